@@ -229,21 +229,94 @@ test("a form is sent once, with the token of its page", async () => {
 });
 
 test.each([
-  ["what stood there before is no complaint", "", true],
+  ["its own page and nothing new", true, (form: string) => form],
   [
-    "a notice of success outweighs a complaint",
-    '<p class="alert alert-success">Saved</p><p class="error">2 left</p>',
+    "a notice of success beside a complaint",
     true,
+    (form: string) => `<p class="alert alert-success">Saved</p><p>2 left</p>${form}`,
   ],
-  ["a new complaint is one", '<p class="error">Title is blank</p>', false],
-])("a form is answered with its own page, in which %s", async (_, notice, ok) => {
-  const page = (notices: string) => ({
-    body: `<span class="badge-danger">3 overdue</span>${notices}<form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"></form>`,
-  });
-  const routes = { "GET /tickets/new": () => page(""), "POST /tickets": () => page(notice) };
+  ["the saved record", true, () => "<h1>Chair</h1><p>Ordered today</p>"],
+  ["words that lead on", true, () => `<script>alert("Saved");location.href="/tickets"</script>`],
+  ["its own page and a complaint", false, (form: string) => `<p>The Chair is too dear</p>${form}`],
+  ["words that may follow a success too", false, () => "<h1>Busy, try again later</h1>"],
+])("a form that is answered with %s has arrived: %s", async (_, ok, answer) => {
+  const form =
+    '<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"></form>';
+  const routes = {
+    "GET /tickets/new": () => ({ body: form }),
+    "POST /tickets": () => ({ body: answer(form.replace("3", "4")) }),
+  };
   const { execute } = await startOfficeRun({ routes });
-  const form = [api({ contractId: "form", method: "POST", body: { title: "Chair" } })];
-  expect((await execute("web.write", form, "--confirmed")).ok).toBe(ok);
+  const result = await execute(
+    "web.write",
+    [api({ contractId: "form", method: "POST", body: { title: "Chair" } })],
+    "--confirmed",
+  );
+  expect([result.ok, result.mayHaveWritten, result.recovery?.[0].includes("Do not send it again")]).toEqual(
+    ok ? [true, undefined, undefined] : [false, true, true],
+  );
+});
+
+const ORDERS = [
+  ["Ann", "April", "Desk"],
+  ["Ann", "March", "Lamp"],
+];
+const orderTable = (rows: string[][]) =>
+  `<table><tr><th>Buyer<th>Month<th>Goods</tr>${rows.map((row) => `<tr><td>${row.join("<td>")}</tr>`).join("")}</table>`;
+
+/** The page opens with the orders of May. It may insist on a month. */
+const orderSearch = (needsMonth: boolean) => {
+  const page = (since: unknown, rows: string[][]) => ({
+    body: `<form method="post" action="/orders/search"><input name="buyer"><input name="since" value="${since}"><button>Search</button></form>${orderTable(rows)}`,
+  });
+  return {
+    "GET /orders": () => page("May", []),
+    "POST /orders/search": ({ body }: OfficeRequest) =>
+      needsMonth && !body.since
+        ? { body: "<p>Choose a month</p>" }
+        : page(
+            body.since,
+            ORDERS.filter(([, month]) => !body.since || month === body.since),
+          ),
+  };
+};
+
+test.each([
+  ["is left out, and told", false, { buyer: "Ann" }, true, "only what fits since = May"],
+  [
+    "stays where the system insists on it, and is told",
+    true,
+    { buyer: "Ann" },
+    false,
+    "may NOT be the whole list",
+  ],
+  ["is the caller's own", false, { since: "May" }, false, undefined],
+])("what a list's page limits a search to %s", async (_, needsMonth, body, findsAll, limits) => {
+  const { execute } = await startOfficeRun({ routes: orderSearch(needsMonth) });
+  const search = api({ contractId: "search", method: "POST", risk: "read", body });
+  const [answer] = (await execute("web.read", [search])).apiResponses;
+  expect([answer.body.includes("Desk"), answer.limits]).toEqual([
+    findsAll,
+    limits && expect.stringContaining(limits),
+  ]);
+});
+
+test("a page that is only opened tells of its limits, and of the next page that it links to", async () => {
+  const parts = ({ query }: OfficeRequest) => ({
+    body: `${orderTable([["Ann", "May", `Part ${query.page === "2" ? "B" : "A"}`]])}<a href="/parts?page=1">1</a> <a href="/parts?page=2">2</a>`,
+  });
+  const { execute } = await startOfficeRun({ routes: { ...orderSearch(false), "GET /parts": parts } });
+  const paths = ["/orders", "/parts", "/parts?page=2"];
+  const { apiResponses } = await execute(
+    "web.read",
+    paths.map((path) => api({ path })),
+  );
+  expect(apiResponses).toMatchObject([
+    { limits: expect.stringContaining("since = May") },
+    { goesOn: expect.stringContaining("Ask for page 2 next") },
+    {},
+  ]);
+  expect(apiResponses[2]).not.toHaveProperty("goesOn");
 });
 
 test.each([

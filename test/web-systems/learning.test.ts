@@ -168,6 +168,13 @@ function sackList({ body }: OfficeRequest) {
   );
 }
 
+const BAGS = [
+  ["big", "50"],
+  ["small", "10"],
+]
+  .map(([size, kg]) => `<tr><td><input name="size" value="${size}"><td><input name="kg" value="${kg}"></tr>`)
+  .join("");
+
 const sackOf = ({ query }: OfficeRequest) => SACKS.find(({ id }) => id === query.id);
 
 const SACK_TRADE: OfficeRoutes = {
@@ -184,7 +191,7 @@ const SACK_TRADE: OfficeRoutes = {
     );
     return oldPage(
       "Edit",
-      `<form method="post" action="/sack/save?id=${sack?.id}"><select name="buyer">${options.join("")}</select><input name="goods" value="${sack?.goods}"><button>Save Order</button></form>`,
+      `<form method="post" action="/sack/save?id=${sack?.id}"><select name="buyer">${options.join("")}</select><input name="goods" value="${sack?.goods}"><table><tr><th>Bag size<th>Weight</tr>${BAGS}</table><button>Save Order</button></form>`,
     );
   },
   "POST /sack/save": () => redirectTo("/"),
@@ -312,13 +319,19 @@ test("an older list begins at its first page and says that it goes on, and a rec
   expect([last.includes("B-74"), last.includes("goes on")]).toEqual([true, false]);
   expect(await call("query_sacks", { f1: "Port" })).toMatch(/B-71.*B-73/);
 
-  const change = (name: string) =>
-    call("submit_post_sack_save", { "record-name": name, id: "41", goods: "Spelt" });
+  expect(
+    tools.find(({ name }) => name.endsWith("submit_post_sack_save"))?.inputSchema.properties,
+  ).toMatchObject({
+    kg: { description: expect.stringMatching(/^Weight \(a JSON array with one value for each line/) },
+  });
+  const change = (name: string, kg = "[null,12]") =>
+    call("submit_post_sack_save", { "record-name": name, id: "41", goods: "Spelt", kg });
   for (const other of ["Port", "B-71"]) expect(await change(other)).toContain("nothing was sent");
+  expect(await change("B-70", "12")).toContain("2. size: small | kg: 10");
   await change("B-70");
   const changes = office.requests.filter(({ route }) => route === "POST /sack/save");
-  expect(changes.map(({ url, body }) => [url, body])).toEqual([
-    ["/sack/save?id=41", { buyer: "Mill", goods: "Spelt" }],
+  expect(changes.map(({ url, sent }) => [url, sent])).toEqual([
+    ["/sack/save?id=41", "buyer=Mill&goods=Spelt&size=big&kg=50&size=small&kg=12"],
   ]);
 });
 

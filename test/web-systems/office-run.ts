@@ -24,6 +24,16 @@ const playbookFor = (base: string) => ({
       requestFields: [{ name: "title" }, { name: "csrf", fromPage: true }],
       sourcePage: { url: `${base}/tickets/new` },
     },
+    {
+      id: "search",
+      method: "POST",
+      endpoint: `${base}/orders/search`,
+      risk: "read",
+      source: "static-form",
+      contentType: "form",
+      requestFields: [{ name: "buyer" }, { name: "since" }],
+      sourcePage: { url: `${base}/orders` },
+    },
   ],
   actions: [
     { action: "web.read", metadata: { legacyActionId: "read" } },

@@ -1,7 +1,7 @@
 /* The tools of a learned web system as the model sees them. Its server runs them, and the broker describes them. */
 import type { ToolAnnotations } from "@modelcontextprotocol/sdk/types.js";
 import { z } from "zod";
-import type { Capability, ToolParam } from "../../shared/web-systems/index.ts";
+import { type Capability, LINES, type ToolParam } from "../../shared/web-systems/index.ts";
 import type { LearnedSystem } from "../config/index.ts";
 import { learnedToolsOf } from "../tools/index.ts";
 
@@ -10,6 +10,10 @@ const MAX_NAMED_CHOICES = 40;
 /** Of such a call the engine tells the model no more than that it ended. */
 const UNSURE_WRITE =
   "A call that was aborted or interrupted may have arrived: look before you send it again.";
+
+const ONE_FOR_EACH_LINE =
+  "(a JSON array with one value for each line of the form, in the order of the page; null leaves a line as it is, and " +
+  "a longer array adds lines)";
 
 function typeOfParam({ type, choices }: ToolParam): z.ZodType {
   if (type === "number") return z.number();
@@ -23,7 +27,7 @@ function schemaForParam(param: ToolParam): z.ZodType {
   const named = choices.slice(0, MAX_NAMED_CHOICES).filter((choice) => isChosen && choiceNames[choice]);
   const description = [
     label,
-    json && `(a JSON ${json})`,
+    json && (json === LINES ? ONE_FOR_EACH_LINE : `(a JSON ${json})`),
     named.length > 0 && `(${named.map((choice) => `${choice} = ${choiceNames[choice]}`).join("; ")})`,
     examples.length > 0 && `(for example ${examples.join(", ")})`,
   ]

@@ -1,4 +1,5 @@
 export { isTodoTool } from "./built-in-tools.ts";
+export * from "./learned-executor.ts";
 export * from "./learned-tools.ts";
 export * from "./own-servers.ts";
 export * from "./reading-programs.ts";

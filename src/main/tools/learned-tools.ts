@@ -1,12 +1,20 @@
 /* How the tools of learned web systems are named. */
 import path from "node:path";
-import { type Capability, ownWordsOf } from "../../shared/web-systems/index.ts";
+import { isLearnedSystemTool } from "../../shared/turn/index.ts";
+import {
+  type CallableContract,
+  type Capability,
+  ownWordsOf,
+  resolveCapabilityContract,
+} from "../../shared/web-systems/index.ts";
 import { sha256Hex } from "../base/index.ts";
 import {
   type LearnedSystem,
   learnedMapsStamp,
   learnedWebSystemDirs,
+  readLearnedContracts,
   readLearnedSystem,
+  readLearnedSystems,
 } from "../config/index.ts";
 
 /** Model services refuse the whole request when the name of one tool is longer. */
@@ -91,4 +99,20 @@ export function withOwnToolNames(systems: readonly LearnedSystem[]): LearnedSyst
   const uses = new Map<string, number>();
   for (const name of named.flatMap(({ names }) => names)) uses.set(name, (uses.get(name) ?? 0) + 1);
   return named.filter(({ names }) => names.every((name) => uses.get(name) === 1)).map(({ system }) => system);
+}
+
+export interface LearnedCall {
+  readonly system: LearnedSystem;
+  readonly capability: Capability;
+  readonly contract: CallableContract;
+}
+
+/** What a tool of a learned system stands for. Undefined for any other tool. */
+export function learnedCallOf(fullName: string): LearnedCall | undefined {
+  for (const system of isLearnedSystemTool(fullName) ? withOwnToolNames(readLearnedSystems()) : []) {
+    const capability = learnedToolsOf(system).find((tool) => tool.fullName === fullName)?.capability;
+    const contract = capability && resolveCapabilityContract(capability, readLearnedContracts(system));
+    if (capability && contract) return { system, capability, contract };
+  }
+  return undefined;
 }

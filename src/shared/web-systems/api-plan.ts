@@ -1,7 +1,7 @@
 /* From the arguments of a tool call to the one request that it stands for. */
 import { isPlainRecord, parseJson } from "../values/index.ts";
 import type { CallableContract, Capability } from "./capability.ts";
-import { PRESSED_BUTTON, type RequestField } from "./contract.ts";
+import { LINES, PRESSED_BUTTON, type RequestField } from "./contract.ts";
 import { type ActionPlan, RISK_ORDER } from "./playbook.ts";
 import { isReadMethod } from "./words.ts";
 
@@ -15,6 +15,8 @@ export interface BoundRequest {
   readonly query: Members;
   /** Absent for GET and HEAD. */
   readonly body?: Members;
+  /** The fields of the body that the caller has left as the page has them. */
+  readonly proposed: readonly string[];
 }
 
 /** "{id}" anywhere in the path, also as the URL parser spells it, or a whole segment ":id". */
@@ -42,9 +44,9 @@ function fillPath(endpoint: string, values: ReadonlyMap<string, unknown>): strin
 function valueFor({ type, options }: RequestField, given: unknown): unknown {
   // A form sends a ticked box with its own value, and an unticked one not at all.
   if (type === "checkbox" && typeof given === "boolean") return given ? options?.[0]?.value || "on" : null;
-  if (typeof given !== "string" || !["array", "object"].includes(type)) return given;
+  if (typeof given !== "string" || !["array", "object", LINES].includes(type)) return given;
   const parsed = parseJson(given);
-  if (type === "array") return Array.isArray(parsed) ? parsed : [given];
+  if (type !== "object") return Array.isArray(parsed) ? parsed : [given];
   return isPlainRecord(parsed) ? parsed : given;
 }
 
@@ -94,12 +96,21 @@ export function bindArguments(
   }
   const unfilled = pathParametersOf(contract.endpoint).filter((name) => !fitsPath(path.get(name)));
   const whole = Object.assign(noMembers(), contract.fixedBody, body);
-  return { url: fillPath(contract.endpoint, path), unfilled, query, ...(hasBody && { body: whole }) };
+  const proposed = contract.requestFields
+    .map(({ name }) => name)
+    .filter((name) => Object.hasOwn(whole, name) && !Object.hasOwn(body, name));
+  return {
+    url: fillPath(contract.endpoint, path),
+    unfilled,
+    query,
+    proposed,
+    ...(hasBody && { body: whole }),
+  };
 }
 
 /** Throws when the address cannot be filled in. */
 export function buildApiPlan(capability: Capability, contract: CallableContract, args: Members): ActionPlan {
-  const { url, unfilled, query, body } = bindArguments(capability, contract, args);
+  const { url, unfilled, query, body, proposed } = bindArguments(capability, contract, args);
   if (unfilled.length > 0) throw new Error(`The address needs a value for: ${unfilled.join(", ")}`);
   return {
     action: capability.action,
@@ -113,6 +124,7 @@ export function buildApiPlan(capability: Capability, contract: CallableContract,
         url,
         query,
         ...(body && { body, contentType: contract.contentType === "form" ? "form" : "json" }),
+        ...(proposed.length > 0 && { proposed }),
         literal: true,
       },
     ],

@@ -26,7 +26,7 @@ export interface ToolParam {
   /** What the system calls those that do not say it themselves. */
   readonly choiceNames: Readonly<Record<string, string>>;
   readonly examples: readonly string[];
-  /** "object" or "array" when the text is to hold JSON of that kind, else empty. */
+  /** "object", "array" or `LINES` when the text is to hold JSON of that kind, else empty. */
   readonly json: string;
 }
 

@@ -31,6 +31,27 @@ export const PRESSED_BUTTON = "pressed-button";
  */
 export const RECORD_NAME = "record-name";
 
+/** Type of a field that stands once in each line of a form, as those of an order do. */
+export const LINES = "lines";
+
+/** What a call would change in a form. A field that stands in several lines has a value for each of them. */
+export interface FormChange {
+  readonly name: string;
+  readonly values: readonly {
+    /** What the line is about. */
+    readonly line?: string;
+    readonly was: string;
+    readonly is: string;
+  }[];
+}
+
+/** What the page of a form says of a call that would send it. */
+export interface FormLook {
+  readonly changes: readonly FormChange[];
+  /** Why the form does not take the call, so that the user would agree in vain. */
+  readonly refusal?: string;
+}
+
 /** One input of an operation. */
 export interface RequestField {
   /** As the system spells it. In a recorded JSON body "a.b" is the member `b` of `a`, and "a[].b" that of its items. */
@@ -79,8 +100,11 @@ export interface ApiContract {
   readonly bodyOperation?: string;
   /** Members that the body has beside those of the request fields. */
   readonly fixedBody?: Readonly<Record<string, unknown>>;
-  /** The member of the body that says which part of a list is asked for, and by how much it grows to the next one. */
-  readonly turnedBy?: { readonly name: string; readonly step: number } | undefined;
+  /**
+   * The member of the body or the address that says which part of a list is asked for, and by how much it grows to the
+   * next one. Without it the list begins at `first`.
+   */
+  readonly turnedBy?: { readonly name: string; readonly step: number; readonly first?: number } | undefined;
   readonly contentType?: string;
   readonly requestFields?: readonly RequestField[];
   readonly requestSchema?: JsonSchema;

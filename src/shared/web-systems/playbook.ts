@@ -16,7 +16,6 @@ export interface PlaybookContract {
   /** A `Risk`, unless the contract is only a hint. */
   readonly risk: string;
   readonly contentType: string;
-  /** Sent with every request. */
   /** "static-form" for a form of a page. */
   readonly source?: string;
   readonly defaultQuery?: Readonly<Record<string, unknown>>;
@@ -74,6 +73,8 @@ export interface ApiRequestOperation {
   readonly body?: unknown;
   /** "form" sends the body form-encoded, anything else as JSON. */
   readonly contentType?: string;
+  /** The members of the body that the page proposes, and that the caller has not chosen. */
+  readonly proposed?: readonly string[];
   readonly expectStatus?: number;
   /** The server recognises a repetition by a key, so the write may be repeated after a network failure. */
   readonly idempotent?: boolean;

@@ -15,6 +15,7 @@ import {
   createPageLogin,
   createRelogin,
   type LearningGuides,
+  lookAtForm,
   WebCredentialStore,
 } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
@@ -26,7 +27,7 @@ export interface ConnectorsArea {
   readonly sentMails: SentMails;
   readonly connectors: Pick<
     EngineNeighbours,
-    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailFactsOf"
+    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailFactsOf" | "lookAtForm"
   >;
   /** The conversations, whose skills it changes, are wired later. */
   connectLearning(guides: LearningGuides): void;
@@ -75,6 +76,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
+      lookAtForm,
       mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));
         if (!account || !canBeSent(message)) return undefined;

@@ -9,8 +9,8 @@ import {
   readLearnedContracts,
   readLearnedSystem,
 } from "../../config/index.ts";
+import { runViaExecutor } from "../../tools/index.ts";
 import { serveOverStdio } from "../serve-tools.ts";
-import { runViaExecutor } from "./executor.ts";
 import { bridgeRelogin } from "./relogin.ts";
 import { createWebSystemMcpServer } from "./server.ts";
 

@@ -4,9 +4,8 @@ import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { callableContractsOf, capabilityMapOf, PRESSED_BUTTON } from "../../../shared/web-systems/index.ts";
-import { serverNameForSystem } from "../../tools/index.ts";
+import { type ExecutorRun, runViaExecutor, serverNameForSystem } from "../../tools/index.ts";
 import { connectTo } from "../client-fixture.ts";
-import { type ExecutorRun, runViaExecutor } from "./executor.ts";
 import { createWebSystemMcpServer } from "./server.ts";
 
 const ORDERS = "https://crm.test/api/orders";

@@ -6,10 +6,10 @@ import {
   resolveCapabilityContract,
 } from "../../../shared/web-systems/index.ts";
 import type { LearnedSystem } from "../../config/index.ts";
+import type { ExecutorRun } from "../../tools/index.ts";
 import { buildSystemTools } from "../learned-tool-forms.ts";
 import { createToolServer } from "../serve-tools.ts";
 import { bounded, withFailedRelogin, withTrueOutcome } from "./answer.ts";
-import type { ExecutorRun } from "./executor.ts";
 
 const NOT_LEARNED =
   "This capability has no learned API contract or compiled headless flow. Re-run learning for this action before " +

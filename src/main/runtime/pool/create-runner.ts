@@ -35,6 +35,7 @@ export function createRunner(
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,
     mailFactsOf: services.mailFactsOf,
+    lookAtForm: services.lookAtForm,
     workspaceAccessCheck: services.workspaceAccessCheck,
     keeper: services.keeper,
     grantStore: services.grantStore,

@@ -1,3 +1,4 @@
+import type { FormLook } from "../../../shared/web-systems/index.ts";
 import type {
   markSessionCompacted,
   markSessionCompactionFailed,
@@ -67,6 +68,11 @@ export interface RunnerCollaborators {
     message: Readonly<Record<string, unknown>>,
     sessionId: string,
   ) => Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed"> | undefined;
+  /** Undefined for a call that sends no form of a learned system. */
+  readonly lookAtForm?: (
+    toolName: string,
+    input: Readonly<Record<string, unknown>>,
+  ) => Promise<FormLook> | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

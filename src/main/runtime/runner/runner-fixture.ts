@@ -106,7 +106,7 @@ export const WORKSPACE = folderForFile();
 
 export function makeRunner(
   spawn: Partial<RunnerSpawnOptions> = {},
-  given: Pick<RunnerCollaborators, "grantStore" | "keeper" | "mailFactsOf"> = {},
+  given: Pick<RunnerCollaborators, "grantStore" | "keeper" | "mailFactsOf" | "lookAtForm"> = {},
 ) {
   const views: ScriptedView[] = [];
   const drafts: RuntimeDraft[] = [];

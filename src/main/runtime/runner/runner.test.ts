@@ -3,6 +3,7 @@ import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
@@ -299,6 +300,28 @@ describe("requests of the engine", () => {
     expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "mail_1" } }]);
     expect(view.respondPermission.mock.calls).toEqual([
       ["ann@example.test", { reply: "once" }, expect.anything()],
+    ]);
+  });
+
+  it("tell the model what a form does not take, and ask the user only about what it takes", async () => {
+    dataFolderForTest();
+    const lookAtForm = async (_tool: string, { qty }: Record<string, unknown>) => ({
+      changes: [],
+      ...(qty === "8" && { refusal: "The form has qty 2 times, so nothing was sent" }),
+    });
+    const { begin, draftsOf, later } = makeRunner({}, { lookAtForm });
+    const view = await begin("Change the order");
+    for (const qty of ["8", "[null,8]"])
+      view.engineSays("permission.asked", {
+        id: qty,
+        permission: "web_learned_crm__save",
+        metadata: { qty },
+      });
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "[null,8]" } }]);
+    const message = expect.stringMatching(/^The user was not asked.*qty 2 times/);
+    expect(view.respondPermission.mock.calls).toEqual([
+      ["8", { reply: "reject", message }, expect.anything()],
     ]);
   });
 

@@ -5,6 +5,7 @@ import type {
   UserQuestion,
 } from "../../../shared/records/index.ts";
 import type { MessageParams } from "../../../shared/values/index.ts";
+import type { FormChange } from "../../../shared/web-systems/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import type { Judgement } from "../policy/index.ts";
@@ -164,6 +165,8 @@ export interface PermissionSubject {
   readonly callId?: string;
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
+  /** What the call would change in a form of a learned system. */
+  readonly changes?: readonly FormChange[];
 }
 
 export interface PendingQuestion {

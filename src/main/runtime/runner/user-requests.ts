@@ -5,6 +5,7 @@ import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
+import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
@@ -133,7 +134,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
-    ...describeLearnedWrite(subject.toolName, subject.input),
+    ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFactsOf(run, subject),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
@@ -197,7 +198,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
   try {
     const judgement = judgeForTurn(run, subject);
     if (judgement.verdict === "ask" || !view) {
-      askPermission(run, effect, subject);
+      askAboutForm(run, effect, subject).catch(refuse);
       return;
     }
     const answered = answerForTurn(run, request, automaticAnswer(run, judgement)).then((arrived) => {
@@ -208,6 +209,26 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
   } catch (error) {
     refuse(error);
   }
+}
+
+/** Whoever agrees to a change has to see what it replaces, which only the system's own page knows. */
+async function askAboutForm(
+  run: RunningTurn,
+  effect: HostEffectOf<"permission">,
+  subject: PermissionSubject,
+): Promise<void> {
+  const { turn } = run;
+  const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
+  if (!looking) {
+    askPermission(run, effect, subject);
+    return;
+  }
+  const { changes, refusal }: FormLook = await looking.catch(() => ({ changes: [] }));
+  if (!turn.open) return;
+  const message = `The user was not asked, since the system's form does not take this. ${refusal}`;
+  const request = { rawRequestId: effect.requestId, subject };
+  if (refusal && (await answerForTurn(run, request, { reply: "reject", message }))) return;
+  if (turn.open) askPermission(run, effect, { ...subject, changes });
 }
 
 function askPermission(

@@ -52,6 +52,17 @@ export function takeSnapshot(scanIdAttribute: string) {
     const cell = own?.querySelector("form, table") ? null : own?.previousElementSibling;
     return cell instanceof HTMLElement && !cell.querySelector("input, select, textarea") ? textOf(cell) : "";
   };
+  /** The heading above a field that stands in a line of a table, as those of an order do. */
+  const columnOf = (field: PageElement) => {
+    const cell = field.closest("td");
+    const line = cell?.closest("tr");
+    const isHeading = (row: HTMLTableRowElement) =>
+      row !== line &&
+      row.cells.length === line?.cells.length &&
+      [...row.cells].every(({ tagName }) => tagName === "TH");
+    const headings = [...(line?.closest("table")?.rows ?? [])].find(isHeading);
+    return cell && headings ? textOf(headings.cells[cell.cellIndex]) : "";
+  };
   const ownLabelOf = (field: PageElement) =>
     // A label around a list holds the texts of its options too.
     textOf(field.labels?.[0]).replace(textOf(field), "").trim() || attribute(field, "aria-label");
@@ -70,6 +81,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       : oneLine(before?.textContent ?? "").slice(0, 40);
   const labelOf = (field: PageElement) =>
     ownLabelOf(field) ||
+    columnOf(field) ||
     cellBefore(field) ||
     labelAround(field) ||
     attribute(field, "placeholder") ||
@@ -112,6 +124,7 @@ export function takeSnapshot(scanIdAttribute: string) {
     place: places.get(field) ?? -1,
     isShown: isShown(field),
     ...(holdsRecord(field) && { holdsRecord: true as const }),
+    ...(columnOf(field) && { isInLine: true as const }),
   });
   /** A group of choices is one field: a table of permissions would else list each of hundreds with all the others. */
   const fieldsIn = (within: PageElement) => {

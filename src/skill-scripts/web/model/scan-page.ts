@@ -25,6 +25,8 @@ export interface FieldRecord {
   readonly examples?: readonly string[];
   /** A hidden field with what may be a record's id. */
   readonly holdsRecord?: true;
+  /** It stands in a line of a table with headings. */
+  readonly isInLine?: true;
 }
 
 export interface FormRecord {

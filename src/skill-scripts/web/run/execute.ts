@@ -9,7 +9,7 @@ import {
   writeJsonFile,
 } from "../../base/index.ts";
 import { readSessionFile, secretsOf, withoutSecrets } from "../login/index.ts";
-import { runApiOnly } from "./api/api-runner.ts";
+import { runApiOnly, showFormChanges } from "./api/api-runner.ts";
 import { authRecipeOf } from "./api/sign-in.ts";
 import { fileOf, readDocument, readPlaybookAndPlan } from "./documents.ts";
 import { runBrowser } from "./page/browser-runner.ts";
@@ -32,7 +32,7 @@ const FORM = {
     "out",
     "audit-log",
   ],
-  switches: ["confirmed", "allow-browser", "allow-browser-fallback", "headful", "dry-run"],
+  switches: ["confirmed", "allow-browser", "allow-browser-fallback", "headful", "dry-run", "show-changes"],
 };
 
 const planNeedsBrowser = ({ operations }: ValidatedPlan) =>
@@ -111,6 +111,8 @@ async function answerFor(flags: Flags, terminal: Terminal): Promise<object> {
   const terms = { action, confirmed: flags.has("confirmed"), seen: options.recipe };
   const validated = validatePlan(playbook, written, terms);
   const plan = { ...validated, ...(capability && capabilityMembers(capability)) };
+  if (flags.has("show-changes"))
+    return withoutSecrets(await showFormChanges(plan, options), secretsOf(options.session));
   if (plan.reviewRequired || flags.has("dry-run")) return showValidated(plan, options);
 
   const mayFallBack = flags.has("allow-browser-fallback");

@@ -48,6 +48,8 @@ export interface ApiResponse {
   readonly status: number;
   readonly ok: boolean;
   readonly body: unknown;
+  /** What the page has limited the list to, though nobody asked for it. */
+  readonly limits?: string;
   /** That the list has more pages than this one. */
   readonly goesOn?: string;
 }

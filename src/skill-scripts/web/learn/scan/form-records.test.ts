@@ -32,6 +32,14 @@ it("takes hidden fields from the page, but not the one that switches a checkbox 
   ]);
 });
 
+it("takes a value for each line where a field stands in several", () => {
+  const lines = contractOf("/orders/3", TITLE, ["text", "qty"], ["text", "qty"]).requestFields;
+  expect(lines.map(({ name, type }) => [name, type])).toEqual([
+    ["title", "text"],
+    ["qty", "lines"],
+  ]);
+});
+
 it.each([
   ["", `${BASE}/orders/3/edit`],
   ["../3;jsessionid=A1?tab=2&csrf_token=x", `${BASE}/orders/3?tab=2`],

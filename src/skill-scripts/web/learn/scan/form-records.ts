@@ -3,6 +3,7 @@ import {
   holdsMutatingWord,
   isRecordNumber,
   isUrlAllowed,
+  LINES,
   PRESSED_BUTTON,
   queryPairsOf,
   RECORD_NAME,
@@ -221,6 +222,12 @@ function buttonMembers({ pressed }: FormRecord) {
 const takesSeveral = ({ type, options }: Pick<FieldRecord, "type" | "options">) =>
   type === "select-multiple" || (type === "checkbox" && options.length > 1);
 
+/** Each line of an order has its own. A page may open with a single line, and add others. */
+const standsInLines = ({ type, name, isInLine }: FieldRecord, { method, fields }: FormRecord) =>
+  method === "post" &&
+  !["checkbox", "radio", ...UNSEEN_TYPES].includes(type) &&
+  (isInLine || fields.filter((one) => one.name === name).length > 1);
+
 const NAME_OF_RECORD: RequestField = {
   name: RECORD_NAME,
   label:
@@ -239,20 +246,24 @@ export function buildApiContract(
   const action = recordForm?.endpoint ?? form.action;
   // The hidden twin of a checkbox means "off". Sent by itself it would switch off what the user never mentioned.
   const shownNames = new Set(form.fields.filter(({ type }) => type !== "hidden").map(({ name }) => name));
-  const inputs = form.fields.filter(({ type, name }) => type !== "hidden" || !shownNames.has(name));
-  const requestFields = inputs.map(({ label, name, type, required, options }) =>
-    name && name === recordForm?.chosenBy
+  const inputs = firstOfEach(
+    form.fields.filter(({ type, name }) => type !== "hidden" || !shownNames.has(name)),
+    ({ name, label }) => name || label,
+  );
+  const requestFields = inputs.map((field) => {
+    const { label, name, type, required, options } = field;
+    return name && name === recordForm?.chosenBy
       ? { label: `The record's ${name}`, name, type: "text", required: true, choosesRecord: true }
       : {
           label,
           name,
-          type: takesSeveral({ type, options }) ? "array" : type,
+          type: standsInLines(field, form) ? LINES : takesSeveral(field) ? "array" : type,
           required: required && !recordForm,
           options: options.slice(0, 40),
           ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
           ...(type === "hidden" && { fromPage: true }),
-        },
-  );
+        };
+  });
   const button = method === "post" ? buttonMembers(form) : { fields: [], fixedBody: undefined };
   const maySubmit = policy.allowMutatingLearning;
   return {

@@ -5,6 +5,7 @@ import {
   isReadMethod,
   isRecordNumber,
   onlyReads,
+  type PaginationHint,
   type RequestField,
 } from "../../../../shared/web-systems/index.ts";
 import { contractIdOf, isSensitiveName, responseShapeFromSchema } from "../../model/index.ts";
@@ -25,8 +26,17 @@ const isForm = (body: Body) => !isJson(body) && body.mimeType.includes("x-www-fo
 /** Undefined for a body that is neither JSON nor a form. */
 export function parseBody(body: Body): unknown {
   if (isJson(body)) return parseJson(body.text);
-  return body.text && isForm(body) ? Object.fromEntries(new URLSearchParams(body.text)) : undefined;
+  return body.text && isForm(body) ? membersOf(new URLSearchParams(body.text)) : undefined;
 }
+
+/** A name that stands there several times has a list, as the dates from and to may. */
+const membersOf = (pairs: URLSearchParams) =>
+  Object.fromEntries(
+    [...new Set(pairs.keys())].map((name) => {
+      const [only, ...others] = pairs.getAll(name);
+      return [name, others.length > 0 ? [only, ...others] : only];
+    }),
+  );
 
 /** A number may be that of the one record that was looked at, which must not come up for any other. */
 function isUsual(name: string, value: unknown): boolean {
@@ -120,9 +130,9 @@ export class ObservedOperation {
     // A caller of a list gives what they look for. The rest goes out as the page sends it.
     const isList = reads && !bodyOperation && !isReadMethod(method);
     const usualBody = isList ? { ...this.#usualBody, ...Object.fromEntries(this.#beginning) } : {};
-    const turnedBy = isList ? this.#turning() : undefined;
     const pagination =
       isReadMethod(method) && detectPagination(responseSchema ?? {}, [...this.#query.keys()]);
+    const turnedBy = isList ? this.#turning() : pagination ? this.#turningByAddress(pagination) : undefined;
     const bodyType = this.#sendsForm ? "form" : "json";
     return {
       id: contractIdOf(`har-${method}-${endpoint}-${bodyOperation}`),
@@ -172,6 +182,14 @@ export class ObservedOperation {
       if (Number.isFinite(step)) return { name, step };
     }
     return undefined;
+  }
+
+  /** The same of a list whose address says it. */
+  #turningByAddress({ mode, param }: PaginationHint): ApiContract["turnedBy"] {
+    const seen = [...(this.#query.get(param) ?? [])].filter(isNumber).map(Number);
+    const [first, second] = seen.sort((left, right) => left - right);
+    const step = mode === "page" ? 1 : (second ?? 0) - (first ?? 0);
+    return first !== undefined && step > 0 ? { name: param, step, first } : undefined;
   }
 
   #addQueryValue(name: string, value: string): void {

@@ -125,8 +125,8 @@ function searchOn(
   const own = form.requestFields.filter(({ name }) => !turning || name !== turning);
   const others = list.requestFields.filter(({ name }) => own.every((one) => one.name !== name));
   const { authoritative, fixedBody, turnedBy } = list;
-  const asRecorded = isPosted && { authoritative, turnedBy, fixedBody: { ...form.fixedBody, ...fixedBody } };
-  return { ...form, ...asRecorded, requestFields: [...own, ...others] };
+  const asRecorded = isPosted && { authoritative, fixedBody: { ...form.fixedBody, ...fixedBody } };
+  return { ...form, ...asRecorded, turnedBy, requestFields: [...own, ...others] };
 }
 
 /** Where scripts fill a page, its own fields say what the request for that takes, and which values there are. */

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { fieldsOf, type LooseRecord, textOf } from "../../../../shared/values/index.ts";
 import { isReadMethod, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { errorText } from "../../../base/index.ts";
 import { describeFailure } from "../failure.ts";
 import { applyBindings, bindText, valueAtPath } from "../plan/bindings.ts";
 import { methodOf, type PlanOperation } from "../plan/operation.ts";
@@ -9,6 +10,7 @@ import {
   appendAudit,
   assertBound,
   OperationError,
+  type Run,
   type RunOptions,
   redactUrl,
   runOperationList,
@@ -17,6 +19,8 @@ import {
 } from "../run.ts";
 import { sendOnce } from "./direct-send.ts";
 import { type Exchange, type Transport, transportRulesOf } from "./exchange.ts";
+import { formChangesBy } from "./form-page.ts";
+import { FormRefusal } from "./html.ts";
 import { paginateApi } from "./pagination.ts";
 import { execApiRequest } from "./request.ts";
 import { signedIn, tryRefreshSession } from "./sign-in.ts";
@@ -45,16 +49,29 @@ function withIdempotencyKey(operation: PlanOperation): PlanOperation {
   return { ...operation, headers };
 }
 
+const transportOf = (run: Run): Transport => ({
+  ...transportRulesOf(run),
+  jar: run.session,
+  signIn: (request) => signedIn(request, run),
+  send: (request, timeoutMs) => sendOnce(run.terminal.env, request, timeoutMs),
+});
+
+/** What the plan's request would change on the page of its form, or why the form does not take it. It sends only reads. */
+export async function showFormChanges(plan: ValidatedPlan, options: RunOptions) {
+  const [operation] = plan.operations;
+  const run = startRun(plan, options, { transport: "http" });
+  try {
+    return { ok: true, changes: operation ? await formChangesBy(transportOf(run), operation) : [] } as const;
+  } catch (error) {
+    return { ok: false, message: errorText(error), isRefusal: error instanceof FormRefusal } as const;
+  }
+}
+
 /** Runs a plan of requests and waits without a browser. */
 export async function runApiOnly(plan: ValidatedPlan, options: RunOptions) {
   const run = startRun(plan, options, { transport: "http" });
   const bindings = { ...plan.params };
-  const transport: Transport = {
-    ...transportRulesOf(run),
-    jar: run.session,
-    signIn: (request) => signedIn(request, run),
-    send: (request, timeoutMs) => sendOnce(run.terminal.env, request, timeoutMs),
-  };
+  const transport = transportOf(run);
   let hasTriedRefresh = false;
 
   async function execApiRequestWithRefresh(operation: PlanOperation): Promise<Exchange> {

@@ -15,7 +15,7 @@ import {
   wrappedStatusOf,
 } from "../../../../shared/web-systems/index.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
-import { readableText } from "./html.ts";
+import { readableForms, readableText } from "./html.ts";
 
 export const REQUEST_LIMIT_MS = 30_000;
 /** How far into a page its character set is looked for. */
@@ -47,7 +47,7 @@ export interface Exchange {
   readonly charset: string;
   /** JSON is parsed. Of a page it is what a person would read, since the markup fills every limit with its head. */
   readonly body: unknown;
-  /** A page that came without a redirect, else the empty text. */
+  /** A page that came without a redirect, of the server or of its only script; else the empty text. */
   readonly directPage: string;
   /** The system has turned the request away, so a write has had no effect. */
   readonly wasRefused: boolean;
@@ -135,7 +135,8 @@ export async function exchange(
   const isSignIn = (url = request.url) => looksLikeLoginUrl(url) && !looksLikeLoginUrl(request.url);
   const page = contentType.includes("html") && /^\s*</.test(text) ? text : "";
   const script = soleScriptOf(page);
-  const ledTo = joinUrl(url, LEADS_TO.exec(script)?.[2] ?? "");
+  const leadsTo = LEADS_TO.exec(script)?.[2];
+  const ledTo = leadsTo ? joinUrl(url, leadsTo) : url;
   const isLedToSignIn =
     ledTo !== url && (isSignIn(ledTo) || (mayLookFurther && (await showsLogin(transport, ledTo, timeoutMs))));
   const isSignedOut =
@@ -147,7 +148,7 @@ export async function exchange(
   if (refusedUrl && !isSignedOut)
     throw new Error("The system sent too many redirects, or one that is not safe to follow");
 
-  const plain = page ? readableText(page) || (script.length < LONGEST_NOTICE ? script : "") : text;
+  const plain = page ? readableForms(page) || (script.length < LONGEST_NOTICE ? script : "") : text;
   const status = isSignedOut ? 401 : answer.status;
   // A redirect to anywhere else is how a form says that it was taken, whatever the next page answers.
   const wasRefused =
@@ -160,8 +161,13 @@ export async function exchange(
     text,
     charset,
     body: parsed === undefined ? plain : parsed,
-    directPage: redirects.length > 0 ? "" : page,
+    directPage: redirects.length > 0 || leadsTo ? "" : page,
     wasRefused,
     cookiesSet: cookies.length,
   };
+}
+
+export function assertNotStale({ status }: Exchange): void {
+  if (status === 401 || status === 403 || status === 404)
+    throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
 }

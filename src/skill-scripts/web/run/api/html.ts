@@ -6,22 +6,17 @@ import {
   withoutEntities,
 } from "../../../../shared/web-systems/index.ts";
 import type { RecordForm } from "../plan/operation.ts";
+import { ATTRIBUTES, presetsIn, withFieldValues, withoutOtherChoices } from "./controls.ts";
 
-const UNSEEN = /<!--.*?-->|<(head|script|style|svg|template|select)\b.*?<\/\1>/gis;
+const partsNamed = (names: string) => new RegExp(`<!--.*?-->|<(${names})\\b.*?</\\1>`, "gis");
+const HIDDEN_PARTS = partsNamed("head|script|style|svg|template");
+export const UNSEEN = partsNamed("head|script|style|svg|template|select|textarea");
 const BLOCK_TAGS = /<\/?(?:p|div|br|li|tr|h\d|dt|dd|section|article|nav|main|form|table|pre)\b[^<>]*>/gi;
-const noticesNamed = (words: string) =>
-  new RegExp(`<(div|ul|p|span)\\b[^<>]*\\b(?:id|class)=["'][^"']*(?:${words})[^<>]*>.*?</\\1>`, "gis");
-const COMPLAINTS = noticesNamed("error|invalid|danger");
-/** Not a mere green badge. */
-const SUCCESSES = noticesNamed(
-  "(?:alert|flash|message|toast|notif)[^\"']*success|success[^\"']*(?:alert|flash|message)|flash notice",
-);
-
 const LONGEST_QUOTE = 300;
 const CONTROL_TAGS = ["input", "select", "textarea"];
 
 /** Of the fields and buttons that a person sees. */
-const shownNamesIn = (form: string) =>
+export const shownNamesIn = (form: string) =>
   [...CONTROL_TAGS, "button"]
     .flatMap((kind) => tagsIn(form, kind))
     .filter((tag) => tag.get("type")?.toLowerCase() !== "hidden")
@@ -41,7 +36,7 @@ function formsSentTo(html: string, pageUrl: string, actionUrl: string, method: s
 }
 
 /** Of several forms the one that has the most of the fields. */
-function formSentTo(
+export function formSentTo(
   html: string,
   pageUrl: string,
   actionUrl: string,
@@ -55,78 +50,15 @@ function formSentTo(
   return forms.sort((left, right) => countIn(right) - countIn(left))[0];
 }
 
-/** What a form holds under one name before anybody fills it in. */
-interface Preset {
-  readonly name: string;
-  readonly value: string;
-  readonly isHidden: boolean;
+export interface Page {
+  readonly html: string;
+  readonly url: string;
 }
 
-const ATTRIBUTES = `((?:"[^"]*"|'[^']*'|[^<>"'])*)`;
-const CONTROL = new RegExp(
-  `<(select|textarea)\\b${ATTRIBUTES}>(.*?)</\\1\\s*>|<input\\b${ATTRIBUTES}>`,
-  "gis",
-);
-const OPTION = new RegExp(`<option\\b${ATTRIBUTES}>([^<]*)`, "gi");
-const NOT_SENT = ["submit", "button", "image", "reset", "file", "password"];
+/** The form does not take what was asked for, so nothing was sent. */
+export class FormRefusal extends Error {}
 
-/** An attribute without a value, such as "checked". */
-const isMarked = (attributes: string, name: string) =>
-  new RegExp(`\\s${name}(?=[\\s=/]|$)`, "i").test(attributes.replace(/"[^"]*"|'[^']*'/g, '""'));
-
-function chosenOptions(attributes: string, content: string) {
-  const options = [...content.matchAll(OPTION)].map(([tag, marks = "", text = ""]) => ({
-    isChosen: isMarked(marks, "selected"),
-    text,
-    value:
-      tagsIn(`${tag.replace(/>[^>]*$/, "")}>`, "option")[0]?.get("value") ?? withoutEntities(text.trim()),
-  }));
-  const chosen = options.filter(({ isChosen }) => isChosen);
-  return chosen.length > 0 || isMarked(attributes, "multiple") ? chosen : options.slice(0, 1);
-}
-
-const SELECT = new RegExp(`<(select|datalist)\\b${ATTRIBUTES}>(.*?)</\\1\\s*>`, "gis");
-
-const withoutOtherChoices = (html: string) =>
-  html.replace(SELECT, (_, kind: string, attributes: string, content: string) =>
-    kind.toLowerCase() === "select"
-      ? chosenOptions(attributes, content)
-          .map(({ text }) => text)
-          .join(" ")
-      : "",
-  );
-
-/** What a browser sends of a form that nobody has filled in, without its buttons. */
-function presetsIn(form: string): Preset[] {
-  return [...form.matchAll(CONTROL)].flatMap(
-    ([control, kind = "input", outer = "", content = "", own = ""]) => {
-      const marks = outer || own;
-      const tag = tagsIn(control, kind)[0] ?? new Map<string, string>();
-      const name = tag.get("name") ?? "";
-      const type = tag.get("type")?.toLowerCase() ?? "";
-      const isBox = ["checkbox", "radio"].includes(type);
-      if (
-        !name ||
-        NOT_SENT.includes(type) ||
-        isMarked(marks, "disabled") ||
-        (isBox && !isMarked(marks, "checked"))
-      )
-        return [];
-      const valuesOf: Record<string, () => string[]> = {
-        select: () => chosenOptions(marks, content).map(({ value }) => value),
-        textarea: () => [withoutEntities(content.replace(/^\r?\n/, ""))],
-        input: () => [tag.get("value") ?? (isBox ? "on" : "")],
-      };
-      return (valuesOf[kind.toLowerCase()]?.() ?? []).map((value) => ({
-        name,
-        value,
-        isHidden: type === "hidden",
-      }));
-    },
-  );
-}
-
-interface FormFields {
+export interface FormFields {
   /** In lower case. */
   readonly method: string;
   readonly names: readonly string[];
@@ -177,10 +109,7 @@ export const saysName = (html: string, name: string) =>
  * What a page says of the record whose form stands at `formUrl`: around its links there, and nothing of other records.
  * Many forms show only the fields, and not the number by which people know the record.
  */
-export function saidBesideLinkTo(
-  formUrl: string,
-  page: { readonly html: string; readonly url: string },
-): string {
+export function saidBesideLinkTo(formUrl: string, page: Page): string {
   const links = page.html.match(new RegExp(`<a\\b${ATTRIBUTES}>`, "gi")) ?? [];
   return links
     .filter((link) => joinUrl(page.url, tagsIn(link, "a")[0]?.get("href") ?? "") === formUrl)
@@ -192,8 +121,8 @@ export function saidBesideLinkTo(
  * The form of the record that the caller means. Its neighbours are sent to the same address, for other records or to do
  * something else.
  */
-function formOfRecord(
-  { html, url }: { readonly html: string; readonly url: string },
+export function formOfRecord(
+  { html, url }: Page,
   actionUrl: string,
   { method, names }: FormFields,
   { chosenBy, buttons }: RecordForm,
@@ -220,69 +149,20 @@ function formOfRecord(
   );
   const hasFields = best && shownIn(best) > 0;
   if (!best || (!hasFields && !hasButton(best)))
-    throw new Error(
+    throw new FormRefusal(
       `The page ${withoutQuery(url)} has no such form for this record, so nothing was sent. It may be locked, gone, or on another page of the list`,
     );
   const name = String(given[RECORD_NAME] ?? "");
   const shown = surroundingsOf(best, html);
   if ([shown, shownElsewhere].some((text) => saysName(text, name))) return best;
   const said = readableText(`${shown}\n${shownElsewhere}`).slice(0, LONGEST_QUOTE);
-  throw new Error(`The page does not call this record "${name}", so nothing was sent. It says: ${said}`);
-}
-
-/** A record may lack a field that others have: the system would pass over such a value in silence. */
-function assertTakes(form: string, given: readonly string[]): void {
-  const shown = shownNamesIn(form);
-  const missing = given.filter((name) => !shown.includes(name));
-  if (missing.length === 0) return;
-  throw new Error(`The page of this record has no form with ${missing.join(", ")}, so nothing was sent`);
-}
-
-/**
- * The form as a browser would send it once these fields are filled in: a box that is ticked from the start would else
- * arrive as unticked. A field of null is not sent, but for the hidden one that stands for an unticked box. Without the
- * form only hidden fields are taken, since a page has those of other forms too.
- */
-export function filledForm(
-  page: { readonly html: string; readonly url: string },
-  actionUrl: string,
-  fields: FormFields,
-  values: Readonly<Record<string, unknown>>,
-  shownElsewhere = "",
-): Record<string, unknown> {
-  const given: Record<string, unknown> = { ...values };
-  const { names, hidden, method, record } = fields;
-  const form = record
-    ? formOfRecord(page, actionUrl, fields, record, values, shownElsewhere)
-    : formSentTo(page.html, page.url, actionUrl, { fields: names, method });
-  delete given[RECORD_NAME];
-  for (const name of record?.chosenBy ?? []) delete given[name];
-  if (record && form) assertTakes(form, Object.keys(given));
-  const presets = presetsIn(form ?? page.html).filter(
-    ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
+  throw new FormRefusal(
+    `The page does not call this record "${name}", so nothing was sent. It says: ${said}`,
   );
-  const filled: Record<string, unknown> = Object.create(null);
-  for (const name of new Set([...presets.map((preset) => preset.name), ...Object.keys(given)])) {
-    const own = presets.filter(
-      (preset) => preset.name === name && (preset.isHidden || given[name] === undefined),
-    );
-    const presetValues = own.map(({ value }) => value);
-    // Of a group without a tick only the hidden value goes out that many systems put before it.
-    const isNothing = Array.isArray(given[name]) && given[name].length === 0;
-    const value =
-      (isNothing ? undefined : given[name]) ?? (presetValues.length > 1 ? presetValues : presetValues[0]);
-    if (value !== undefined) filled[name] = value;
-  }
-  return filled;
 }
 
 /** Whether the page has the form without its scripts, with at least one of these fields. */
-export function hasForm(
-  page: { readonly html: string; readonly url: string },
-  actionUrl: string,
-  method: string,
-  fields: readonly string[],
-): boolean {
+export function hasForm(page: Page, actionUrl: string, method: string, fields: readonly string[]): boolean {
   const forms = formsSentTo(page.html, page.url, actionUrl, method).map(shownNamesIn);
   return forms.some((names) => fields.length === 0 || fields.some((field) => names.includes(field)));
 }
@@ -292,7 +172,7 @@ export function hasForm(
  * a script, as a token is, but not be made by one.
  */
 export function isWrittenOut(
-  page: { readonly html: string; readonly url: string },
+  page: Page,
   actionUrl: string,
   method: string,
   sent: readonly { readonly name: string; readonly value: string }[],
@@ -354,22 +234,5 @@ export function readableText(html: string): string {
   return lines.map(withRecords).filter(Boolean).join("\n");
 }
 
-function noticesIn(html: string, notices: RegExp): string[] {
-  return [...html.replace(UNSEEN, "").matchAll(notices)]
-    .map(([element]) => readableText(element))
-    .filter(Boolean);
-}
-
-/**
- * Many systems answer a form that they refuse with the status 200, the form again and a complaint. Empty without one.
- * `before` is the page as it was: a badge "3 overdue" that stood there too says nothing about the form. A notice of
- * success outweighs any complaint.
- */
-export function complaintAboutForm(html: string, actionUrl: string, before = ""): string {
-  if (!formSentTo(html, actionUrl, actionUrl)) return "";
-  const fresh = (notices: RegExp) => {
-    const earlier = noticesIn(before, notices);
-    return noticesIn(html, notices).filter((notice) => !earlier.includes(notice));
-  };
-  return fresh(SUCCESSES).length > 0 ? "" : fresh(COMPLAINTS).join("\n");
-}
+/** The same with what its fields hold: a list may show only what fits them, and a record's page says nothing else. */
+export const readableForms = (html: string) => readableText(withFieldValues(html.replace(HIDDEN_PARTS, "")));

@@ -1,12 +1,20 @@
-import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
-import { isReadMethod, RECORD_NAME, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
-import { textForm } from "../plan/bindings.ts";
+import { fieldsOf } from "../../../../shared/values/index.ts";
+import { isReadMethod, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
 import { isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
 import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
-import { type Exchange, exchange, REQUEST_LIMIT_MS, readingOnly, type Transport } from "./exchange.ts";
+import {
+  assertNotStale,
+  type Exchange,
+  exchange,
+  REQUEST_LIMIT_MS,
+  readingOnly,
+  type Transport,
+} from "./exchange.ts";
+import { doubtAboutForm } from "./form-answer.ts";
+import { withFormFields } from "./form-page.ts";
 import { noteOfFurtherPages } from "./further-pages.ts";
-import { complaintAboutForm, filledForm, saidBesideLinkTo, saysName } from "./html.ts";
+import { limitsOf, noteOfSearchOn, widerOf, without } from "./limits.ts";
 import { leavesListOpen, UNFILLED } from "./unfilled-list.ts";
 
 const EXTRACT_CHARS = 6000;
@@ -23,62 +31,6 @@ export const labelOf = ({ label, contractId, url = "" }: PlanOperation) => label
 
 export function stringifyApiBody(body: unknown, maxChars: number): string {
   return (typeof body === "string" ? body : JSON.stringify(body, null, 2)).slice(0, maxChars);
-}
-
-function assertNotStale({ status }: Exchange): void {
-  if (status === 401 || status === 403 || status === 404)
-    throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
-}
-
-/** What the pages of a record say of it that link to its form. */
-async function saidOnRecordPages(
-  transport: Transport,
-  { url, recordPages }: NonNullable<PlanOperation["formPage"]>,
-): Promise<string> {
-  for (const address of recordPages) {
-    const request = { url: address, method: "GET", headers: {} };
-    const page = await exchange(readingOnly(transport), request).catch(() => null);
-    const said = page?.ok ? saidBesideLinkTo(url, { html: page.directPage, url: address }) : "";
-    if (said) return said;
-  }
-  return "";
-}
-
-/** The token against forged requests belongs to the session, so the form's page is read anew each time. */
-async function withFormFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
-  const { formPage, url = "" } = operation;
-  if (!formPage) return operation;
-  const page = await exchange(readingOnly(transport), { url: formPage.url, method: "GET", headers: {} });
-  assertNotStale(page);
-  if (!page.ok) throw new Error(`The page of the form responded ${page.status}, so nothing was sent`);
-  const method = methodOf(operation).toLowerCase();
-  const name = textOf(fieldsOf(operation.body)[RECORD_NAME]);
-  const shownElsewhere = saysName(page.text, name) ? "" : await saidOnRecordPages(transport, formPage);
-  const fill = (given: object) =>
-    filledForm(
-      { html: page.text, url: formPage.url },
-      url,
-      { ...formPage, method },
-      fieldsOf(given),
-      shownElsewhere,
-    );
-  if (!isReadMethod(method))
-    return {
-      ...operation,
-      body: fill(fieldsOf(operation.body)),
-      formCharset: page.charset,
-      formHtml: page.text,
-    };
-  const target = new URL(url);
-  const given = [...new Set(target.searchParams.keys())].map((name) => [
-    name,
-    target.searchParams.getAll(name),
-  ]);
-  const filled = Object.entries(fill(Object.fromEntries(given)));
-  target.search = "";
-  for (const [name, value] of filled)
-    for (const one of [value].flat()) target.searchParams.append(name, textForm(one));
-  return { ...operation, url: target.href };
 }
 
 /** Keeps the run's count of writes that may have had an effect. */
@@ -140,6 +92,27 @@ async function toldBody(run: Run, transport: Transport, operation: PlanOperation
   return (await leavesListOpen(answer.directPage, url, readPage)) ? `${UNFILLED}\n\n${body}` : body;
 }
 
+/** Undefined after a failure. */
+const readAgain = (transport: Transport, operation: PlanOperation) =>
+  exchange(readingOnly(transport), requestOf(operation)).then(
+    (answer) => (answer.ok ? answer : undefined),
+    () => undefined,
+  );
+
+/** The answer of a list, without what only its page has limited it to. */
+async function withoutOwnLimits(
+  transport: Transport,
+  operation: PlanOperation,
+  sent: PlanOperation,
+  answer: Exchange,
+): Promise<{ answer: Exchange; sent: PlanOperation; limits?: string | undefined }> {
+  const found = answer.ok && !isWrite(operation) ? limitsOf(operation, sent, answer) : [];
+  if (found.length === 0) return { answer, sent, limits: noteOfSearchOn(operation, answer) };
+  const open = without(found, sent);
+  const chosen = widerOf(found, answer, await readAgain(transport, open));
+  return { ...chosen, sent: chosen.answer === answer ? sent : open };
+}
+
 /** Sends one operation, records the answer, and throws when the answer is a failure. */
 export async function execApiRequest(
   run: Run,
@@ -147,19 +120,17 @@ export async function execApiRequest(
   operation: PlanOperation,
 ): Promise<Exchange> {
   const whole = await withFormFields(transport, operation);
-  const answer = await sendWithRetry(run, isWrite(operation) ? transport : readingOnly(transport), whole);
+  const first = await sendWithRetry(run, isWrite(operation) ? transport : readingOnly(transport), whole);
+  const { answer, sent, limits } = await withoutOwnLimits(transport, operation, whole, first);
   const { status, ok } = answer;
   const { contractId = "", maxChars, expectStatus } = operation;
   const [label, method, url] = [labelOf(operation), methodOf(operation), redactUrl(operation.url ?? "")];
   const body = await toldBody(run, transport, operation, answer);
-  const readOther = (other: object) =>
-    exchange(readingOnly(transport), requestOf({ ...whole, body: other })).then(
-      (further) => (further.ok ? further.body : undefined),
-      () => undefined,
-    );
-  const goesOn = ok && !isWrite(operation) && (await noteOfFurtherPages(whole, answer.body, readOther));
+  const readOther = (other: PlanOperation) => readAgain(transport, other).then((further) => further?.body);
+  const goesOn = ok && !isWrite(operation) && (await noteOfFurtherPages(sent, answer, readOther));
   run.sinks.apiResponses.push({
     ...{ label, contractId, method, url, status, ok },
+    ...(limits && { limits }),
     ...(goesOn && { goesOn }),
     body,
   });
@@ -181,8 +152,9 @@ export async function execApiRequest(
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
   if (ok && tellsOfFailure(body))
     throw new Error(`The system answered that the write has failed\n${stringifyApiBody(body, REASON_CHARS)}`);
-  const complaint = complaintAboutForm(answer.directPage, operation.url ?? "", whole.formHtml);
-  if (complaint)
-    throw new Error(`The system showed the form again, with an error\n${complaint.slice(0, REASON_CHARS)}`);
+  const { directPage } = answer;
+  const sentBody = requestOf(whole).body ?? "";
+  const doubt = directPage && doubtAboutForm(directPage, operation.url ?? "", sentBody, whole.formHtml);
+  if (doubt) throw new Error(doubt.slice(0, REASON_CHARS));
   return answer;
 }

@@ -54,6 +54,7 @@ export type OperationFields = Optional<(typeof TEXT_FIELDS)[number], string> &
   Optional<"value" | "body" | "query" | "pagination" | "bind", unknown> & {
     readonly headers?: Readonly<Record<string, string>>;
     readonly files?: readonly string[];
+    readonly proposed?: readonly string[];
     readonly candidates?: readonly OperationFields[];
   };
 
@@ -79,6 +80,8 @@ export type PlanOperation = OperationFields & {
       }
     | undefined;
   readonly turnedBy?: PlaybookContract["turnedBy"];
+  /** Where the forms are sent by which the system's pages search their lists. */
+  readonly searches?: readonly string[];
   /** Of that page, once it was read. */
   readonly formCharset?: string | undefined;
   /** The markup of that page. */
@@ -107,7 +110,7 @@ export function operationFieldsOf(raw: LooseRecord): OperationFields {
   for (const name of ["value", "body"]) keep(name, raw[name]);
   const headers = Object.entries(fieldsOf(raw.headers)).map(([name, value]) => [name, String(value)]);
   keep("headers", Object.fromEntries(headers));
-  keep("files", listOf(raw.files).map(String));
+  for (const name of ["files", "proposed"]) keep(name, listOf(raw[name]).map(String));
   keep(
     "candidates",
     Array.isArray(raw.candidates) ? recordsOf(raw.candidates).map(operationFieldsOf) : undefined,
@@ -168,6 +171,6 @@ export function normalizeOperation(raw: unknown, index: number, actionRisk: Risk
   if (type === "press" && !fields.key) throw refusal(".key is required for press");
   const problem = type === "apiRequest" && apiRequestProblem(fields, raw.headers);
   if (problem) throw refusal(` ${problem}`);
-  const ofContract = { formPage: undefined, turnedBy: undefined };
+  const ofContract = { formPage: undefined, turnedBy: undefined, searches: [] };
   return { ...fields, type, risk, ...ofContract, formCharset: undefined, formHtml: undefined };
 }

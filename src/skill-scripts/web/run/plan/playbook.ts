@@ -24,8 +24,9 @@ export interface ActionScope extends Omit<WebSystemPlaybook, "actions"> {
 }
 
 function turningOf(stored: unknown): PlaybookContract["turnedBy"] {
-  const { name, step } = fieldsOf(stored);
-  return typeof name === "string" && typeof step === "number" ? { name, step } : undefined;
+  const { name, step, first } = fieldsOf(stored);
+  if (typeof name !== "string" || typeof step !== "number") return undefined;
+  return { name, step, ...(typeof first === "number" && { first }) };
 }
 
 function contractsOf(stored: unknown): PlaybookContract[] {

@@ -91,6 +91,13 @@ function formPageOf(
   return undefined;
 }
 
+const postedSearches = ({ apiContracts }: ActionScope) =>
+  apiContracts
+    .filter(
+      ({ source, method, risk }) => source === "static-form" && !isReadMethod(method) && risk === "read",
+    )
+    .map(({ endpoint }) => endpoint);
+
 /** `place` begins the messages, as "fallbackOperations[2]". */
 function resolveTarget(operation: PlanOperation, scope: ActionScope, place: string): PlanOperation {
   const { type, url, path } = operation;
@@ -121,6 +128,7 @@ function resolveTarget(operation: PlanOperation, scope: ActionScope, place: stri
     contentType: operation.contentType || contract?.contentType || "json",
     formPage: contract && formPageOf(contract, target, operation.body, scope),
     turnedBy: contract?.turnedBy,
+    searches: isReadMethod(method) ? postedSearches(scope) : [],
   };
 }
 

@@ -6,9 +6,9 @@ import { rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { text } from "node:stream/consumers";
-import { type LooseRecord, parseJson, recordOf } from "../../../shared/values/index.ts";
-import type { ActionPlan } from "../../../shared/web-systems/index.ts";
-import { errorMessage, OWNER_ONLY } from "../../base/index.ts";
+import { type LooseRecord, parseJson, recordOf } from "../../shared/values/index.ts";
+import type { ActionPlan } from "../../shared/web-systems/index.ts";
+import { errorMessage, OWNER_ONLY } from "../base/index.ts";
 
 const MAX_MESSAGE = 800;
 
@@ -24,6 +24,8 @@ interface SystemFiles {
 export interface ExecutorRun {
   readonly plan: ActionPlan;
   readonly confirmed: boolean;
+  /** Sends only reads, and answers what the plan would change on the page of its form. */
+  readonly showsChanges?: boolean;
 }
 
 const failure = (code: string, message: string) => ({ ok: false, code, message });
@@ -31,7 +33,7 @@ const failure = (code: string, message: string) => ({ ok: false, code, message }
 /** Answers what the executor printed, or why it printed nothing. After `signal` it sends nothing more. */
 export async function runViaExecutor(
   files: SystemFiles,
-  { plan, confirmed }: ExecutorRun,
+  { plan, confirmed, showsChanges = false }: ExecutorRun,
   signal: AbortSignal,
 ): Promise<LooseRecord> {
   if (!existsSync(files.executor)) return failure("EXECUTOR_MISSING", "execute_web_playbook not found");
@@ -47,6 +49,7 @@ export async function runViaExecutor(
     ...ifThere("--storage-state", files.sessionPath),
     ...ifThere("--auth-recipe", files.authRecipePath),
     ...(confirmed ? ["--confirmed"] : []),
+    ...(showsChanges ? ["--show-changes"] : []),
     ...["--audit-log", inSkill("audit-log.jsonl")],
   ];
   await writeFile(planFile, JSON.stringify(plan), { mode: OWNER_ONLY, flag: "wx" });
