@@ -140,7 +140,6 @@ export default defineConfig({
         "extract-document": "src/main/documents/extractor/extract-document.ts",
         "checkpoint-worker": "src/main/store/db/checkpoint-worker.ts",
         "pack-database": "src/main/store/db/pack-database.ts",
-        "run-helper": "src/main/workspace/versions/run-helper.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",
         "legal-index-worker": "src/main/legal-kb/legal-index-worker.ts",
         "import-worker": "src/main/character-worlds/import/import-worker.ts",

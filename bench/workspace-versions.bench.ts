@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { bindRuntimePaths, PROJECT_ROOT } from "../src/main/config/index.ts";
+import { bindRuntimePaths } from "../src/main/config/index.ts";
 import { WorkspaceVersionService } from "../src/main/workspace/index.ts";
 import { type Figure, rounded } from "./figures.ts";
 
@@ -21,7 +21,6 @@ async function measure(store: string, root: string): Promise<Figure[]> {
   const service = new WorkspaceVersionService({
     packFolder: () => "",
     installPack: async () => undefined,
-    helperFile: path.join(PROJECT_ROOT, "dist", "main", "run-helper.js"),
   });
   const figures: Figure[] = [];
   async function timed<Result>(name: string, work: () => Promise<Result>): Promise<Result> {

@@ -17,12 +17,10 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
-import { builtPrograms } from "../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
@@ -51,12 +49,9 @@ beforeEach(() => {
   changes = start();
 });
 
-// This process is large, and to start git a thousand times from it would take most of the time.
-const programs = builtPrograms(fileURLToPath(new URL("versions/run-helper.ts", import.meta.url)));
 const versions = new WorkspaceVersionService({
   packFolder: () => "",
   installPack: async () => undefined,
-  helperFile: path.join(programs, "run-helper.js"),
 });
 let jobs: ReturnType<ConstructorParameters<typeof OwnFiles>[0]> = [];
 const ownFiles = new OwnFiles(() => jobs);
@@ -2320,7 +2315,6 @@ describe("large films of which nothing could be copied in time", () => {
     changes = start();
     const restarted = new WorkspaceVersionService({
       ...{ packFolder: () => "", installPack: async () => undefined },
-      helperFile: path.join(programs, "run-helper.js"),
     });
     vi.spyOn(versions, "touchedSince").mockImplementation((...asked) => restarted.touchedSince(...asked));
     const work = { turnId: "t1", baseline: () => baseline, calls, names: () => true, isBrokenOff: true };

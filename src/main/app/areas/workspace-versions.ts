@@ -1,5 +1,3 @@
-import path from "node:path";
-import { PROJECT_ROOT } from "../../config/index.ts";
 import { getEffectiveRuntimePackDir } from "../../runtime-packs/index.ts";
 import { FileVerdicts, WorkspaceVersionService } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
@@ -14,7 +12,6 @@ export function wireWorkspaceVersions(app: Application & RuntimePacksArea): Work
   const workspaceVersionService = new WorkspaceVersionService({
     packFolder: () => getEffectiveRuntimePackDir("git"),
     installPack: () => app.packInstaller.installRuntimePack("git"),
-    helperFile: path.join(PROJECT_ROOT, "dist", "main", "run-helper.js"),
   });
   // Else the first message would wait for it, and it costs a process that has grown more.
   app.lifeCycle.when("windowOpen", "git", () => void workspaceVersionService.prepare());

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { errorMessage, getLogger, statOrNull } from "../../base/index.ts";
-import { ProgramHelper } from "./program-helper.ts";
+import { runByShell } from "./run-by-shell.ts";
 import { type RunProgram, runProgram } from "./run-program.ts";
 
 /** A git that has answered, and the environment that its commands begin with. */
@@ -14,11 +14,12 @@ export interface GitSources {
   /** The folder of the runtime pack "git"; empty when it is not installed. */
   packFolder(): string;
   installPack(): Promise<unknown>;
-  /** The built `run-helper.ts`. Without it this process runs git itself. */
-  readonly helperFile?: string;
 }
 
 type Candidate = Omit<GitProgram, "run">;
+
+/** Elsewhere the size of a process does not matter to what it starts. */
+const run: RunProgram = process.platform === "linux" ? runByShell : runProgram;
 
 const PROBE_TIMEOUT_MS = 5000;
 const PACK_FOLDERS = ["", "bin", "cmd", "usr/bin", "mingw64/bin"];
@@ -32,15 +33,11 @@ const MAC_STAND_IN = "/usr/bin/git";
 /** Looks for git once, and tries once to install it. */
 export class GitFinder {
   readonly #sources: GitSources;
-  readonly #run: RunProgram;
   #present: Promise<GitProgram | null> | undefined;
   #installed: Promise<GitProgram | null> | undefined;
 
   constructor(sources: GitSources) {
     this.#sources = sources;
-    // Elsewhere the size of a process does not matter to what it starts.
-    const isHelped = sources.helperFile && process.platform === "linux";
-    this.#run = isHelped ? new ProgramHelper(sources.helperFile).run : runProgram;
   }
 
   /** Never waits for an install. */
@@ -73,14 +70,14 @@ export class GitFinder {
       program(executableIn(searchPath())),
     ];
     for (const candidate of candidates)
-      if (candidate && (await this.#works(candidate))) return { ...candidate, run: this.#run };
+      if (candidate && (await this.#works(candidate))) return { ...candidate, run };
     return null;
   }
 
   async #works({ executable, env }: Candidate): Promise<boolean> {
     if (!executable) return false;
     const succeeds = async (program: string, ...command: string[]) =>
-      (await this.#run({ executable: program, command, env, timeout: PROBE_TIMEOUT_MS })).failure === "";
+      (await run({ executable: program, command, env, timeout: PROBE_TIMEOUT_MS })).failure === "";
     const mayBeStandIn = process.platform === "darwin" && executable === MAC_STAND_IN;
     return (
       (!mayBeStandIn || (await succeeds("/usr/bin/xcode-select", "-p"))) && succeeds(executable, "--version")

@@ -22,7 +22,7 @@ export interface ProgramEnd {
 
 export type RunProgram = (run: ProgramRun) => Promise<ProgramEnd>;
 
-const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+export const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /** Never rejects. */
 export const runProgram: RunProgram = async ({

@@ -31,6 +31,7 @@ import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
+import { runByShell } from "./run-by-shell.ts";
 import { runProgram } from "./run-program.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { Vault } from "./vault.ts";
@@ -38,12 +39,25 @@ import { WorkspaceVersionService } from "./version-service.ts";
 
 vi.mock("../../base/fs-retry.ts", { spy: true });
 vi.mock("../../base/files.ts", { spy: true });
+vi.mock("./run-by-shell.ts", { spy: true });
 vi.setConfig({ testTimeout: 60_000 });
 
 const VAULT = ".tovix-work/version-vault.git";
 const IGNORED = ".tovix-work/version-ignored";
 const SEARCH_PATH = process.env.PATH;
 const ANOTHER_USER = 65_534;
+
+/** The shells that start git belong to the user who this process was before. */
+async function asAnotherUser(work: () => Promise<void>): Promise<void> {
+  vi.mocked(runByShell).mockImplementation(runProgram);
+  process.seteuid?.(ANOTHER_USER);
+  try {
+    await work();
+  } finally {
+    process.seteuid?.(0);
+    vi.mocked(runByShell).mockReset();
+  }
+}
 
 function fields<Fields extends object>(answer: IpcResult<Fields>): Fields {
   if (!answer.ok) throw new Error(answer.error);
@@ -187,16 +201,13 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       for (const own of [path.dirname(root), root, at("notes.txt")]) chownSync(own, ANOTHER_USER, -1);
       chmodSync(at("data"), 0o700);
       chmodSync(at("table"), 0o600);
-      process.seteuid?.(ANOTHER_USER);
-      try {
+      await asAnotherUser(async () => {
         const first = await save();
         expect((await service.findUnkept(root))?.files).toEqual(["table"]);
         write("notes.txt", "two");
         expect(await service.restore(root, first)).toMatchObject({ ok: true });
         expect(readFileSync(at("notes.txt"), "utf8")).toBe("one");
-      } finally {
-        process.seteuid?.(0);
-      }
+      });
       expect(["data/db", "table"].map((name) => readFileSync(at(name), "utf8"))).toEqual(["", "1"]);
     },
   );
@@ -839,8 +850,7 @@ test.skipIf(process.getuid?.() !== 0)(
     const { root, at, service, begin } = setUp("git", { ".env": "KEY=1", ".gitignore": "*.db\n" });
     new Database(at("shop.db")).exec("CREATE TABLE orders (n); INSERT INTO orders VALUES (7);").close();
     for (const own of [path.dirname(root), root, at(".env"), at("shop.db")]) chownSync(own, ANOTHER_USER, -1);
-    process.seteuid?.(ANOTHER_USER);
-    try {
+    await asAnotherUser(async () => {
       const { revisionId, capturedAt } = await begin();
       rmSync(at(".env"));
       process.seteuid?.(0);
@@ -850,9 +860,7 @@ test.skipIf(process.getuid?.() !== 0)(
       process.seteuid?.(ANOTHER_USER);
       const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
       expect(lost.map(({ file }) => file)).toEqual([".env"]);
-    } finally {
-      process.seteuid?.(0);
-    }
+    });
   },
 );
 

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { runByShell } from "./run-by-shell.ts";
+
+const run = (command: string, input = "", word = "") => ({
+  ...{ executable: "/bin/sh", command: ["-c", command, "sh", word], input },
+  ...{ env: { PATH: process.env.PATH, WORD: word }, cwd: "/", timeout: 60_000 },
+});
+
+test.skipIf(process.platform !== "linux")(
+  "programs get their words as they are and answer through the shell, and one that takes it down fails alone",
+  async () => {
+    const words = `-n it's $HOME \`id\` %s \\n\\0 "عقد" 合同\nnext`;
+    const ends = await Promise.all([
+      runByShell(run("cat; pwd; echo aside >&2", `${words}\0`)),
+      runByShell(run(`printf '%s|%s' "$WORD" "$1"`, "", words)),
+      runByShell(run("sleep 0.1; echo why >&2; exit 3")),
+      runByShell({ ...run(""), executable: "/nowhere" }),
+      runByShell({ ...run("sleep 60"), timeout: 100 }),
+      runByShell(run("wc -c", "a\0".repeat(100_000))),
+    ]);
+    expect(ends).toMatchObject([
+      { output: `${words}\0/\n`, said: "aside\n", failure: "" },
+      { output: `${words}|${words}`, failure: "" },
+      { output: "", said: "why\n", failure: expect.stringContaining("Command failed") },
+      { failure: expect.stringContaining("not found") },
+      { failure: expect.stringContaining("100 ms") },
+      { output: "200000\n", failure: "" },
+    ]);
+    expect(await runByShell(run("kill -9 $PPID"))).toMatchObject({
+      failure: expect.stringContaining("SIGKILL"),
+    });
+    expect(await runByShell(run("echo again"))).toMatchObject({ output: "again\n", failure: "" });
+  },
+);
