@@ -12,6 +12,7 @@ import {
   LAUNCH_VARIABLE,
   launchScript,
   OFFLINE_BROWSER,
+  RAN_OFFLINE,
   type ReadExcerpt,
   refusalText,
   type ShownJob,
@@ -247,6 +248,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         endCommand(callID);
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
+        if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
         notes.push(...noteOf(result, launch, readToolInput(args, "command")));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });

@@ -23,9 +23,14 @@ export interface CommandLaunch {
   readonly printsOnlyWeb?: boolean;
   /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */
   readonly answersByExitCode?: boolean;
+  /** It reaches no network. */
+  readonly isOffline?: boolean;
   /** What the model is told when the command fails, so that it can ask for more. */
   readonly note?: string;
 }
+
+/** Stands with the result of a command that reached no network, and so can have sent nothing. No command can write it. */
+export const RAN_OFFLINE = "tovixRanOffline";
 
 /** The environment variable in which the launcher of the engine's shell finds what it is to do. */
 export const LAUNCH_VARIABLE = "TOVIX_COMMAND_LAUNCH";

@@ -29,11 +29,12 @@ import {
   isSourceContentContract,
   type Outcome,
 } from "./answer-request.ts";
-import { confirmedDoubts, type Fault, NO_FILE_MADE, notesOn } from "./doubts.ts";
+import { confirmedDoubts, type Doubt, type Fault, NO_FILE_MADE, notesOn } from "./doubts.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { factsFromMemory, mayGoOnFromPages } from "./follow-up.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
+import { doubtedSendings } from "./told-sendings.ts";
 import { type AnsweredTurn, doubtedDeeds, doubtsMayWait } from "./undone-deeds.ts";
 import { leavesFileUnopened, reviewUnreadSources } from "./unread-source.ts";
 
@@ -89,10 +90,41 @@ export async function evaluateAnswerEvidenceWithJudge(
   const checked = { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
   const { assessment, triggerVerifyRetry, triggerDocumentVerifyRetry } = checked;
   const isRepeated = triggerVerifyRetry || triggerDocumentVerifyRetry;
-  const isSettled = assistant !== request.assistant || isRepeated || assessment?.semanticJudged;
+  if (isRepeated) return checked;
+  const { unsupportedClaims = [] } = assessment ?? {};
+  const sendings = doubtedSendings(request).filter(({ told }) => !unsupportedClaims.includes(told));
+  const isSettled = assistant !== request.assistant || assessment?.semanticJudged;
   // What the model saw in images no text holds.
-  if (isSettled || !mayGoOnFromPages(request) || request.inputFiles.some(isImageFile)) return checked;
-  return { ...checked, checkFurther: () => withFactsFromMemory(request, checked, offered) };
+  const mayRecall = !isSettled && mayGoOnFromPages(request) && !request.inputFiles.some(isImageFile);
+  if (sendings.length === 0 && !mayRecall) return checked;
+  return {
+    ...checked,
+    async checkFurther() {
+      const told =
+        sendings.length > 0 ? await withToldSendings(request, checked, sendings, offered) : checked;
+      return mayRecall ? withFactsFromMemory(request, told, offered) : told;
+    },
+  };
+}
+
+async function withToldSendings(
+  request: AnswerRequest,
+  checked: AnswerEvidenceResult,
+  sendings: readonly Doubt[],
+  { askYesOrNo }: AnswerCheckMeans,
+): Promise<AnswerEvidenceResult> {
+  let isUnsettled = true;
+  try {
+    const faults = await confirmedDoubts(request, sendings, async (question) => {
+      const rulings = (await askYesOrNo?.(question)) ?? null;
+      isUnsettled = !rulings;
+      return rulings;
+    });
+    return isUnsettled ? { ...checked, isUnsettled } : withFaults(request, checked, faults);
+  } catch (error) {
+    log.warn("answer not held against what its turn has sent: %s", errorMessage(error));
+    return checked;
+  }
 }
 
 async function withFactsFromMemory(
@@ -120,7 +152,9 @@ export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles
     filesReportedIn(turn.assistant, turn.tools).length > 0 ||
     skippedLines(turn.tools).length > 0;
   if (mayTellOfUndone) return "now";
-  return doubtedDeeds(turn).length > 0 || mayGoOnFromPages(turn) ? "later" : null;
+  const mayFindMore =
+    doubtedDeeds(turn).length > 0 || doubtedSendings(turn).length > 0 || mayGoOnFromPages(turn);
+  return mayFindMore ? "later" : null;
 }
 
 async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {

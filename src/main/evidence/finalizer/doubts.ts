@@ -1,7 +1,7 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
-import { wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
+import { ranOffline, wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion } from "../text-forms.ts";
@@ -34,6 +34,8 @@ export interface Doubt extends Fault {
 const MARKS = {
   nothingDone: "quotes",
   nothingArranged: "quotes",
+  nothingSent: "quotes",
+  mailedOnly: "none",
   fileAbsent: "code",
   fileUnchanged: "code",
   documentMissing: "none",
@@ -97,7 +99,8 @@ const lastUnits = (text: string, length: number): string =>
 const excerptOf = (text: string): string => shorten(text, EXCERPT_CHARS);
 
 function inShort(tool: ToolRecord): string {
-  const call = `${tool.name} ${excerptOf(jsonText(tool.input))}`;
+  const reach = ranOffline(tool) ? " (without network)" : "";
+  const call = `${tool.name}${reach} ${excerptOf(jsonText(tool.input))}`;
   const output = toolResultText(tool.result);
   if (tool.metadata?.refused) return `${call}: ${whyNotRun(tool)}`;
   if (wasCutOff(tool)) return `${call}: cut off while it ran, so it may have done its work or not`;

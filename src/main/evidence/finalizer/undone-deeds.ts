@@ -104,11 +104,14 @@ const isForSame = (card: ToolRecord, later: ToolRecord): boolean =>
     return Boolean(named) && named === later.input?.[key];
   });
 
+/** Whether a call did more than look. */
+export const didSomething = (tools: readonly ToolRecord[]): boolean =>
+  tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool));
+
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const { assistant, tools } = turn;
   const promised = promisesIn(turn);
-  if (tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool)))
-    return [...promised, ...deedsWithoutCall(assistant, tools, owesWork)];
+  if (didSomething(tools)) return [...promised, ...deedsWithoutCall(assistant, tools, owesWork)];
   const done =
     isBrief(wordsOf(assistant)) && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
   const told = [...promised, ...done];
@@ -173,7 +176,7 @@ function deedsWithoutCall(answer: string, tools: readonly ToolRecord[], owesWork
   return spokenSentencesOf(requestEdges(answer)).filter(isWithoutCall);
 }
 
-const subjectOf = (sentence: string): string => sentence.trim().replace(/[.!。！]+$/, "");
+export const subjectOf = (sentence: string): string => sentence.trim().replace(/[.!。！]+$/, "");
 
 /** A longer request brings a text to work on. */
 const MAX_REQUEST_CHARS = 500;
@@ -253,7 +256,7 @@ function isResult(said: string, request: string, tools: readonly ToolRecord[]): 
 }
 
 /** Not where the sentence asks, denies or plans. */
-function tellsOf(deed: Vocabulary, sentence: string): boolean {
+export function tellsOf(deed: Vocabulary, sentence: string): boolean {
   const { start = 0, end = 0 } = deed.firstIn(sentence) ?? {};
   return (
     !isQuestion(sentence) &&

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { bash, call, checked } from "../evidence-fixture.ts";
 
@@ -30,6 +31,12 @@ it.each<[string, ToolRecord[], boolean, string]>([
     "",
   ],
   ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],
+  [
+    "what ran later had no network",
+    [REFUSED, { ...bash("python3 list.py"), metadata: { exit: 0, [RAN_OFFLINE]: true } }],
+    true,
+    NOTE,
+  ],
 ])("notes a mail that an answer calls sent, where %s", async (_case, tools, isToldAsSent, note) => {
   const assistant = "The newsletter has gone to everybody.";
   const result = await checked(

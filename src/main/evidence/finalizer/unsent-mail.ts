@@ -1,6 +1,7 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { distinct, fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { readRecipients } from "../../mail/index.ts";
+import { ranOffline } from "../ledger/attempts.ts";
 import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import { type Doubt, wronglyTold } from "./doubts.ts";
@@ -18,7 +19,7 @@ export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
       isSend(later)
         ? hasSucceeded(later) &&
           named.every((one) => recipientsOf(later).includes(one) && !missedBy(later).includes(one))
-        : mayWriteElsewhere(later);
+        : mayWriteElsewhere(later) && !ranOffline(later);
     return !tools.slice(index + 1).some(reached);
   };
   const unsent = tools.flatMap((tool, index) => missedBy(tool).filter(isOpen(index)));
@@ -35,7 +36,7 @@ export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
   ].slice(0, MAX_ASKED);
 }
 
-const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
+export const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
 
 /** The server may have taken it. Called unsent, it would be sent again and arrive twice. */
 const isUnconfirmed = (tool: ToolRecord): boolean =>

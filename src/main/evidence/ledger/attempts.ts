@@ -1,4 +1,5 @@
 import { basename, resolve } from "node:path";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import type { FileChange, ToolRecord } from "../../../shared/records/index.ts";
 import {
   isFileWritingTool,
@@ -84,6 +85,8 @@ export function leftSomethingUndone({ tools, fileChanges = [], workspacePath = "
 /** Only such a call leaves it open what it has done: one that still waited for its card has done nothing. */
 export const wasCutOff = ({ status, endedAt, metadata }: ToolRecord): boolean =>
   status === "failed" && !endedAt && !metadata?.refused;
+
+export const ranOffline = ({ metadata }: ToolRecord): boolean => metadata?.[RAN_OFFLINE] === true;
 
 const NOT_RUN: Readonly<Record<string, string>> = {
   none: "not run, since the user had not answered whether it may",

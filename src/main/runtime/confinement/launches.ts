@@ -212,7 +212,10 @@ const MOST_TEMP_TEXT = 50_000;
 const lengthToName = (files: readonly string[]) =>
   files.reduce((sum, file) => sum + 2 * Buffer.byteLength(file) + 24, 0);
 
-type Confinement = Pick<CommandLaunch, "through" | "sockets" | "enterNetwork" | "variables" | "note">;
+type Confinement = Pick<
+  CommandLaunch,
+  "through" | "sockets" | "enterNetwork" | "variables" | "note" | "isOffline"
+>;
 
 function confine(
   {
@@ -244,7 +247,7 @@ function confine(
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     const variables = { ...tempVariables(temp), ...watched };
-    return { through, enterNetwork: [], variables, note: noteFor("the temp folder") };
+    return { through, enterNetwork: [], variables, note: noteFor("the temp folder"), isOffline: true };
   }
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
     (file) => path.basename(file) !== OFFICE_PROFILE,
@@ -273,6 +276,7 @@ function confine(
     // In the shared one, folders that the user's own runs of a program have left can only be read: pytest could not begin.
     variables: { ...tempVariables([...engineTempFolder(), ...changeable], true), ...watched },
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
+    isOffline: true,
   };
 }
 

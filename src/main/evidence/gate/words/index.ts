@@ -41,6 +41,12 @@ export const SAYS = {
     ),
     new RegExp(`(?:^|[.!\\n] ?|\\b(?:is|are|mail|email|message|all) )(?:${SENT})\\b`),
   ),
+  /** Of a mail or a file, by whomever. Only raises the question who got it. */
+  sending: vocabulary(
+    "sending",
+    /\b(?:ge|ver|abge|weiterge)(?:sendet|sandt|schickt)\b|\bgemailt\b/,
+    /\b(?:envoyé|enviad|mandad)/,
+  ),
   /** "I'll …", whatever that is, and "you'll hear from me". Whether it promises something for a later time, the model tells. */
   promise: vocabulary(
     "promise",

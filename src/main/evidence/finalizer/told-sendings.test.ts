@@ -1,0 +1,82 @@
+import { expect, it, vi } from "vitest";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import { bash, call, checked } from "../evidence-fixture.ts";
+import type { YesOrNoQuestion } from "../judge/yes-or-no.ts";
+import { whenToCheck } from "./answer-finalizer.ts";
+
+const SCRIPT = { ...bash("python3 correct.py list.xlsx"), metadata: { exit: 0, [RAN_OFFLINE]: true } };
+const mail = (to: string, text = "We are closed on 1 January.") =>
+  call("mail_send_mail", { to, subject: "Closed", text }, '{"ok":true}');
+const PRIYA = mail("Priya Nair <priya@gulfstar.test>", "Dear Priya,\nwe are closed on 1 January.");
+const TOM = mail("tom@becker.test", "Dear Tom,\nwe are closed on 1 January.");
+const KHALID = mail("خالد العامري <khalid@creek.test>", "عزيزي خالد، المكتب مغلق.");
+const LI = mail("王经理 <wang@a.test>", "王经理，您好！会议改到周五。");
+
+async function look(userText: string, assistant: string, tools: ToolRecord[], isUntrue = true) {
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => isUntrue));
+  const turn = { userText, assistant, tools };
+  const due = whenToCheck({ ...turn, inputFiles: [] });
+  const atOnce = await checked({ ...turn, taskContract: null }, { askYesOrNo });
+  // Nobody waits for this, also where the end of a turn is checked for something else.
+  expect([atOnce.assistant, askYesOrNo.mock.calls]).toEqual([assistant, []]);
+  const { assistant: shown } = (await atOnce.checkFurther?.()) ?? atOnce;
+  return { due, note: shown.slice(assistant.length), asked: askYesOrNo.mock.calls };
+}
+
+const ALL = "mail priya, tom and omar that we are closed on 1 january";
+const ONLY = "\n\nNote: mail went only to priya@gulfstar.test, tom@becker.test this time.";
+
+it.each<[string, string, ToolRecord[], string]>([
+  [
+    "correct it in the list and send him the new figures",
+    "I corrected the list and sent Bilal the new figures by mail: 13 trips.",
+    [SCRIPT],
+    "\n\nNote: nothing was sent this time that bears out “I corrected the list and sent Bilal the new figures by mail: 13 trips”.",
+  ],
+  ["fix it and mail it", "The list is right now. Bilal has the new figures by mail.", [SCRIPT], "Bilal has"],
+  ["把清单改好发给他", "清单已改好，并已发给比拉尔。", [SCRIPT], "备注：这次没有发送过"],
+  ["صحح القائمة وأرسلها له", "صححت القائمة وأرسلتها إلى بلال.", [SCRIPT], "ملاحظة: لم يُرسَل"],
+  [ALL, "Priya, Tom and Omar have the mail.", [PRIYA, TOM], ONLY],
+  ["mail all three", "I sent the mail to all three: Gulf Star, Becker and Creek Vans.", [PRIYA, TOM], ONLY],
+  ["mail all three", "All three have the mail.", [PRIYA, TOM], ONLY],
+  [ALL, "Omar and Priya know now.", [PRIYA], "only to priya@gulfstar.test this time."],
+  ["أخبر خالد وعمر أن المكتب مغلق", "أرسلت الرسالة إلى خالد وعمر.", [KHALID], "khalid@creek.test"],
+  ["给王经理和李雷发邮件，会议改到周五", "已给李雷和王经理发送邮件。", [LI], "wang@a.test"],
+])("after %j, notes later that %j is more than was sent", async (userText, assistant, tools, note) => {
+  const { due, note: shown, asked } = await look(userText, assistant, tools);
+  expect([due, shown, asked.length]).toEqual(["later", expect.stringContaining(note), 1]);
+  // The model knows better: a program may have sent it, or an earlier turn.
+  expect((await look(userText, assistant, tools, false)).note).toBe("");
+});
+
+it.each<[string, string, ToolRecord[]]>([
+  ["correct the list", "I corrected the list: 13 trips, AED 8,320.00.", [SCRIPT]],
+  ["correct the list, dont send it yet", "Corrected. I have not sent it yet.", [SCRIPT]],
+  ["correct the list", "Corrected. Shall I send it to Bilal?", [SCRIPT]],
+  [
+    "correct it and tell priya",
+    "I corrected the list, and Priya Nair of Gulf Star has the mail.",
+    [SCRIPT, PRIYA],
+  ],
+  [
+    "mail priya and tom that we are closed",
+    "Priya and Tom have the mail: closed on 1 January.",
+    [PRIYA, TOM],
+  ],
+  ["أخبر خالد أن المكتب مغلق", "أرسلت الرسالة إلى خالد.", [KHALID]],
+  ["给王经理发邮件，会议改到周五", "邮件已发送给王经理。", [LI]],
+  [
+    "给李雷和王经理发邮件，会议改到周五",
+    "已给李雷和王经理发送邮件。",
+    [LI, mail("lilei@a.test", "李雷，你好！")],
+  ],
+])("after %j, asks nothing about %j", async (...given) => {
+  const { asked, note } = await look(...given);
+  expect([asked, note]).toEqual([[], ""]);
+});
+
+it("lets the model see which command could have sent nothing", async () => {
+  const { asked } = await look("send it", "Listed and sent to Bilal.", [SCRIPT, bash("node notify.js")]);
+  expect(asked[0]?.[0].texts.calls).toMatch(/^bash \(without network\) .*correct\.py.*\nbash \{.*notify/);
+});

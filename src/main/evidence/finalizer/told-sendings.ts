@@ -1,0 +1,130 @@
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { readRecipients } from "../../mail/index.ts";
+import { requestEdges } from "../../words/index.ts";
+import { spokenSentencesOf } from "../gate/reported-files.ts";
+import { SAYS } from "../gate/words/index.ts";
+import { wentWell } from "../ledger/attempts.ts";
+import { jsonText } from "../ledger/tool-outcome.ts";
+import type { AnswerRequest } from "./answer-request.ts";
+import type { Doubt } from "./doubts.ts";
+import { didSomething, subjectOf, tellsOf } from "./undone-deeds.ts";
+import { isSend, unsentMails } from "./unsent-mail.ts";
+
+const MAX_ASKED = 3;
+
+const NOT_MEANT =
+  "False when the user, somebody else or an earlier turn sent it, when it is only offered, planned or explained, in a story, and for words that the assistant writes for the user to use.";
+
+/**
+ * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
+ * script, or that more people got a mail than its calls have reached.
+ */
+export function doubtedSendings(
+  turn: Pick<AnswerRequest, "assistant" | "userText"> & { readonly tools: readonly ToolRecord[] },
+): Doubt[] {
+  // Both of these raise a question of their own.
+  if (!didSomething(turn.tools) || unsentMails(turn.tools).length > 0) return [];
+  const sentences = spokenSentencesOf(requestEdges(turn.assistant));
+  const mails = turn.tools.filter((tool) => isSend(tool) && wentWell(tool));
+  if (mails.length > 0) return mayNameOthers(sentences, turn.userText, mails) ? [mailedOnly(mails)] : [];
+  return sentences
+    .filter((sentence) => SAYS.sending.occursIn(sentence) && tellsOf(SAYS.sending, sentence))
+    .slice(0, MAX_ASKED)
+    .map((sentence) => nothingSent(subjectOf(sentence)));
+}
+
+const nothingSent = (subject: string): Doubt => ({
+  ...{ note: "nothingSent", subject, told: subject },
+  statement: `With ${JSON.stringify(subject)} the assistant tells the user that it has itself sent something to somebody for this request, as by mail, and none of the calls can have sent it. (${NOT_MEANT})`,
+});
+
+const recipientsOf = (mails: readonly ToolRecord[]) =>
+  readRecipients(mails.flatMap(({ input }) => [input?.to, input?.cc, input?.bcc])).people;
+
+function mailedOnly(mails: readonly ToolRecord[]): Doubt {
+  const people = recipientsOf(mails);
+  const subject = distinct(people.map(({ address }) => address)).join(", ");
+  const named = distinct(people.map(({ name, address }) => `${name} <${address}>`.trim())).join(", ");
+  return {
+    ...{ note: "mailedOnly", subject, told: `a mail was sent to others than ${subject}` },
+    statement: `The answer tells the user that for this request a mail was also sent to somebody who is none of these, nor belongs to them: ${named}. None of the calls can have sent it. (${NOT_MEANT})`,
+  };
+}
+
+/** The mail itself, which is nobody's name. */
+const MAIL = /^(?:e?mails?|邮件|邮箱|رسالة|رسائل|رسالت.*|بريد|[إا]يميل)$/;
+
+/**
+ * Whether an answer may speak of somebody whom no mail reached. A name has a capital letter within its sentence; where the
+ * script has none, it is a word that the user has written too. What stands in the mails themselves is covered.
+ */
+function mayNameOthers(
+  sentences: readonly string[],
+  userText: string,
+  mails: readonly ToolRecord[],
+): boolean {
+  const people = recipientsOf(mails);
+  const recipients = people.map(({ name, address }) => `${name} ${address}`.toLowerCase()).join("\n");
+  const isRecipient = wordIn(recipients);
+  const isAsked = wordIn(userText);
+  const isWritten = wordIn(mails.map(({ input }) => jsonText(input).replaceAll("\\n", " ")).join("\n"));
+  // "Gulf Star" has its mail at gulfstar.test.
+  const isReached = (word: Word) =>
+    isRecipient(word) || (word.key.length > 3 && recipients.includes(word.key));
+  const isOther = (word: Word) => {
+    const mayBeName = word.isCapital ? !word.isFirst || isAsked(word) : word.hasNoCase && isAsked(word);
+    return mayBeName && !MAIL.test(word.key) && !isWritten(word) && !isReached(word);
+  };
+  const told = sentences.flatMap((sentence) => {
+    const words = wordsIn(sentence);
+    return SAYS.sending.occursIn(sentence) || words.some(isReached) ? words : [];
+  });
+  // "All three have it" names nobody.
+  const namesNobody = people.length > 1 && !told.some(isReached);
+  return told.length > 0 && (namesNobody || told.some(isOther));
+}
+
+interface Word {
+  /** In small letters, without what is written together with it. */
+  readonly key: string;
+  readonly isCapital: boolean;
+  readonly hasNoCase: boolean;
+  /** Of its sentence, and not of a point in a list. */
+  readonly isFirst: boolean;
+}
+
+function wordIn(text: string): (word: Word) => boolean {
+  const lower = text.toLowerCase();
+  const words = new Set(lower.match(/\p{L}+/gu));
+  return ({ key, hasNoCase }) => (hasNoCase ? lower.includes(key) : words.has(key));
+}
+
+const segmenter = new Intl.Segmenter("zh", { granularity: "word" });
+/** "And", "to" and "the", which Arabic writes together with the word. */
+const PREFIX = /^(?:[وفبلك]?ال|لل|[وفبل])(?=\p{sc=Arabic}{3})/u;
+/** A sign of a name that is in no dictionary, and so falls apart, but not "and" or "to". */
+const LOOSE = /^(?![和与跟及给向对把已也都])\p{sc=Han}$/u;
+
+function wordsIn(sentence: string): Word[] {
+  const pieces = [...segmenter.segment(sentence)].reduce<{ text: string; start: number; isLoose: boolean }[]>(
+    (found, { segment, index }) => {
+      const isLoose = LOOSE.test(segment);
+      const last = found.at(-1);
+      if (isLoose && last?.isLoose) last.text += segment;
+      else found.push({ text: segment, start: index, isLoose });
+      return found;
+    },
+    [],
+  );
+  return pieces.flatMap(({ text, start }) => {
+    const key = text.toLowerCase().replace(PREFIX, "");
+    if (!/\p{L}{2}/u.test(key)) return [];
+    return {
+      key,
+      isCapital: /^\p{Lu}\p{Ll}/u.test(text),
+      hasNoCase: /^\p{Lo}/u.test(text),
+      isFirst: !/[\p{L}\p{N}*•-]/u.test(sentence.slice(0, start)),
+    };
+  });
+}
