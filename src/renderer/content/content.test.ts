@@ -408,6 +408,54 @@ test("Arabic runs from the right whatever word it begins with, and list numbers 
   expect(Number.parseFloat(room)).toBeGreaterThan(40);
 });
 
+test("an Arabic draft in an English quote or list runs from the right, and a short point stays at its mark", async () => {
+  await render(
+    `Here are both texts for the answer that goes out by itself while the office is closed this week:
+
+> The office is closed until Monday.
+>
+> المكتب مغلق حتى يوم الاثنين، كل عام وأنتم بخير.
+>
+> - Best wishes
+> - مع أطيب التحيات، فريق الاستقبال.
+
+- Priya has the mail.
+- خالد العامري.
+  - المتابعة يوم الاثنين القادم صباحًا.
+- **Arabic:** نفتح يوم الاثنين.
+
+1. The letter to all of our carriers:
+
+   عزيزي الناقل، ستجد التسوية الجديدة في المرفق.`,
+  );
+  const lines = await host()
+    .locator("p, li:not(:has(p))")
+    .evaluateAll((found) =>
+      found.map((line) => {
+        const { direction } = getComputedStyle(line.querySelector(":scope > bdi") ?? line);
+        return `${line.textContent?.trim().slice(0, 10)} ${direction}`;
+      }),
+    );
+  expect(lines).toEqual([
+    "Here are b ltr",
+    "The office ltr",
+    "المكتب مغل rtl",
+    "Best wishe ltr",
+    "مع أطيب ال rtl",
+    "Priya has  ltr",
+    "خالد العام rtl",
+    "المتابعة ي rtl",
+    "Arabic: نف rtl",
+    "The letter ltr",
+    "عزيزي النا rtl",
+  ]);
+  const [mark, point] = await host()
+    .locator("li:has(> ul), li:has(> ul) > bdi")
+    .evaluateAll((found) => found.map((line) => line.getBoundingClientRect().left));
+  expect(point).toBe(mark);
+  expect(await host().locator("li > strong + bdi").textContent()).toBe(" نفتح يوم الاثنين.");
+});
+
 const inWorkspace = (name: string) => `/home/ada/My New Work/${name}`;
 
 test.each([

@@ -1,27 +1,62 @@
-import { blockDirections, directionOfColumn, directionWithin } from "../../../shared/text-direction/index.ts";
+import {
+  blockDirections,
+  type Direction,
+  directionOfColumn,
+  directionWithin,
+} from "../../../shared/text-direction/index.ts";
 import { el, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
 
-const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
+const FIRST_LINE = ":scope > p:first-child";
+const BLOCKS_OF_WORDS =
+  "p:not(li > :first-child), h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
+const INNER_BLOCKS = `p, pre, hr, table, div, ${BLOCKS_OF_WORDS}`;
+const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const KEPT_AS_WRITTEN = "pre, bdo, .katex";
 
-/** Turns the blocks that are written in another script than their answer, as a translation is. */
+/** Turns the blocks that are written in another script than what is around them, as a translation or a draft is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement, isGrowing: boolean): void {
-  const around = host.dir === "rtl" ? "rtl" : "ltr";
-  const blocks = [...tree.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
-  const last = isGrowing ? tree.lastElementChild : null;
+  turnBlocksIn(tree, host.dir === "rtl" ? "rtl" : "ltr", isGrowing);
+}
+
+function turnBlocksIn(parent: DocumentFragment | Element, around: Direction, isGrowing: boolean): void {
+  if (around === "ltr" && !RIGHT_TO_LEFT.test(parent.textContent ?? "")) return;
+  const blocks = [...parent.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
+  const last = isGrowing ? parent.lastElementChild : null;
   const words = blocks.map((block) => (block === last ? wordsBeforeOpenName(block) : ownWords(block)));
   const directions = blockDirections(around, words);
   for (const [index, block] of blocks.entries()) {
     const direction = directions[index] ?? around;
     if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
+    if (block.matches("blockquote")) turnBlocksIn(block, direction, block === last);
+    if (block.matches("ul, ol"))
+      for (const point of block.children)
+        turnPoint(point, direction, block === last && point === block.lastElementChild);
   }
+}
+
+/** Its first line stays beside its mark, whatever it is written in. */
+function turnPoint(point: Element, around: Direction, isGrowing: boolean): void {
+  const line = point.querySelector(FIRST_LINE) ?? point;
+  const nodes = [...line.childNodes].filter((node) => !(node instanceof HTMLInputElement));
+  const end = nodes.findIndex((node) => node instanceof Element && node.matches(INNER_BLOCKS));
+  const words = end < 0 ? nodes : nodes.slice(0, end);
+  // As in "**Arabic:** …".
+  if (words[0] instanceof HTMLElement && /^[^\p{sc=Arabic}\p{sc=Hebrew}]+[:：]$/u.test(words[0].textContent))
+    words.shift();
+  const turned = el("bdi", "", { dir: "rtl" });
+  turned.append(...words.map((node) => node.cloneNode(true)));
+  if (around === "ltr" && directionWithin("ltr", ownWords(turned)) === "rtl") {
+    words[0]?.before(turned);
+    turned.replaceChildren(...words);
+  }
+  turnBlocksIn(point, around, isGrowing);
 }
 
 /** In a table from the left, columns and cells may be written from the right, as a comparison of translations is. */
 export function turnCells(tree: DocumentFragment, host: HTMLElement): void {
   for (const table of tree.querySelectorAll("table")) {
     const around = table.closest("[dir]")?.getAttribute("dir") ?? host.dir;
-    if (around === "rtl" || !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(table.textContent)) continue;
+    if (around === "rtl" || !RIGHT_TO_LEFT.test(table.textContent)) continue;
     const rows = [...table.rows].map(({ cells }) => [...cells]);
     for (const index of (rows[0] ?? []).keys()) {
       const cells = rows.flatMap((row) => row[index] ?? []);
@@ -81,7 +116,7 @@ export function keepPathsInOrder(tree: DocumentFragment): void {
 /** In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. */
 export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): void {
   const isFromRight = ({ data, parentElement }: Text) =>
-    /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(data) ||
+    RIGHT_TO_LEFT.test(data) ||
     ((parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl" &&
       !parentElement?.closest("a, code"));
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
