@@ -1,4 +1,5 @@
 import {
+  type Direction,
   directionOf,
   directionOfFirstWord,
   directionWithin,
@@ -36,17 +37,34 @@ export const namesInOrder = (text: string): (string | HTMLElement)[] =>
     return [...(index > 0 ? [mark] : []), ...withNumbersInOrder(part)];
   });
 
-/** Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. */
-export function directedLines(text: string): (string | HTMLElement)[] {
+/** As "Subject: ", in the language of the page or of a mail. */
+const LABEL = /^[^:：\n]{1,60}[:：]\s+(?=\S)/;
+/** Between a name, its address, and what stands beside them. */
+const BORDER = /( · | (?=<)|(?<=>), )/;
+
+/**
+ * Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. With `hasLabels`,
+ * what stands behind a label has directions of its own.
+ */
+export function directedLines(text: string, hasLabels = false): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
   const around = directionOf(text);
   return text.split(/(\n+)/).flatMap((line) => {
+    const label = hasLabels ? (LABEL.exec(line)?.[0] ?? "") : "";
+    if (label) return [label, ...line.slice(label.length).split(BORDER).flatMap(besideOthers)];
     // Among Arabic lines an English one may be a command.
     const direction = around === "rtl" ? directionOf(line) : directionWithin(around, line);
-    const parts = direction === "rtl" ? withNumbersInOrder(line) : namesInOrder(line);
+    const parts = inDirection(line, direction);
     return direction === directionOfFirstWord(line) ? parts : [directed("bdi", direction, parts)];
   });
 }
+
+/** Each runs in its own direction, so that the first one stands first. */
+const besideOthers = (part: string, index: number) =>
+  index % 2 ? part : directed("bdi", directionOf(part), inDirection(part, directionOf(part)));
+
+const inDirection = (line: string, direction: Direction) =>
+  direction === "rtl" ? withNumbersInOrder(line) : namesInOrder(line);
 
 /** For what a user, a model or a file has written, in whatever language. */
 export const writeWords = (element: Element, text: string): void =>

@@ -184,7 +184,11 @@ test.each([
     ...{ tool: "show_secrets", input: { paths: ["a.txt", "فواتير/رحلات 2027-001.pdf"] } },
     fromTheLeft: ["2027", "001", "pdf", "رحلات", "فواتير"],
   },
-])("the names of a path stand in its order for $tool, and can be copied as they are", async (asked) => {
+  {
+    ...{ tool: "mail_send_mail", input: { to: "خالد العامري <khaled@oasis.test>" } },
+    fromTheLeft: ["To:", "العامري", "خالد", "<khaled"],
+  },
+])("names stand in their order for $tool, and can be copied as they are", async (asked) => {
   await change((base, _host, { tool, input }) => base.askPermission("p1", tool, input), asked);
   const subject = bench.page.locator("pre");
   expect(await subject.textContent()).toContain(Object.values(asked.input).flat().at(-1));

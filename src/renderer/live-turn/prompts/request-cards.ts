@@ -125,7 +125,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const blocks = shown.map(block);
   if (isMail(request) && blocks[0]) linkAttachments(blocks[0], input);
   for (const words of isInWords ? blocks.flatMap((one) => [...one.childNodes]) : [])
-    if (words instanceof Text) words.replaceWith(...directedLines(words.data));
+    if (words instanceof Text) words.replaceWith(...directedLines(words.data, true));
   card.append(...blocks);
   if (folded.length > 0) {
     const details = el("details", "assistant-prompt-details");

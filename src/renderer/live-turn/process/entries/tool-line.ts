@@ -4,7 +4,7 @@ import minus from "lucide-static/icons/minus.svg?raw";
 import shield from "lucide-static/icons/shield.svg?raw";
 import alert from "lucide-static/icons/triangle-alert.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import { el, hasText, icon, t } from "../../../base/index.ts";
+import { directedLines, el, hasText, icon, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
 import { isNotRun } from "../model/entries.ts";
 
@@ -82,7 +82,9 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   const verb = preview.slice(0, end);
   if (end < 0 || !isVerbOf(verb, name)) {
     const textContent = preview === name ? nameInWords(name) : preview;
-    return [el("span", "assistant-tool-words", { dir: "auto", textContent })];
+    const words = el("span", "assistant-tool-words", { dir: "auto" });
+    words.append(...directedLines(textContent, true));
+    return [words];
   }
   const subject = preview.slice(end + 1);
   const code = el("code", "", { dir: "ltr" });
