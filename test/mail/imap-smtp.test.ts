@@ -236,8 +236,10 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     );
     const listed = () => run("search", { query: { mailbox: "Gesendet", subject: "lamps" } });
     expect(await listed()).toMatchObject({ messages: [{ messageId: sent.messageId }] });
-    const answered = await run("search", { query: { subject: "lamps", unread: true } });
-    expect(answered).toMatchObject({ messages: [{ uid: 5, answered: true }] });
+    const found = (unread: boolean) => run("search", { query: { subject: "lamps", unread } });
+    expect(await found(false)).toMatchObject({ messages: [{ uid: 5, answered: true }] });
+    // Whoever has answered it has read it.
+    expect(await found(true)).toMatchObject({ messages: [] });
 
     // As when the provider has filed it already.
     const { secret } = (await accounts.getAccountWithSecret("a")) ?? {};

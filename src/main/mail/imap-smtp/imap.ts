@@ -142,7 +142,10 @@ export function findImapThread(
   });
 }
 
-/** As every mail program does, so that the answered message does not look as if it still waited. */
+/**
+ * As every mail program does, so that the answered message does not look as if it still waited. Whoever has answered it has
+ * read it too.
+ */
 export const markAsAnswered = (
   login: Login,
   repliesTo: { uid: string; mailbox: string },
@@ -150,7 +153,7 @@ export const markAsAnswered = (
 ): Promise<boolean> =>
   connected(login, options, async (client) => {
     await client.mailboxOpen(repliesTo.mailbox);
-    return client.messageFlagsAdd(repliesTo.uid, [ANSWERED], { uid: true });
+    return client.messageFlagsAdd(repliesTo.uid, [ANSWERED, "\\Seen"], { uid: true });
   });
 
 /**

@@ -47,8 +47,9 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       { id: "Integer 0x1081", value: "102" },
       { id: "SystemTime 0x1082", value: new Date().toISOString() },
     ];
-    await call(messageAt({ id: uid }), { singleValueExtendedProperties }, "PATCH").catch((error: unknown) =>
-      getLogger("mail").warn("a message was not marked as answered: %s", errorMessage(error)),
+    await call(messageAt({ id: uid }), { isRead: true, singleValueExtendedProperties }, "PATCH").catch(
+      (error: unknown) =>
+        getLogger("mail").warn("a message was not marked as answered: %s", errorMessage(error)),
     );
   }
 

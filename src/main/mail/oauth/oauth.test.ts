@@ -245,7 +245,7 @@ test("Graph: honours every filter, sends the whole message, and names files that
   expect([requests[7]?.method, requests[7]?.url.pathname, requests[7]?.body]).toEqual([
     "PATCH",
     "/v1.0/me/messages/m1",
-    expect.stringContaining('{"id":"Integer 0x1081","value":"102"}'),
+    expect.stringMatching(/"isRead":true.*{"id":"Integer 0x1081","value":"102"}/),
   ]);
   const attachments = [write("film.mov", Buffer.alloc(3 * 1024 * 1024 + 1))];
   expect(await run("send", { message: { ...LETTER, attachments } })).toMatchObject({
