@@ -11,6 +11,11 @@ const STEP_CUT_OFF = {
   code: "STEP_CUT_OFF",
   text: "A step was still running. It may have sent, ordered or paid for something already, so check before you try again.",
 } as const;
+/** Nobody needs to open the steps to learn that a mail has not left. */
+const STEP_NOT_ALLOWED = {
+  code: "STEP_NOT_ALLOWED",
+  text: "What was waiting for your permission was not done or sent.",
+} as const;
 
 /** Less than the life-cycle gives to one stop. */
 const SETTLE_MS = 1500;
@@ -78,7 +83,12 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
   if (!isOpen(state)) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
-  const notes = [CLOSED, ...(isAtWork(state) ? [STEP_CUT_OFF] : [])].map((note) => ({
+  const told = [
+    CLOSED,
+    ...(isAtWork(state) ? [STEP_CUT_OFF] : []),
+    ...(state.pendingPermissions.size > 0 ? [STEP_NOT_ALLOWED] : []),
+  ];
+  const notes = told.map((note) => ({
     ...note,
     text: inUserLanguage(note.text, note),
   }));

@@ -149,6 +149,19 @@ it("a quit says that a step was cut off which may have been paid for", async () 
   ]);
 });
 
+it("a quit says that what still waited for its card was not done", async () => {
+  const { core, session } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const { tools, pendingPermissions } = core._state(session.id);
+  tools.set("mail", { id: "mail", name: "mail_send_mail", input: { to: "ann@a.test" }, status: "running" });
+  pendingPermissions.set("r", { requestId: "r", toolName: "mail_send_mail", callId: "mail" });
+  await stopTurnsForQuit(core);
+  const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
+  expect(answer?.content).toBe(
+    "Stopped when Tovix closed\n\nWhat was waiting for your permission was not done or sent.",
+  );
+});
+
 it.each([
   ["is complete", { code: 0, output: "All of it." }, "completed", "All of it."],
   ["has failed", { code: 1, error: "Error: 503 Service Unavailable" }, "interrupted", undefined],
