@@ -12,7 +12,7 @@ test("the user reads words for every tool that our servers offer", async () => {
   const broker = allToolDefinitions({
     capabilities: createCapabilities({ loadBundledRegistry }),
     legalKnowledgeManager: { search: () => null },
-    saveDraft: async () => ({}) as never,
+    characters: {} as never,
     provideLearningGuide: async () => ({}),
     runtimePackInstaller: {} as never,
   }).filter(({ executionSurface }) => executionSurface === "tool_broker");

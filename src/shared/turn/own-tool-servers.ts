@@ -1,4 +1,4 @@
-import { CHARACTER_DRAFT_TOOL } from "./character-draft-tool.ts";
+import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL } from "./character-draft-tool.ts";
 
 interface OwnToolServer {
   /** The file of the build that runs it. The browser's is a stand-in for a package's own server. */
@@ -49,6 +49,7 @@ export const OWN_TOOL_SERVERS = {
       "tovix_intent_contract_commit",
       "tovix_legal_search",
       "tovix_schedule_list",
+      CHARACTER_READ_TOOL,
       // These two only ask the user.
       "tovix_schedule_card",
       "tovix_remember",

@@ -22,6 +22,7 @@ type BrokerTool =
   | "tovix_capability_list"
   | "tovix_capability_status"
   | "tovix_learn_web_system"
+  | "tovix_character_read"
   | "runtime_pack_list"
   | "runtime_pack_install";
 type BrowserStep = "browserOpen" | "browserPress" | "browserFill" | "browserLook";
@@ -80,6 +81,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_list: "列出后台任务",
     tovix_schedule_card: "准备定时任务：",
     tovix_schedule_list: "查看定时任务",
+    tovix_character_read: "查看我的角色",
     tovix_remember: "建议记住：",
   },
   en: {
@@ -112,6 +114,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_list: "List background jobs",
     tovix_schedule_card: "Prepare scheduled task:",
     tovix_schedule_list: "List scheduled tasks",
+    tovix_character_read: "Look up your characters",
     tovix_remember: "Suggest to remember:",
   },
   ar: {
@@ -144,6 +147,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_list: "عرض المهام الخلفية",
     tovix_schedule_card: "تحضير مهمة مجدولة:",
     tovix_schedule_list: "عرض المهام المجدولة",
+    tovix_character_read: "الاطلاع على شخصياتك",
     tovix_remember: "اقتراح للتذكر:",
   },
 } as const satisfies Record<string, MediaPreviewLabels>;

@@ -1,10 +1,12 @@
 import type { AuthoringKind } from "../../../shared/channels/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
 import { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore } from "../drafts/index.ts";
 import { CharacterWorldsRepository } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
 import { CharacterAuthoringService } from "./authoring-service.ts";
 import { isCharacterKey } from "./normalize-character.ts";
+import { ownEntities } from "./own-characters.ts";
 
 const AGENT_DRAFT_SOURCE = { kind: AGENT_DRAFT_SOURCE_KIND, format: "tovix", container: "json" };
 
@@ -15,6 +17,8 @@ export interface DraftRequest {
   readonly action: "create" | "revise";
   readonly kind: AuthoringKind;
   readonly canonical: object;
+  /** For create: the user wants a second character of a name that is there. */
+  readonly allowSameName?: boolean | undefined;
   readonly entityId?: string | undefined;
   readonly expectedBaseRevisionId?: string | undefined;
   readonly targetReceiptId?: string | undefined;
@@ -49,18 +53,38 @@ export function saveDraft(library: DraftLibrary, ownerScope: string, request: Dr
   const authoring = service[request.kind];
   const entry = { ownerScope, canonical: request.canonical, source: AGENT_DRAFT_SOURCE };
   if (request.action === "create") {
+    if (!request.allowSameName) refuseNamesake(repository, ownerScope, request);
     const created = authoring.create(entry);
     return savedDraft(created.entity.id, created, request);
   }
   const target = targetOf(library, ownerScope, request);
   return repository.db.transaction(() => {
-    // The agent cannot read the stored card, so what it leaves out must stay.
+    // The agent names only what it changes, so what it leaves out must stay.
     const amended = authoring.amend({ ...entry, ...target });
     // Else the change would succeed in a character that no list shows.
     repository[STORES[request.kind]].rows.unarchive(ownerScope, target.entityId);
     return savedDraft(target.entityId, amended, request);
   })();
 }
+
+/** "Make him colder" would else leave the character as it was, and a second one beside it. */
+function refuseNamesake(
+  repository: CharacterWorldsRepository,
+  ownerScope: string,
+  { kind, canonical }: DraftRequest,
+): void {
+  const name = asRead(textOf(fieldsOf(canonical).name));
+  if (kind !== "character" || !name) return;
+  const namesakes = ownEntities(repository, ownerScope)
+    .filter(({ displayName }) => asRead(displayName) === name)
+    .map(({ id, currentRevisionId }) => ({ entityId: id, revisionId: currentRevisionId }));
+  if (namesakes.length === 0) return;
+  throw codedError("CHARACTER_NAME_TAKEN", "Nothing was saved: the user has a character of this name", {
+    namesakes,
+  });
+}
+
+const asRead = (name: string) => name.normalize("NFKC").trim().toLowerCase();
 
 function targetOf({ repository, receipts }: DraftLibrary, ownerScope: string, request: DraftRequest) {
   const { kind, expectedBaseRevisionId, targetReceiptId } = request;

@@ -28,6 +28,7 @@ export function draftLibrary(readRollout: () => unknown = () => ({ enabled: true
       action: "create",
       kind: "character",
       canonical: { name: "Eve" },
+      allowSameName: true,
       ...request,
     });
   const completeTurn = (sessionId: string, evidence: readonly unknown[]) =>

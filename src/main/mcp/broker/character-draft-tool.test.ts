@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createCapabilities } from "../../capabilities/index.ts";
-import { saveDraft } from "../../character-worlds/authoring/index.ts";
+import { readOwnCharacters, saveDraft } from "../../character-worlds/authoring/index.ts";
+import { officialSource } from "../../character-worlds/catalogue/index.ts";
 import { draftLibrary, OWNER } from "../../character-worlds/testing/drafts.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
 import { connectTo } from "../client-fixture.ts";
@@ -16,15 +17,19 @@ async function setUp(characterWorlds: Record<string, unknown> = ON) {
       context: { platformOnly: true, characterWorlds },
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
-        saveDraft: async (...asked) => saveDraft(drafts.library, ...asked),
+        characters: {
+          save: async (...asked) => saveDraft(drafts.library, ...asked),
+          read: async (...asked) => readOwnCharacters(drafts.library, ...asked),
+        },
       },
       runtimeIdentity: { secret: "s".repeat(32), isRevoked: () => false },
     }),
   );
   const draft = (args: object) =>
     call(TOOL, { action: "create", kind: "character", canonical: { name: "Eve" }, ...args });
+  const read = (args: Record<string, unknown> = {}) => call("tovix_character_read", args);
   const isOffered = async () => (await tools()).some(({ name }) => name === TOOL);
-  return { ...drafts, characters: drafts.library.repository.characters, draft, isOffered };
+  return { ...drafts, characters: drafts.library.repository.characters, draft, read, isOffered };
 }
 
 test("the tool is offered only when the host says so in exact words, and never past the kill switch", async () => {
@@ -81,13 +86,48 @@ test("a revision keeps what it does not name, also the user's edits since the re
   });
 });
 
+test("a character of another conversation is found, read and revised, and gets no namesake unasked", async () => {
+  const { draft, read, characters } = await setUp();
+  const card = { name: "Lu", description: "A cold host. ".repeat(20), exampleDialogue: "Lu: Sit." };
+  characters.create({ ownerScope: OWNER, canonical: card });
+  const official = { id: "o", version: 1, locale: "en" } as const;
+  characters.create({
+    ownerScope: OWNER,
+    canonical: { name: "Clerk" },
+    source: officialSource(official as never),
+  });
+
+  const { characters: listed } = await read();
+  expect(listed).toEqual([expect.objectContaining({ name: "Lu", about: card.description.slice(0, 120) })]);
+  const [{ entityId, revisionId }] = listed;
+  expect(await draft({ canonical: { name: " lu " } })).toMatchObject({
+    error: "CHARACTER_NAME_TAKEN",
+    namesakes: [{ entityId, revisionId }],
+    repairHint: expect.stringContaining("revise"),
+  });
+  const revise = { action: "revise", entityId, expectedBaseRevisionId: revisionId };
+  expect(await draft({ ...revise, canonical: { personality: "Colder" } })).toMatchObject({
+    ok: true,
+    entityId,
+  });
+  const { characters: whole } = await read({ entityId });
+  expect(whole[0]?.canonical).toEqual({ schemaVersion: 1, ...card, personality: "Colder" });
+
+  expect(await draft({ canonical: { name: "Lu" }, allowSameName: true })).toMatchObject({ ok: true });
+  expect((await read()).characters).toHaveLength(2);
+  expect(await read({ entityId: "unknown" })).toMatchObject({ error: "CHARACTER_NOT_FOUND" });
+});
+
 test.each([
   [
     { canonical: { profile: { name: "Eve" } } },
     { error: "CARD_ROOT_INVALID", repairHint: expect.stringContaining("flat") },
   ],
   [{ kind: "persona" }, { error: "FEATURE_DISABLED", message: "Only character cards are supported" }],
-  [{ action: "revise", entityId: "e" }, { error: "INVALID_INPUT" }],
+  [
+    { action: "revise", entityId: "e" },
+    { error: "INVALID_INPUT", repairHint: expect.stringContaining("tovix_character_read") },
+  ],
   [{ action: "revise", targetReceiptId: "unknown" }, { error: "INVALID_INPUT" }],
   [{ action: "revise", entityId: "e", expectedBaseRevisionId: "r" }, { error: "CHARACTER_NOT_FOUND" }],
   [{ canonical: { name: "Eve", more: "x".repeat(1024 * 1024) } }, { error: "INVALID_INPUT" }],

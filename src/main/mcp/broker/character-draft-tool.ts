@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { CHARACTER_DRAFT_TOOL } from "../../../shared/turn/index.ts";
+import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/index.ts";
@@ -7,15 +7,19 @@ import { isDomainCode } from "../../character-worlds/drafts/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
 
-/** Throws coded errors. */
-export type SaveDraft = (ownerScope: string, request: DraftRequest) => Promise<SavedDraft>;
+/** Both throw coded errors. */
+export interface CharacterLibrary {
+  save(ownerScope: string, request: DraftRequest): Promise<SavedDraft>;
+  /** Without an id all of the user's own, each with its beginning. */
+  read(ownerScope: string, entityId?: string): Promise<readonly object[]>;
+}
 
 const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
 const MAX_MESSAGE_LENGTH = 512;
 const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
 
 const DESCRIPTION = [
-  "Draft a new character in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId). A revise changes only the fields that you send and keeps the others.",
+  `Draft a new character in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId, both from ${CHARACTER_READ_TOOL}). When the user wants a character changed, revise it; a new one would leave it as it was. A revise changes only the fields that you send and keeps the others.`,
   "A character of this library is somebody whom you then speak as. Use this tool only when the user wants that: a character to talk with, to work with or to role-play with. A character of a game, a story, a picture, a page or a program, a character of text, and a role with permissions in some system are ordinary work: do that work, and save nothing here.",
   "To create, infer and design the complete canonical from the user's own words. Never ask the user to fill in canonical fields, and never present a blank form as a finished character.",
   "A character is one consistent design, expressed through the narrative fields: identity and relationship; background and scenario; personality and emotional behaviour; expertise or worldview; goals, values and decision principles; voice and vocabulary; response patterns; boundaries and prohibited behaviour; positive and negative dialogue examples; an opening message; long-term consistency rules.",
@@ -33,8 +37,9 @@ const REPAIR_HINTS: Readonly<Record<string, string>> = {
     "Use a flat canonical object with a non-empty string name; do not nest the fields under profile, character, or settings.",
   CARD_JSON_INVALID:
     "Use the standard flat canonical fields with strings for narrative fields and arrays only for tags or alternateGreetings.",
-  INVALID_INPUT:
-    "Call the tool with action, kind, and a flat canonical object; do not create a Markdown or workspace file as a substitute.",
+  INVALID_INPUT: `Call ${CHARACTER_READ_TOOL} to find the character, then revise with its entityId, and with its revisionId as expectedBaseRevisionId.`,
+  CHARACTER_NOT_FOUND: `Call ${CHARACTER_READ_TOOL} for the ids of the user's characters.`,
+  CHARACTER_NAME_TAKEN: `If the user means that character, read it with ${CHARACTER_READ_TOOL} and revise it. Only if they want a second one of this name, create it with allowSameName.`,
 };
 const DEFAULT_REPAIR_HINT = "Repair only the reported field and retry the native persistence tool.";
 
@@ -62,8 +67,22 @@ const CANONICAL_INPUT_SCHEMA = z.looseObject({
   characterVersion: text(128),
 });
 
-/** The agent's only way to write the character library. */
-export const buildCharacterDraftTool = (saveDraft: SaveDraft) =>
+const isAvailable = (context: ToolBrokerContext) => ownerOf(context) !== "";
+
+/** The agent's only way into the character library. */
+export const characterTools = (library: CharacterLibrary) => [
+  brokerTool({
+    name: CHARACTER_READ_TOOL,
+    group: "character-worlds",
+    description:
+      "List the characters that the user has made or imported, or read the whole card of one. For any wish that names one of them, in whichever conversation it was made: to change it, or to write a scene, chapter or text with it.",
+    inputSchema: { entityId: id.describe("reads this one; without it, all are listed") },
+    isAvailable,
+    handler: async ({ entityId }, context) =>
+      await library
+        .read(ownerOf(context), entityId)
+        .then((characters) => ({ ok: true, characters }), failureOf),
+  }),
   brokerTool({
     name: CHARACTER_DRAFT_TOOL,
     group: "character-worlds",
@@ -80,9 +99,13 @@ export const buildCharacterDraftTool = (saveDraft: SaveDraft) =>
       expectedBaseRevisionId: id.describe(
         "required for revise: the revision id the draft is based on (CAS), such as that of the active role",
       ),
+      allowSameName: z
+        .boolean()
+        .optional()
+        .describe("for create: the user wants a second character of a name that is there"),
       targetReceiptId: id.describe("opaque trusted receipt target for a receipt-originated revise request"),
     },
-    isAvailable: (context) => ownerOf(context) !== "",
+    isAvailable,
     async handler(request, context) {
       if (Buffer.byteLength(JSON.stringify(request)) > MAX_DRAFT_PAYLOAD_BYTES)
         return {
@@ -90,9 +113,10 @@ export const buildCharacterDraftTool = (saveDraft: SaveDraft) =>
           error: "INVALID_INPUT",
           message: `The arguments exceed ${MAX_DRAFT_PAYLOAD_BYTES} bytes`,
         };
-      return await saveDraft(ownerOf(context), request).catch(failureOf);
+      return await library.save(ownerOf(context), request).catch(failureOf);
     },
-  });
+  }),
+];
 
 /** Empty while the feature is off. This process can read neither the account nor the policy, so the host's word holds. */
 function ownerOf({ characterWorlds }: ToolBrokerContext): string {
@@ -107,6 +131,7 @@ function failureOf(thrown: unknown) {
     getLogger("tool-broker").warn("[character-agent-draft] unexpected failure: %s", errorMessage(thrown));
     return UNAVAILABLE;
   }
+  const { namesakes } = fieldsOf(thrown);
   const currentRevisionId = textOf(fieldsOf(thrown).currentRevisionId);
   return {
     ok: false,
@@ -114,5 +139,6 @@ function failureOf(thrown: unknown) {
     message: errorMessage(thrown).slice(0, MAX_MESSAGE_LENGTH),
     repairHint: REPAIR_HINTS[error] ?? DEFAULT_REPAIR_HINT,
     ...(currentRevisionId && { currentRevisionId }),
+    ...(namesakes !== undefined && { namesakes }),
   };
 }

@@ -14,7 +14,7 @@ import {
 import { findInstalledGuide, loadBundledRegistry } from "../../skills/index.ts";
 import { serveOverStdio } from "../serve-tools.ts";
 import { readStartUpContext } from "./context.ts";
-import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
+import { createLazyCharacterLibrary } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
 import { createTaskReader } from "./stored-tasks.ts";
 import { learningGuideFrom } from "./web-learning-tool.ts";
@@ -37,7 +37,7 @@ await serveOverStdio("tool-broker-mcp", () =>
         packCatalogue: { PACK_SPECS, runtimePackIdsForSkills },
       }),
       readLearnedSystems,
-      saveDraft: createLazyDraftAuthoring(),
+      characters: createLazyCharacterLibrary(),
       readTasks: createTaskReader(),
       provideLearningGuide: learningGuideFrom(process.env),
       legalKnowledgeManager: { search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request) },

@@ -1,20 +1,30 @@
 import type { DraftLibrary } from "../../character-worlds/authoring/index.ts";
 import { blobStoreDir, messageDbPath } from "../../config/index.ts";
-import type { SaveDraft } from "./character-draft-tool.ts";
+import type { CharacterLibrary } from "./character-draft-tool.ts";
 
 /**
- * Opens the message database at the first draft, beside the main process. It is opened without the main process's
+ * Opens the message database at the first call, beside the main process. It is opened without the main process's
  * recovery of turns, since another conversation's turn may be running. A failure is not kept: the next call tries again.
  */
-export function createLazyDraftAuthoring(): SaveDraft {
+export function createLazyCharacterLibrary(): CharacterLibrary {
   let library: DraftLibrary | undefined;
-  return async (ownerScope, request) => {
-    const { openDraftLibrary, saveDraft } = await import("../../character-worlds/authoring/index.ts");
+  const open = async () => {
+    const authoring = await import("../../character-worlds/authoring/index.ts");
     const { BlobStore, openMessageDatabase } = await import("../../store/index.ts");
-    library ??= openDraftLibrary({
+    library ??= authoring.openDraftLibrary({
       blobs: new BlobStore(blobStoreDir()),
       db: openMessageDatabase(messageDbPath()),
     });
-    return saveDraft(library, ownerScope, request);
+    return { ...authoring, library };
+  };
+  return {
+    async save(...asked) {
+      const { saveDraft, library } = await open();
+      return saveDraft(library, ...asked);
+    },
+    async read(...asked) {
+      const { readOwnCharacters, library } = await open();
+      return readOwnCharacters(library, ...asked);
+    },
   };
 }

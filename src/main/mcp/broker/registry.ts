@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { Capabilities } from "../../capabilities/index.ts";
 import type { LearnedSystem } from "../../config/index.ts";
 import { capabilityListTool, capabilityStatusTool } from "./capability-reports.ts";
-import { buildCharacterDraftTool, type SaveDraft } from "./character-draft-tool.ts";
+import { type CharacterLibrary, characterTools } from "./character-draft-tool.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
 import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
@@ -30,7 +30,7 @@ interface RuntimePackInstaller {
 export interface BrokerDependencies {
   readonly capabilities: Capabilities;
   readonly legalKnowledgeManager?: LegalKnowledge;
-  readonly saveDraft?: SaveDraft;
+  readonly characters?: CharacterLibrary;
   readonly readTasks?: ReadTasks;
   readonly provideLearningGuide?: ProvideLearningGuide;
   readonly runtimePackInstaller?: RuntimePackInstaller;
@@ -95,7 +95,7 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 /** Every tool that the broker knows of, whoever may see it. */
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
   const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
-  const { saveDraft, readTasks, provideLearningGuide } = dependencies;
+  const { characters, readTasks, provideLearningGuide } = dependencies;
   const reports = {
     capabilities,
     allTools: ({ activeSkillIds }: ToolBrokerContext) => [
@@ -112,7 +112,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...MAIL_TOOLS,
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
     ...BROWSER_TOOLS,
-    ...(saveDraft ? [buildCharacterDraftTool(saveDraft)] : []),
+    ...(characters ? characterTools(characters) : []),
     ...(readTasks ? scheduleTools(readTasks) : []),
     ...(provideLearningGuide ? [webLearningTool(provideLearningGuide)] : []),
     rememberTool,

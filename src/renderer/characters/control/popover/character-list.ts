@@ -1,18 +1,23 @@
 import type { CharacterEntity, OfficialCharacter } from "../../../../shared/channels/index.ts";
-import { client } from "../../../base/index.ts";
+import { client, getLocale, t } from "../../../base/index.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter } from "../state.ts";
 
 const NOTHING_OFFICIAL = {
   officialId: "",
-  tagline: "",
   categoryId: "",
   updateAvailable: false,
   unavailable: "",
 };
 
-export function ownEntry({ id, displayName, currentRevisionId }: CharacterEntity): ControlCharacter {
-  return { id, displayName, currentRevisionId, ...NOTHING_OFFICIAL };
+/** Copies have the same name and the same first words, so the time tells which is which. */
+export function ownEntry(character: CharacterEntity): ControlCharacter {
+  const { id, displayName, currentRevisionId, updatedAt } = character;
+  const time = new Date(updatedAt).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+  return {
+    ...{ id, displayName, currentRevisionId, ...NOTHING_OFFICIAL },
+    tagline: t("character.changedAt", { time }),
+  };
 }
 
 function officialEntry(character: OfficialCharacter): ControlCharacter {

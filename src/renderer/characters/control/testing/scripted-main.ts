@@ -11,6 +11,7 @@ const own = (id: string, revisionId: string) => ({
   id,
   displayName: NAMES[revisionId],
   currentRevisionId: revisionId,
+  updatedAt: "2026-12-29T12:00:00.000Z",
 });
 
 interface Conversation {
