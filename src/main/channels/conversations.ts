@@ -6,6 +6,7 @@ import type { HookServices } from "../hooks/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
 import { expandCommand, isSessionBusy, loadCommands } from "../runtime/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
+import { turnIdOf } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, flag, optionalInteger, serve, text, unread } from "./serve.ts";
 
@@ -71,6 +72,11 @@ export function registerConversationChannels(context: ConversationChannelContext
   });
   serve(channels, members.deleteSession, [text]).with((sessionId) => deleteSession(context, sessionId));
   serve(channels, members.archiveSession, [text]).with((sessionId) => archiveSession(context, sessionId));
+
+  serve(channels, members.getEarlierAnswers, [text, z.array(z.string())]).with((sessionId, turnIds) => {
+    const replaced = sessions.stores().messages.getSuperseded(sessionId);
+    return { ok: true, answers: replaced.filter((answer) => turnIds.includes(turnIdOf(answer) ?? "")) };
+  });
 
   let searches = 0;
   serve(channels, members.searchSaid, [text, text]).with(async (query, sessionId) => {

@@ -307,6 +307,31 @@ test("only the newest answer can be tried again", async () => {
   await expect.poll(() => retry.count()).toBe(0);
 });
 
+test("what an answer has replaced is read only when it is asked for, and closes again", async () => {
+  const { page } = bench;
+  await inPage(({ main, turns }) => {
+    main.messages.a = turns(1, "a").map((message) => ({ ...message, meta: { earlierTurns: ["x1", "x2"] } }));
+    main.answers.getEarlierAnswers = () => ({ ok: false, error: "STORAGE_UNAVAILABLE" });
+  });
+  await refresh();
+  const button = page.getByRole("button", { name: "Earlier answers" });
+  await button.waitFor();
+  expect(await bench.calls("getEarlierAnswers")).toEqual([]);
+  await button.click();
+  await expect.poll(() => text(".toast-warning")).toContain("could not be read");
+  await inPage(({ main, turns }) => {
+    const answers = turns(2, "x").filter(({ role }) => role === "assistant");
+    main.answers.getEarlierAnswers = () => ({ ok: true, answers });
+  });
+  await button.click();
+  const earlier = page.locator(".assistant-earlier-answers .assistant-turn-narrative");
+  await expect.poll(() => earlier.allInnerTexts()).toEqual(["Answer x2", "Answer x1"]);
+  expect(await bench.calls("getEarlierAnswers")).toContainEqual(["a", ["x1", "x2"]]);
+  expect(await shown()).toEqual(turnKeys("a", 1));
+  await button.click();
+  await expect.poll(() => earlier.count()).toBe(0);
+});
+
 test("going back removes the turns after it, also the one that has just ended", async () => {
   const { page } = bench;
   await refresh();

@@ -85,6 +85,11 @@ export const conversationMembers = {
     [sessionId: string, options?: ConversationPageOptions & { sessionId?: string }],
     ConversationAnswer
   >("session:get-conversation").as((sessionId, options) => [{ sessionId, ...options }]),
+  /** What the answers of these turns were, in whose place another one stands. */
+  getEarlierAnswers: call<
+    [sessionId: string, turnIds: readonly string[]],
+    IpcResult<{ answers: ConversationMessage[] }>
+  >("session:get-earlier-answers", inOrder),
   /**
    * Finds what was said, the latest first: one place of each conversation, or all of the one that is named. A later
    * search ends an earlier one.

@@ -9,6 +9,8 @@ export type MessageMeta = TurnMeta & {
   /** A later answer has taken this one's place. */
   superseded?: boolean;
   supersededByTurnId?: string;
+  /** The user has asked for another answer in its place. */
+  askedAgain?: boolean;
   /** Where the words come from when they are not the engine's. */
   displaySource?: string;
   opencodeEnginePromptHidden?: boolean;

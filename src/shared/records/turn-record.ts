@@ -141,6 +141,8 @@ export type TurnMeta = RecoveryMeta &
     failure?: FailureMeta | null;
     /** The turn whose answer this one was added to, after a further look at what that turn had done. */
     addsTo?: string;
+    /** The turns whose answers the user has had replaced by this one, the oldest first. */
+    earlierTurns?: readonly string[];
     /** The turn ended before the check of its answer did. */
     awaitsCheck?: boolean;
     /** What the application added to the answer. */

@@ -28,6 +28,7 @@ import {
   readPage,
   readRecent,
   readStoredConversations,
+  readSuperseded,
   type StoredConversation,
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
@@ -101,6 +102,10 @@ export class MessageStore {
   /** The whole conversation: for model context and maintenance, not for showing it. */
   getAll(sessionId: string): MessageEnvelope[] {
     return readAll(this.#db, sessionId);
+  }
+
+  getSuperseded(sessionId: string): MessageEnvelope[] {
+    return readSuperseded(this.#db, sessionId);
   }
 
   getRecentWithSeq(sessionId: string, limit = 100): RecentMessage[] {

@@ -114,6 +114,12 @@ export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
 }
 
+/** The answers whose place others have taken, without a look at the rest of the conversation. */
+export function readSuperseded(db: Db, sessionId: string): MessageEnvelope[] {
+  const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND superseded = 1 ORDER BY seq`;
+  return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
+}
+
 /** Every start lists the stored conversations. Without this index it would read all stored messages for their times. */
 export function indexMessagesByTime(db: Db): void {
   try {

@@ -443,6 +443,32 @@ it("an answer stands until a repetition has another, and each one's end is told"
   expect(summarized).toEqual(["Good.", "Better."]);
 });
 
+it("an answer names those that the user has had replaced by it, and no failure in between", async () => {
+  const { core, sessionId, state, run, done } = fixture.bench();
+  const { _replaceRetriedAnswers, retryLastMessage } = createTurnRecoveryMethods(core);
+  let tries = 0;
+  const sendUserMessage: typeof core.sendUserMessage = async (_id, _text, _files, options = {}) => {
+    tries += 1;
+    const turnId = run(`b${tries}`);
+    state.lastStartOptions = { replacedMessageIds: options.replacedMessageIds ?? [] };
+    return { ok: true, turnId, userCommitted: null };
+  };
+  Object.assign(core, { _replaceRetriedAnswers, sendUserMessage });
+  run("a");
+  await done({ code: 0, output: "First." });
+  vi.spyOn(core.transcriptStore, "commitUserMessage").mockImplementation(() => ({}) as never);
+  const { sessionManager } = core.services;
+  vi.spyOn(sessionManager.turns, "firstAttemptOf").mockReturnValue("turn_a");
+  for (const output of ["Second.", "", "Third."]) {
+    await retryLastMessage(sessionId);
+    await done({ code: 0, output });
+  }
+  const newest = sessionManager.getLastMessage(sessionId);
+  expect(newest).toMatchObject({ content: "Third.", meta: { earlierTurns: ["turn_a", "turn_b1"] } });
+  const replaced = sessionManager.stores().messages.getSuperseded(sessionId);
+  expect(replaced.map(({ content }) => content)).toEqual(expect.arrayContaining(["First.", "Second."]));
+});
+
 describe("a runner's report", () => {
   it.each([
     ["turn.interrupted", { interruptedByUser: true, output: "Half" }, "Half"],

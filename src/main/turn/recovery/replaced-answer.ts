@@ -1,3 +1,4 @@
+import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionManager } from "../../sessions/index.ts";
 import { type MessageEnvelope, terminalOf, turnIdOf } from "../../store/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
@@ -19,6 +20,39 @@ export function answersToRequest(core: AnswerCore, sessionId: string, turnId: st
     .filter(({ role, meta }) => role === "assistant" && !meta?.superseded && !meta?.scheduledDraft)
     .filter((answer) => requestOf(turnIdOf(answer)) === requestOf(turnId))
     .map(({ id }) => id);
+}
+
+/**
+ * The user may want one of these back. Failures that the application replaces by itself lack the mark, though they are
+ * replaced together with them.
+ */
+export function markAskedAgain(
+  { services }: AnswerCore,
+  sessionId: string,
+  messageIds: readonly string[],
+): void {
+  const { sessionManager } = services;
+  try {
+    for (const id of messageIds)
+      sessionManager.updateMessageMeta(sessionId, id, (meta, answer) =>
+        isMereEnd(answer) ? null : { ...meta, askedAgain: true },
+      );
+  } catch (error) {
+    getLogger("turn-recovery").warn("a replaced answer will not be offered: %s", errorMessage(error));
+  }
+}
+
+/** For the answer that takes their place: the turns of those that the user can still read there. */
+export function earlierTurnsOf(
+  { services }: Pick<AnswerCore, "services">,
+  sessionId: string,
+  { replacedMessageIds = [] }: SendOptions,
+): string[] {
+  if (replacedMessageIds.length === 0) return [];
+  return services.sessionManager
+    .getConversation(sessionId)
+    .filter(({ id, meta }) => meta?.askedAgain && replacedMessageIds.includes(id))
+    .flatMap((answer) => [...(answer.meta?.earlierTurns ?? []), turnIdOf(answer) ?? ""]);
 }
 
 /** For a turn that is repeated as it was. What it went on with stays. */

@@ -5,7 +5,7 @@ import { inUserLanguage } from "../../preferences/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods, TurnState } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
-import { answersToRequest, replaceAnswers, storeWordlessEnd } from "./replaced-answer.ts";
+import { answersToRequest, markAskedAgain, replaceAnswers, storeWordlessEnd } from "./replaced-answer.ts";
 import { rescueFailedTurn } from "./rescue.ts";
 import { RescueAttempts } from "./rescue-attempts.ts";
 import { whileDeciding } from "./successor.ts";
@@ -28,6 +28,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       // Another model or character may have been chosen since.
       const present = { modelSelection: null, takesPresentCharacter: true };
       const replacedMessageIds = answersToRequest(core, sessionId, request.turnId);
+      markAskedAgain(core, sessionId, replacedMessageIds);
       const again = { ...request.options, ...present, replacedMessageIds, ...options };
       return core.sendUserMessage(sessionId, text, files, again);
     },

@@ -76,7 +76,8 @@ function drawAnswer(
   let article = current?.matches(TURN_ARTICLE) ? current : null;
   if (article) {
     articles.renderLiveTurnArticle(article, turn, { sessionId, failed, sealed: true });
-    for (const actions of article.querySelectorAll(":scope > .assistant-article-actions")) actions.remove();
+    for (const actions of article.querySelectorAll<HTMLElement>(":scope > .assistant-article-actions"))
+      removeArticle(actions);
   } else {
     article = articles.renderSealedTurnArticle(turn, failed, sessionId);
   }

@@ -5,8 +5,8 @@ import rewind from "lucide-static/icons/undo-2.svg?raw";
 import { isSteering, ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { client, confirmDialog, el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
-import { copyFormatted } from "../../content/index.ts";
-import { endingAsText, liveTurnFromMessage, runtimeStore } from "../../live-turn/index.ts";
+import { copyFormatted, disposeRendererTree } from "../../content/index.ts";
+import { endingAsText, liveTurnFromMessage, runtimeStore, turnArticles } from "../../live-turn/index.ts";
 import { replaceConversation } from "../chrome/conversation-pages.ts";
 import { pageParts } from "../page-parts.ts";
 import {
@@ -33,13 +33,18 @@ export function appendArticleActions(
     if (pageParts.openDiagnostics && hasBrokenOff(message))
       row.append(buildDiagnoseAction(pageParts.openDiagnostics));
   }
-  const text = endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
+  const text = textToCopy(message);
   if (text) row.append(buildCopyAction(text));
   const turnId = turnToRewind(message);
   if (mayAskAgain(message)) row.append(buildAgainAction(sessionId, message));
   if (turnId) row.append(buildRewindAction(sessionId, turnId));
+  const earlier = message.meta?.earlierTurns ?? [];
+  if (earlier.length > 0) row.append(buildEarlierAction(sessionId, earlier));
   if (row.hasChildNodes()) article.append(row);
 }
+
+const textToCopy = (message: ConversationMessage): string =>
+  endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
 
 const textButton = (className: string, key: string): HTMLButtonElement =>
   el("button", `btn btn-edged assistant-action-btn ${className}`, {
@@ -114,6 +119,46 @@ function buildCopyAction(text: string): HTMLButtonElement {
     timer = setTimeout(show, DONE_MS, false);
   });
   return button;
+}
+
+/** Shows below the answer what stood in its place before the user asked for another. */
+function buildEarlierAction(sessionId: string, turnIds: readonly string[]): HTMLButtonElement {
+  const button = textButton("assistant-earlier-btn", "turn.earlierAnswers");
+  button.ariaExpanded = "false";
+  let shown: HTMLElement | null = null;
+  button.addEventListener("click", async () => {
+    if (shown) {
+      disposeRendererTree(shown);
+      shown.remove();
+      shown = null;
+      button.ariaExpanded = "false";
+      return;
+    }
+    button.disabled = true;
+    try {
+      const answer = await client.getEarlierAnswers(sessionId, turnIds);
+      if (!answer.ok) throw new Error(answer.error);
+      shown = el("div", "assistant-earlier-answers");
+      shown.append(...answer.answers.toReversed().map((one) => drawEarlierAnswer(sessionId, one)));
+      button.parentElement?.append(shown);
+      button.ariaExpanded = "true";
+    } catch (error) {
+      console.error("[conversation] earlier answers not read:", error);
+      showToast(t("turn.earlierFailed"), "warning");
+    } finally {
+      button.disabled = false;
+    }
+  });
+  return button;
+}
+
+function drawEarlierAnswer(sessionId: string, answer: ConversationMessage): HTMLElement {
+  const turn = liveTurnFromMessage(answer);
+  const article = turnArticles.renderSealedTurnArticle(turn, Boolean(answer.failed), sessionId);
+  const row = el("div", "assistant-article-actions");
+  row.append(buildCopyAction(textToCopy(answer)));
+  article.append(row);
+  return article;
 }
 
 function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement {

@@ -13,6 +13,7 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
+import { earlierTurnsOf } from "../../recovery/replaced-answer.ts";
 import { takeFolderChanges, workspaceFolderOf } from "../archive/index.ts";
 import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
@@ -213,6 +214,10 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
 
   const options = state.lastStartOptions ?? {};
 
+  const isAnswered = type === "turn.completed" && text !== "";
+  const earlierTurns =
+    isAnswered && attempt("earlier answers not offered: %s", () => earlierTurnsOf(core, sessionId, options));
+  if (earlierTurns && earlierTurns.length > 0) record.meta.earlierTurns = earlierTurns;
   const isResultStored = completeTask(ending, record, judgement);
   const archived = archiveAnswer(ending, standing ? "" : text, record);
   announceEnd(ending, text, archived, isResultStored);
@@ -221,7 +226,7 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
   attempt("the old answer stays beside the new one: %s", () =>
-    core._replaceRetriedAnswers(sessionId, turnId, options, type === "turn.completed" && text !== ""),
+    core._replaceRetriedAnswers(sessionId, turnId, options, isAnswered),
   );
 
   if (judgement && !wasStopped)
