@@ -6,6 +6,7 @@ import type {
   TurnRecord,
 } from "../../../shared/records/index.ts";
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { wasCutOff } from "../../evidence/index.ts";
 import { getLocale, inUserLanguage } from "../../preferences/index.ts";
@@ -210,13 +211,15 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
 function storeAnswer(
   core: TurnCore,
   turn: TurnInput,
-  meta: MessageMeta & { readonly terminal: TurnEndType },
+  end: MessageMeta & { readonly terminal: TurnEndType },
   text: string,
   { streamed, work }: Remains,
 ): string {
   const { sessionManager } = core.services;
   const { sessionId, turnId, createdAt } = turn;
-  const { terminal } = meta;
+  const { terminal } = end;
+  const [started] = sessionManager.getEventsOfTurn(sessionId, turnId, ["turn.started"]);
+  const meta = { ...end, speaker: textOf(fieldsOf(started?.payload).speaker) || null };
   const assistantText = partedBySteps(work.timeline, text);
   const record = {
     turnId,

@@ -68,6 +68,7 @@ it("after a hard kill an answer that was being checked is complete, and nothing 
   const { items, core: killed, sessionId } = await running(["a"]);
   const turnId = items[0]?.admittedTurnInput?.turnId ?? "";
   const events = [
+    { type: "turn.started", payload: { speaker: "Eve" } },
     { type: "assistant.delta", payload: { text: "Let me see." } },
     { type: "tool.started", payload: { id: "t", name: "read", input: {} } },
     { type: "assistant.delta", payload: { text: "It is 4." } },
@@ -78,7 +79,9 @@ it("after a hard kill an answer that was being checked is complete, and nothing 
   const { core, events: told } = fixture.launch();
   core.restorePendingTurns(sessionId);
   const assistant = "Let me see.\n\nIt is 4.";
-  expect(core.services.sessionManager.getConversation(sessionId).at(-1)?.content).toBe(assistant);
+  expect(core.services.sessionManager.getLastMessage(sessionId)).toMatchObject({
+    ...{ content: assistant, meta: { speaker: "Eve" } },
+  });
   expect(told).toMatchObject([{ type: "turn.completed", turnId, payload: { assistant } }]);
 });
 
