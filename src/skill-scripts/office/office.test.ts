@@ -3037,6 +3037,11 @@ describe("a template", () => {
       stillIn: { text: ["won. [ANN MEIER] paid,"] },
     });
     expect(await run(replaceText, "t.docx none.json p.docx --any")).toMatchObject({
+      ok: true,
+      unchanged: expect.stringContaining("Nothing was written"),
+      notFound: ["Karl Meier"],
+    });
+    expect(await run(replaceText, "t.docx none.json p.docx --any --final")).toMatchObject({
       error: "TEXT_NOT_FOUND",
     });
   });

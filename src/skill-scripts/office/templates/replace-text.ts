@@ -186,8 +186,18 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
-  if (!isEnough && Object.keys(changes).length)
-    throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
+  const isUnchanged = !isEnough && Object.keys(changes).length > 0;
+  // One of many files that has none of the phrases is no failure, and a loop over them goes on.
+  if (isUnchanged && any && !everywhere && !isDeciding) {
+    const stillIn = await findLeft(file, changes, all);
+    return {
+      unchanged: "Nothing was written, since no paragraph of this file has one of the phrases.",
+      notFound: missing,
+      ...(leftInNumbers.length > 0 && { leftInNumbers }),
+      ...(Object.keys(stillIn).length > 0 && { stillIn }),
+    };
+  }
+  if (isUnchanged) throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
   await putNotes(file, notes);
   const marksToCheck = await nameMarks(unsure, tracking);
   const commentsTakenOut = [
