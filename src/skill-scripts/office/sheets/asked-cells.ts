@@ -5,7 +5,7 @@ import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { type addChart, chartSchema } from "./charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
-import { formulaAfter, type Removal } from "./moved-cells.ts";
+import { areasIn, formulaAfter, type Removal } from "./moved-cells.ts";
 import { type Change, type ColumnLook, isFormula } from "./sheet-changes.ts";
 import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
 
@@ -212,7 +212,13 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       lists.push({ place, columns: columnsOf(values) });
       const at = Number(digits);
       const cells = changesOf(values, column, at);
-      const isLeftOut = plainTotals(cells).rows.size === values.length;
+      const last = at + values.length - 1;
+      // A section with its subtotal beside its heading belongs to no sum of the section above.
+      const isSection = cells.some(({ row, value }) => {
+        const areas = row === at && isFormula(value) ? areasIn(value, "") : [];
+        return areas.length > 0 && areas.every((one) => !one.sheet && one.fromRow > at && one.toRow <= last);
+      });
+      const isLeftOut = isSection || plainTotals(cells).rows.size === values.length;
       const totals = totalLines(cells).rows;
       const continued = values.findLastIndex((_, index) => !totals.has(at + index)) + 1;
       const line = { sheet, at, count: values.length, isLeftOut, continued };

@@ -1,8 +1,8 @@
-/* What shows the end of a list, such as a closing balance, still reads the row that was its end before new ones came. */
+/* What shows the end of a list, such as a closing balance, still reads the row that was its end before new ones came. So does what builds on a total that a discount now follows. */
 import type { OfficePackage } from "../office-package.ts";
 import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import type { CellsFound, IsNew } from "./growing-ranges.ts";
-import { isReading, TOKENS } from "./moved-cells.ts";
+import { isReading, rowsReadBy, TOKENS } from "./moved-cells.ts";
 import { isFigure } from "./sheet-changes.ts";
 import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 
@@ -16,13 +16,14 @@ export async function formulasOnFormerEnds(
   newRows: ReadonlySet<number>,
   isNew: IsNew,
 ): Promise<CellsFound> {
-  const ends = new Set<string>();
+  /** With the new cell that follows a total. */
+  const ends = new Map<string, string>();
   for (const sheet of newRows.size ? changed : []) {
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    for (const cell of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
-      ends.add(`${sheet}!${cell}`.toLowerCase());
+    for (const [cell, next] of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
+      ends.set(`${sheet}!${cell}`.toLowerCase(), next && `${sheet}!${next}`.toLowerCase());
   }
-  const rows = [...new Set([...ends].map((end) => Number(/\d+$/.exec(end)?.[0])))];
+  const rows = [...new Set([...ends.keys()].map((end) => Number(/\d+$/.exec(end)?.[0])))];
   const reading = (some: readonly number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
   const hint = reading(rows);
   // With the neighbours that `isRepeated` asks for. A large sheet has a million other formulas.
@@ -40,11 +41,15 @@ export async function formulasOnFormerEnds(
       const { column, row } = cell;
       const text = formulas.textOf(cell);
       if (!text || !hint.test(text) || isNew(sheet, column, row)) return [];
-      const isOnEnd = [...text.matchAll(TOKENS)].some(([, written, place = ""]) => {
+      const read = [...text.matchAll(TOKENS)].map(([, written, cells = ""]) => {
         const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? sheet;
-        const read = place.replaceAll("$", "");
-        const isOfItsRow = name === sheet && read.replace(/\D+/, "") === String(row);
-        return ends.has(`${name}!${read}`.toLowerCase()) && !isOfItsRow;
+        const place = cells.replaceAll("$", "");
+        const isOfItsRow = name === sheet && place.replace(/\D+/, "") === String(row);
+        return { place: `${name}!${place}`.toLowerCase(), isOfItsRow };
+      });
+      const isOnEnd = read.some(({ place, isOfItsRow }) => {
+        const next = ends.get(place);
+        return next !== undefined && !isOfItsRow && !read.some((one) => one.place === next);
       });
       return isOnEnd && !isRepeated(formulas, cell) ? { column, row, text } : [];
     });
@@ -82,13 +87,21 @@ function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Pl
     return shiftedFormula(text, 0, other.row - one.row) === formulas.textOf(other);
   };
   const ends = new Map<string, number>();
+  const totals: [name: string, next: string][] = [];
   for (const [name, cell] of cells)
     for (const by of isNew(cell) ? [] : [-1, 1]) {
       const at = (distance: number) => cells.get(cellName(cell.column, cell.row + distance * by));
+      const [text, following] = [formulas.textOf(cell) ?? "", at(1)];
+      const isTotal = by > 0 && text !== "" && !rowsReadBy(text).has(cell.row);
+      if (isTotal && following && isNew(following) && !rowsBefore.has(following.row)) {
+        const own = formulas.textOf(following);
+        // A discount, and not an average of the same rows.
+        if (own === null || isReading(own, cell.column, cell.row))
+          totals.push([name, cellName(following.column, following.row)]);
+      }
       let distance = 1;
       for (let next = at(1); next && isNew(next) && isAlike(cell, next); next = at(distance)) distance += 1;
       if (distance === 1 || isAlike(cell, at(distance))) continue;
-      const text = formulas.textOf(cell) ?? "";
       // A balance that goes on from the new one is its end still.
       if (isReading(text, cell.column, cell.row + by)) continue;
       const isRunning = isReading(text, cell.column, cell.row - by);
@@ -96,8 +109,6 @@ function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Pl
       if (isRunning || !rowsBefore.has(cell.row + by)) ends.set(name, cell.row);
     }
   const rows = new Set(ends.values());
-  return [
-    ...ends.keys(),
-    ...words.filter(({ row }) => rows.has(row)).map(({ column, row }) => cellName(column, row)),
-  ];
+  const beside = words.filter(({ row }) => rows.has(row)).map(({ column, row }) => cellName(column, row));
+  return [...totals, ...[...ends.keys(), ...beside].map((name) => [name, ""] as const)];
 }

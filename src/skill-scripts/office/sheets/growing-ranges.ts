@@ -97,7 +97,7 @@ export function growRules(xml: string, sheet: string, isNew: IsNew): string {
 }
 
 export const isWithin = (
-  { fromColumn, toColumn, fromRow, toRow }: Range,
+  { fromColumn, toColumn, fromRow, toRow }: Omit<Range, "prefix" | "name">,
   column: number,
   row: number,
 ): boolean => column >= fromColumn && column <= toColumn && row >= fromRow && row <= toRow;

@@ -117,6 +117,34 @@ export function formulaAfter(
   });
 }
 
+/** The cells that a formula names. */
+export interface Area {
+  /** In small letters. */
+  readonly sheet: string;
+  readonly fromColumn: number;
+  readonly toColumn: number;
+  readonly fromRow: number;
+  readonly toRow: number;
+}
+
+/** `own` is the sheet of the formula. */
+export const areasIn = (formula: string, own: string): Area[] =>
+  [...formula.matchAll(TOKENS)].flatMap(([, written, cells]) => {
+    if (!cells) return [];
+    const sheet = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
+    const [from = "", to = from] = cells.replaceAll("$", "").toUpperCase().split(":");
+    const lettersOf = (end: string) => /^[A-Z]+/.exec(end)?.[0];
+    const rowOf = (end: string) => /\d+$/.exec(end)?.[0];
+    // Whole columns have no rows, and whole rows no columns.
+    return {
+      sheet: sheet.toLowerCase(),
+      fromColumn: columnNumber(lettersOf(from) ?? "A"),
+      toColumn: columnNumber(lettersOf(to) ?? "XFD"),
+      fromRow: Number(rowOf(from) ?? 1),
+      toRow: Number(rowOf(to) ?? Number.POSITIVE_INFINITY),
+    };
+  });
+
 /** Whether a formula reads just that cell of its own sheet. */
 export const isReading = (formula: string, column: number, row: number): boolean =>
   [...formula.matchAll(TOKENS)].some(

@@ -53,6 +53,7 @@ import {
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
+import { totalsLackingSubtotals } from "./new-subtotals.ts";
 import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
@@ -165,6 +166,7 @@ async function changeAll(
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
   const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
   const left = await formulasLeft(workbook, parts, requests, newColumns, grown, cells, goingOn);
+  const lacking = await totalsLackingSubtotals(workbook, parts, changes, cells.isWritten);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
   for (const copy of copies)
@@ -190,6 +192,7 @@ async function changeAll(
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(written.filledDown.length && { formulasFilledDown: written.filledDown }),
+    ...listed("totalsWithoutNewSubtotal", formulasOf(lacking)),
     ...(toCheck.length && { formulasToCheck: toCheck.slice(0, MAX_LISTED) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),

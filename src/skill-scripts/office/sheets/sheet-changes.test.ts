@@ -90,33 +90,43 @@ async function changedBook(
   };
 }
 
-test("a new section of a bill looks like the others, and a total without its subtotal is named", async () => {
-  const bill = (sheet: ExcelJS.Worksheet) => {
-    sheet.addRow(["Item", "Work", "Qty", "Rate", "Sum"]).font = { bold: true };
-    for (const section of ["A", "B"]) {
-      const heading = sheet.addRow([section, "EARTHWORKS", null, null, null]);
-      for (const column of [1, 2, 3, 4, 5])
-        heading.getCell(column).fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFDDEEFF" } };
-      sheet.mergeCells(heading.number, 2, heading.number, 5);
-      for (const rate of [7, 8]) {
-        const row = sheet.rowCount + 1;
-        sheet.addRow([`${section}.1`, "Digging", 2, rate, { formula: `C${row}*D${row}` }]).getCell(5).numFmt =
-          "#,##0.000";
-      }
-      const last = sheet.rowCount;
-      const sum = { formula: `SUM(E${last - 1}:E${last})` };
-      sheet.addRow([null, "Subtotal", null, null, sum]).getCell(5).font = { bold: true };
-    }
-    sheet.addRow([null, "TOTAL", null, null, { formula: "E5+E9" }]);
+/** Two sections with their subtotals in E5 and E9, and the total in E10. */
+function bill(sheet: ExcelJS.Worksheet): void {
+  sheet.addRow(["Item", "Work", "Qty", "Rate", "Sum", "Supplier"]).font = { bold: true };
+  const colour = (row: ExcelJS.Row, argb: string) => {
+    for (const column of [1, 2, 3, 4, 5, 6])
+      row.getCell(column).fill = { type: "pattern", pattern: "solid", fgColor: { argb } };
   };
+  for (const section of ["A", "B"]) {
+    const heading = sheet.addRow([section, "EARTHWORKS", null, null, null]);
+    colour(heading, "FFDDEEFF");
+    sheet.mergeCells(heading.number, 2, heading.number, 5);
+    for (const rate of [7, 8]) {
+      const row = sheet.rowCount + 1;
+      sheet
+        .addRow([`${section}.1`, "Digging", 2, rate, { formula: `C${row}*D${row}` }, "Noor"])
+        .getCell(5).numFmt = "#,##0.000";
+    }
+    const last = sheet.rowCount;
+    const sum = { formula: `SUM(E${last - 1}:E${last})` };
+    sheet.addRow([null, "Subtotal", null, null, sum]).getCell(5).font = { bold: true };
+  }
+  for (const [name, formula] of [
+    ["TOTAL", "E5+E9"],
+    ["VAT", "E10*0.05"],
+    ["GRAND TOTAL", "E10+E11"],
+  ])
+    colour(sheet.addRow([null, name, null, null, { formula }]), "FFFFE699");
+}
+
+test("a new section of a bill looks like the others, also where it has no supplier yet", async () => {
   const section = [
     ["C", "FENCES"],
     ["C.1", "Gate", 1, "96.25", null],
     ["C.2", "Lump sum", null, null, 50],
     [null, "Subtotal", null, null, "=SUM(E11:E12)"],
   ];
-  const { answer, cell } = await changedBook({ S: bill }, { "S!A10": { insert: section } });
-  expect(answer.formulasToCheck).toEqual(["S!E14"]);
+  const { cell } = await changedBook({ S: bill }, { "S!A10": { insert: section } });
   expect(cell("A10").fill).toMatchObject({ fgColor: { argb: "FFDDEEFF" } });
   expect(cell("E10").master.address).toBe("B10");
   expect(cell("D11").value).toBe(96.25);
@@ -141,6 +151,94 @@ test("a new section of a bill looks like the others, and a total without its sub
     },
   );
   expect(entry("A4").font?.bold ?? false).toBe(false);
+});
+
+test.each([
+  {
+    what: "at the end",
+    place: "S!A10",
+    lacking: { "S!E13": "=E5+E9", "Cover!B3": "=SUM(B1:B2)", "Cover!C1": "=S!E5+S!E9" },
+  },
+  {
+    what: "between others",
+    place: "S!A6",
+    lacking: { "S!E13": "=E5+E12", "Cover!B3": "=SUM(B1:B2)", "Cover!C1": "=S!E5+S!E12" },
+  },
+])("each total that lacks the subtotal of a new section $what is named, on any sheet", async (given) => {
+  const first = Number(given.place.slice(3));
+  const section = [
+    ["C", "FENCES"],
+    ["C.1", "Gate", 1, 96, null],
+    [null, "Subtotal", null, null, `=E${first + 1}`],
+  ];
+  const cover = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRow(["A", { formula: "S!E5" }, { formula: "S!E5+S!E9" }]);
+    sheet.addRow(["B", { formula: "S!$E$9" }]);
+    // What builds on a total has all that it needs from there.
+    sheet.addRow(["Sum", { formula: "SUM(B1:B2)" }, { formula: "S!E12" }, { formula: "B1/B3" }]);
+  };
+  const { answer } = await changedBook({ Cover: cover, S: bill }, { [given.place]: { insert: section } });
+  expect(answer.totalsWithoutNewSubtotal).toEqual(given.lacking);
+});
+
+test("a section with its subtotal beside its heading stays out of the one above it", async () => {
+  const sections = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([
+      ["A", { formula: "SUM(B2:B3)" }],
+      ["Gate", 5],
+      ["Wall", 6],
+      ["B", { formula: "SUM(B5:B6)" }],
+      ["Door", 7],
+      ["Roof", 8],
+      ["TOTAL", { formula: "B1+B4" }],
+    ]);
+  };
+  const section = [
+    ["C", "=SUM(B5:B6)"],
+    ["Lamp", 3],
+    ["Sink", 4],
+  ];
+  const { answer, cell } = await changedBook({ S: sections }, { "S!A4": { insert: section } });
+  expect(cell("B1").formula).toBe("SUM(B2:B3)");
+  expect(answer.totalsWithoutNewSubtotal).toEqual({ "S!B10": "=B1+B7" });
+});
+
+test("an amount that a new subtotal adds up is named when it stays empty", async () => {
+  const items = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([
+      ["A", "WALLS"],
+      ["A.1", 2, 7, { formula: "B2*C2" }],
+      [null, null, null, { formula: "SUM(D2:D2)" }],
+    ]);
+  };
+  const section = [
+    ["B", "FENCES"],
+    ["B.1", 1, 96, null],
+    ["B.2", null, null, 50],
+    [null, null, null, "=SUM(D5:D6)"],
+  ];
+  const { answer } = await changedBook({ S: items }, { "S!A4": section });
+  expect(answer.formulasToCheck).toEqual(["S!D5"]);
+});
+
+test.each(["=-E10*0.03", -50])(
+  "what builds on a total is named when a discount of %s follows it",
+  async (discount) => {
+    const row = [null, "Discount", null, null, discount];
+    const { answer, cell } = await changedBook({ S: bill }, { "S!A11": { insert: [row] } });
+    expect(answer.formulasEndingAbove).toEqual({ "S!E12": "=E10*0.05", "S!E13": "=E10+E12" });
+    // Its colour goes on behind the amount.
+    expect(cell("F11").fill).toMatchObject({ fgColor: { argb: "FFFFE699" } });
+  },
+);
+
+test("a sum has the number format of the one beside it", async () => {
+  const months = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["May", "June"], [5, 6], [], [{ formula: "SUM(A2:A2)" }]]);
+    sheet.getCell("A4").numFmt = "#,##0.00";
+  };
+  const { cell } = await changedBook({ S: months }, { "S!B4": "=SUM(B2:B2)" });
+  expect(cell("B4").numFmt).toBe("#,##0.00");
 });
 
 test("cells look like those of another row, also new ones in the same run, and are named as they were before", async () => {

@@ -6,7 +6,7 @@ import type { CellStyles } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { readRange, totalLines } from "./growing-ranges.ts";
-import { isBalance, isReading, readingRow, rowsReadBy } from "./moved-cells.ts";
+import { areasIn, isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
 import {
   attributeOf,
   cellName,
@@ -46,11 +46,13 @@ const DATE_WIDTH = 10.5;
 /** A formula's result is not known yet. So much holds nine digits with their marks. */
 const RESULT_WIDTH = 13;
 export const MAX_TEXT_WIDTH = 30;
-/** How far above new ones a row is looked for that they may be like. */
+/** How far from new ones a row is looked for that they may be like. */
 const ROWS_LOOKED_AT = 200;
 
 export const isFormula = (value: CellValue): value is string =>
   typeof value === "string" && /^=./.test(value);
+
+const isWordsOnly = (value: CellValue): value is string => typeof value === "string" && !isFormula(value);
 
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
@@ -66,6 +68,9 @@ interface NewRow {
   readonly values: ReadonlyMap<number, CellValue>;
 }
 
+const isHeading = ({ values }: NewRow) =>
+  [...values.values()].every((value) => value === null || isWordsOnly(value));
+
 /** Rows below each other that are given together, and begin with one of words only, unlike others. */
 function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]])[] {
   const rows = new Map<number, Map<number, CellValue>>();
@@ -79,9 +84,15 @@ function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]]
     if (run?.at(-1)?.row === row - 1) run.push(given);
     else runs.push([given]);
   }
-  const isHeading = ({ values }: NewRow) =>
-    [...values.values()].every((value) => value === null || (typeof value === "string" && !isFormula(value)));
   return runs.filter((run) => isHeading(run[0]) && !run.every(isHeading));
+}
+
+/** The nearest first, and those above before those below. */
+function rowsAround(section: readonly [NewRow, ...NewRow[]]): number[] {
+  const first = section[0].row;
+  const counted = Array.from({ length: ROWS_LOOKED_AT }, (_, index) => index);
+  const above = counted.map((index) => first - 1 - index);
+  return [...above.filter((row) => row > 0), ...counted.map((index) => first + section.length + index)];
 }
 
 /** A sheet's text, with what is needed to put values into it. */
@@ -143,8 +154,7 @@ export class Sheet {
     );
     for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
     const sections = sectionsIn(changes);
-    for (const [{ row }] of sections)
-      for (let one = row - 1; one > 0 && one >= row - ROWS_LOOKED_AT; one -= 1) nearby.add(one);
+    for (const section of sections) for (const one of rowsAround(section)) nearby.add(one);
     for (const { column, value } of changes)
       if (typeof value === "string" && styles.isTooEarly(value)) this.#hasDates.set(column, false);
     const withFormula: SheetCell[] = [];
@@ -184,47 +194,60 @@ export class Sheet {
     for (const section of sections) this.#findRowsLike(section);
   }
 
-  /** Above them stand two sections at least that begin in the same way, else nothing tells a heading from an entry. */
+  /** Around them stand two sections at least that begin in the same way, else nothing tells a heading from an entry. */
   #findRowsLike(section: readonly [NewRow, ...NewRow[]]): void {
     const [heading, entry] = section;
     const { row: first } = heading;
     if (section.some(({ row }) => !this.#rowAbove.has(row))) return;
     const after = this.#rowsAfter.get(first) ?? 0;
-    const beside = [this.#rowAbove.get(first) ?? first - 1, after];
+    const around = rowsAround(section);
     // Between the entries of a section, one of words only is another entry.
     if (entry && this.#isAlike(entry, after)) return;
-    const likeIt = (given: NewRow) => {
+    const likeIt = (given: NewRow, isByFigures = false) => {
       const found: number[] = [];
-      for (let one = first - 1; found.length < 2 && one > 0 && one >= first - ROWS_LOOKED_AT; one -= 1)
-        if (this.#isAlike(given, one)) found.push(one);
+      for (const one of around) {
+        if (this.#isAlike(given, one, isByFigures)) found.push(one);
+        if (found.length > 1) break;
+      }
       return found;
     };
     const headings = likeIt(heading);
-    if (headings.length < 2 || beside.some((row) => headings.includes(row))) return;
+    if (headings.length < 2 || headings.includes(this.#rowAbove.get(first) ?? first - 1)) return;
     const [last, before] = headings.map((row) =>
       [...(this.#cells.get(row) ?? [])].map(([column, cell]) => `${column} ${attributeOf(cell, "s")}`).join(),
     );
     if (last !== before) return;
-    const likes = section.map((given) => likeIt(given)[0]);
-    const usual = likes.find((like) => like && !headings.includes(like));
+    // An item may lack a supplier that the others have, or have a remark.
+    const likes = section.map(
+      (given) => likeIt(given)[0] ?? (isHeading(given) ? undefined : likeIt(given, true)[0]),
+    );
+    const isTotal = (row: number) =>
+      [...(this.#cells.get(row)?.keys() ?? [])].some(
+        (column) => this.#formulaIn(column, row) && !this.#readsItsRow(column, row),
+      );
+    const usual = likes.find((like) => like && !headings.includes(like) && !isTotal(like));
     for (const [index, { row }] of section.entries()) {
       const like = likes[index] ?? usual;
       if (like) this.#rowsLike.set(row, like);
     }
   }
 
-  /** Whether it has words, figures and formulas in the same places. */
-  #isAlike({ row, values }: NewRow, other: number): boolean {
+  /** Whether it has words, figures and formulas in the same places, or with `isByFigures` all but the words. */
+  #isAlike({ row, values }: NewRow, other: number, isByFigures = false): boolean {
     const cells = this.#cells.get(other);
     if (!cells || [...cells.values()].every(({ isBlank }) => isBlank)) return false;
     return [...new Set([...values.keys(), ...cells.keys()])].every((column) => {
       const [value, cell] = [values.get(column) ?? null, cells.get(column)];
+      const isOfWords = !cell || cell.isBlank || !isFigure(cell);
+      if (isByFigures && isOfWords && (value === null || isWordsOnly(value))) return true;
       if (!cell || cell.isBlank) return value === null;
       const isOfItsRow = this.#readsItsRow(column, other);
       // It was left to its column's formula.
       if (value === null) return isOfItsRow;
+      // A lump sum is no subtotal.
+      if (isByFigures && cell.formula && !isOfItsRow && !isFormula(value)) return false;
       if (isFormula(value) && cell.formula) return isOfItsRow === rowsReadBy(value).has(row);
-      const isWords = typeof value === "string" && !isFormula(value);
+      const isWords = isWordsOnly(value);
       return isFigure(cell) ? !isWords || /\p{Nd}/u.test(value) : isWords;
     });
   }
@@ -307,7 +330,6 @@ export class Sheet {
         const next = isLeft && shiftedFormula(this.#formulaIn(column, like), 0, row - like);
         if (next || own === undefined) continued.push({ column, row, value: next ? `=${next}` : null });
       }
-      if (like) unclear.push(...this.#totalsLacking(row, like));
       if (like) continue;
       const after = this.#rowsAfter.get(row) ?? last;
       const columns = new Set([last, after].flatMap((one) => [...(this.#cells.get(one)?.keys() ?? [])]));
@@ -317,7 +339,9 @@ export class Sheet {
         const isContinued = this.#isContinued(column, row);
         if ((own ?? null) !== null || !(isContinued || this.#rowsAfter.has(row))) continue;
         const next = !totals.has(row) && this.#formulaFor(column, row, last);
-        if (next || (own === undefined && isContinued))
+        // Its colour does not end with its figures.
+        const hasLook = isContinued || this.#styleBelow(column, row) !== undefined;
+        if (next || (own === undefined && hasLook))
           continued.push({ column, row, value: next ? `=${next}` : null });
         if (totals.has(row) || !this.#isUnclear(column, row, last, next || "")) continue;
         unclear.push({ column, row });
@@ -325,23 +349,42 @@ export class Sheet {
         if (after === row + 1 && this.#readsItsRow(column, after)) unclear.push({ column, row: after });
       }
     }
-    return { continued, unclear };
+    return { continued, unclear: [...unclear, ...this.#amountsLacking(continued)] };
   }
 
-  /** Such as `=F9+F15` below the subtotals, when a new section has one too. */
-  #totalsLacking(row: number, like: number) {
-    const sums = [...(this.#cells.get(like)?.keys() ?? [])].filter(
-      (column) => this.#formulaIn(column, like) && !this.#readsItsRow(column, like),
-    );
-    return [...this.#cells].flatMap(([below, cells]) =>
-      [...cells.keys()].flatMap((column) => {
-        const text = this.#formulaIn(column, below);
-        const isLacking =
-          rowsReadBy(text).size > 1 &&
-          sums.some((one) => isReading(text, one, like) && !isReading(text, one, row));
-        return isLacking ? { column, row: below } : [];
-      }),
-    );
+  /** The places that a new subtotal adds up, and that stay empty where others of their column are worked out. */
+  #amountsLacking(continued: readonly Change[]) {
+    const rows = new Map<number, Map<number, CellValue>>();
+    for (const { column, row, value } of [...this.#changes, ...continued])
+      if (value !== null) rows.set(row, (rows.get(row) ?? new Map<number, CellValue>()).set(column, value));
+    const added = this.#changes.flatMap(({ column, row, value }) => {
+      if (!isFormula(value) || !this.#rowAbove.has(row)) return [];
+      return areasIn(value, this.#name)
+        .filter((area) => area.sheet === this.#name.toLowerCase() && area.fromColumn === column)
+        .filter((area) => area.toColumn === column && (area.toRow < row || area.fromRow > row));
+    });
+    const found: { column: number; row: number }[] = [];
+    const isWorkedOut = new Map<number, boolean>();
+    /** Each place is looked at once, also where a sum grows with each row. */
+    const seen = new Map<number, number>();
+    for (const { fromColumn: column, fromRow, toRow } of added.sort(
+      (one, other) => one.fromRow - other.fromRow,
+    )) {
+      const known = [...(isWorkedOut.has(column) ? [] : this.#cells.keys())];
+      if (known.length)
+        isWorkedOut.set(
+          column,
+          known.some((one) => this.#readsItsRow(column, one)),
+        );
+      if (!isWorkedOut.get(column)) continue;
+      for (let row = Math.max(fromRow, (seen.get(column) ?? 0) + 1); row <= toRow; row += 1) {
+        seen.set(column, row);
+        const given = this.#rowAbove.has(row) && rows.get(row);
+        if (given && !given.has(column) && ![...given.values()].every(isWordsOnly))
+          found.push({ column, row });
+      }
+    }
+    return found;
   }
 
   #readsItsRow = (column: number, row: number) => rowsReadBy(this.#formulaIn(column, row)).has(row);
@@ -510,6 +553,14 @@ export class Sheet {
     return isHeader ? style : formatted;
   }
 
+  /** A sum that goes on from the one on its left, such as below a new month. */
+  #styleOfSameFormula({ column, row, value }: Change): string | undefined {
+    const beside = this.#cell(column - 1, row);
+    const isSame =
+      isFormula(value) && shiftedFormula(this.#formulaIn(column - 1, row), 1, 0) === value.slice(1);
+    return isSame && beside ? attributeOf(beside, "s") : undefined;
+  }
+
   /** Its result is as long as that of the formula beside it. */
   #goesOnBeside({ column, row, value }: Change): boolean {
     const look = this.#looks.get(column);
@@ -643,7 +694,10 @@ export class Sheet {
     const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
     // What holds something plain was meant so.
     const like = present?.isBlank === false ? own : this.#styleAbove(column, row);
-    const kept = Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? like ?? usual);
+    const kept =
+      Number(own ?? 0) > 0
+        ? own
+        : (this.#styleBeside(change) ?? this.#styleOfSameFormula(change) ?? like ?? usual);
     const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
     // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
     const needed = Math.max(DATE_WIDTH, String(value).length);
