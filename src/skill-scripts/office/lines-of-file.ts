@@ -20,7 +20,9 @@ export async function linesOfFile(content: Uint8Array): Promise<string[] | null>
   const read = async (name: string) => new TextDecoder().decode(await zip.file(name)?.async("uint8array"));
   const shared = zip.file(SHARED) ? linesOf(await read(SHARED), [], { keepsEmpty: true }) : [];
   const lines: string[] = [];
-  for (const { name } of zip.file(TEXTS)) lines.push(...linesOf(await read(name), shared));
+  // `push` takes no list as long as a large sheet at once.
+  for (const { name } of zip.file(TEXTS))
+    for (const line of linesOf(await read(name), shared)) lines.push(line);
   for (const { name } of zip.file(CHARTS)) {
     const texts = Array.from((await read(name)).matchAll(/<a:t>([^<]*)/g), ([, text = ""]) =>
       decodeXml(text),
