@@ -138,6 +138,7 @@ export default defineConfig({
       input: {
         main: "src/main/app/main.ts",
         "extract-document": "src/main/documents/extractor/extract-document.ts",
+        "recognizer-thread": "src/main/documents/extractor/recognizer-thread.ts",
         "checkpoint-worker": "src/main/store/db/checkpoint-worker.ts",
         "pack-database": "src/main/store/db/pack-database.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",

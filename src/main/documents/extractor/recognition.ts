@@ -1,8 +1,7 @@
-import { rmSync } from "node:fs";
-import { copyFile, mkdtemp, readFile } from "node:fs/promises";
-import { createRequire } from "node:module";
-import { availableParallelism, tmpdir } from "node:os";
-import path from "node:path";
+import { readFile } from "node:fs/promises";
+import { availableParallelism } from "node:os";
+import { fileURLToPath } from "node:url";
+import { setFlagsFromString } from "node:v8";
 import type { Worker as Thread } from "node:worker_threads";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
@@ -54,7 +53,6 @@ const SHORTEST_NONSENSE = 5;
 const SOME_CHINESE = 0.1;
 /** Enough to tell which way a text runs. */
 const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
-const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC, ...FRENCH_AND_SPANISH]);
 
 /** In percent. Scripts that the data does not know come out as nonsense. */
 const NONSENSE_CONFIDENCE = 61;
@@ -257,10 +255,18 @@ const textOfPapers = (texts: readonly (string | null | undefined)[]): string | n
     : null;
 
 async function startRecognizer(): Promise<Recognizer> {
+  // To compile all of the recogniser, and much of it once more for speed, takes longer than to read a page.
+  setFlagsFromString("--wasm-lazy-compilation");
+  setFlagsFromString("--wasm-tiering-budget=100000000");
   const { default: tesseract } = await import("tesseract.js");
-  languageData ??= copyLanguageData();
   // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
-  const options = { langPath: await languageData, cacheMethod: "none", errorHandler: console.error };
+  const options = {
+    workerPath: fileURLToPath(new URL("recognizer-thread.js", import.meta.url)),
+    // The thread knows where they are, and without a folder they would be fetched from the Internet.
+    langPath: ".",
+    cacheMethod: "none",
+    errorHandler: console.error,
+  };
   // It complains of a language without a name when it changes to Chinese, and then reads that well.
   const quiet = "debug_file /dev/null";
   // It notes there what it has loaded, which another recogniser would take for loaded too.
@@ -312,6 +318,8 @@ async function startRecognizer(): Promise<Recognizer> {
       if (papers !== undefined) return papers;
       const lineHeight = lineHeightOf(page);
       const isSmall = lineHeight < SMALL_LINE;
+      // A second reading is for them alone.
+      if (!isSmall && !hasFigures(page)) return textOf(page);
       const scale = isSmall
         ? Math.min(USUAL_LINE / lineHeight, MAX_ENLARGEMENT, MAX_EDGE_PIXELS / first)
         : SECOND_SCALE;
@@ -330,22 +338,6 @@ async function startRecognizer(): Promise<Recognizer> {
   return recognizer;
 }
 
-let languageData: Promise<string> | undefined;
-
-/** A recogniser takes the data of all its languages from one folder, and reads it again when they change. */
-async function copyLanguageData(): Promise<string> {
-  const folder = await mkdtemp(path.join(tmpdir(), "tovix-ocr-"));
-  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
-  for (const language of LANGUAGES) {
-    const name = `${language}.traineddata.gz`;
-    const data = createRequire(import.meta.url).resolve(
-      `@tesseract.js-data/${language}/4.0.0_best_int/${name}`,
-    );
-    await copyFile(data, path.join(folder, name));
-  }
-  return folder;
-}
-
 /** The languages that served a page come first for the next one: a scan rarely changes them. */
 function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
@@ -354,7 +346,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
     if (languages !== loaded) await worker.reinitialize(languages.join("+"));
     loaded = languages;
     const setting = { tessedit_pageseg_mode: mode, user_defined_dpi: `${dotsPerInch}` };
-    // New languages bring the usual one back.
+    // Each set of languages has its own.
     await worker.setParameters({
       ...setting,
       thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
@@ -541,6 +533,9 @@ function withArabicWords(page: ReadPage, arabic: ReadPage): ReadPage {
 
 const hasArabic = (words: readonly ReadWord[]): boolean =>
   words.some(({ text }) => /(?=\p{L})\p{sc=Arabic}/u.test(text));
+
+const hasFigures = ({ lines }: ReadPage): boolean =>
+  lines.some(({ words }) => words.some(({ text }) => /\p{N}/u.test(text)));
 
 function lineHeightOf({ lines }: ReadPage): number {
   const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
