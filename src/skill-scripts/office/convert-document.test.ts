@@ -3,13 +3,14 @@ import path from "node:path";
 import { Document, ExternalHyperlink, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import { PDFDocument } from "pdf-lib";
-import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { getDocument, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { replaceText } from "./templates/replace-text.ts";
+import { makeWordDocument } from "./word/make-document.ts";
 
 function desk() {
   const cwd = scratchFolder();
@@ -65,6 +66,20 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(lettersToCheck).toContain("has \u0378: an empty box");
     const pdf = await getDocument({ data: new Uint8Array(readFileSync(at("a.pdf"))), verbosity: 0 }).promise;
     expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "the lines of a table of contents are links without a line below them, as in Word (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    writeFileSync(at("a.md"), "---\ntitle: none\nfooter: none\ncontents: Contents\n---\n# One\n\nText.");
+    await run(makeWordDocument, "a.md a.docx");
+    await run(convertDocument, "a.docx a.pdf", process.env);
+    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at("a.pdf"))), verbosity: 0 }).promise;
+    const page = await pdf.getPage(1);
+    expect((await page.getAnnotations()).length).toBeGreaterThan(0);
+    expect((await page.getOperatorList()).fnArray).not.toContain(OPS.setStrokeRGBColor);
   },
 );
 

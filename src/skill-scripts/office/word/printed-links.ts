@@ -6,6 +6,7 @@ import { fieldsIn } from "./fields.ts";
 const STYLES = "word/styles.xml";
 const PARTS = /^word\/(?:document|footnotes|endnotes|header\d*|footer\d*)\.xml$/;
 const STYLE = "PrintedLink";
+const USUAL_NAME = "Hyperlink";
 
 /**
  * LibreOffice prints a link as plain text where its words have no style, as in files from Google Docs. They get one without
@@ -25,10 +26,13 @@ export async function keepLinks(file: OfficePackage): Promise<boolean> {
   }
   const [styles] = hasAny ? elementsIn(await file.part(STYLES), "styles") : [];
   if (!styles) return false;
+  // Each link would look like those of this name, also the lines of a table of contents.
+  for (const name of elementsIn(styles, "name"))
+    if (name.getAttribute("w:val") === USUAL_NAME) name.setAttribute("w:val", "Link with a look");
   const style = styles.appendChild(elementLike(styles, "style")) as Element;
   style.setAttribute("w:type", "character");
   style.setAttribute("w:styleId", STYLE);
-  (style.appendChild(elementLike(styles, "name")) as Element).setAttribute("w:val", STYLE);
+  (style.appendChild(elementLike(styles, "name")) as Element).setAttribute("w:val", USUAL_NAME);
   return true;
 }
 
