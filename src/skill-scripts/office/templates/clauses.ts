@@ -7,7 +7,16 @@ import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
-import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph, usualOf } from "./paragraphs.ts";
+import {
+  childOf,
+  childrenOf,
+  hasOtherThanText,
+  nearest,
+  piecesOf,
+  setText,
+  textOfParagraph,
+  usualOf,
+} from "./paragraphs.ts";
 import {
   acceptWithin,
   markEnd,
@@ -199,7 +208,6 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
 }
 
 const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd"];
-const BESIDE_TEXT = ["drawing", "pict", "object", "sym", "pgNum"];
 const NOTES = ["footnoteReference", "endnoteReference"];
 
 /** Pictures, and fields that Word itself fills, such as a page number. */
@@ -210,7 +218,7 @@ function hasMoreThanText(paragraph: Element): boolean {
   return (
     countOf("separate") < countOf("begin") ||
     fields.some((field) => !elementsIn(field, "r").length) ||
-    BESIDE_TEXT.some((name) => elementsIn(paragraph, name).length > 0)
+    hasOtherThanText(paragraph)
   );
 }
 
@@ -270,7 +278,7 @@ function blocksThatMove(clause: Element, moving: ReadonlyMap<Element, string>): 
   for (; next && hasNoText(next); next = besideIt(next, "nextSibling")) blocks.push(next);
   if (next && moving.has(next)) return blocks;
   const [first] = blocks;
-  const isFilled = first?.localName === "tbl" || (first && elementsIn(first, "drawing").length > 0);
+  const isFilled = first?.localName === "tbl" || (first && hasOtherThanText(first));
   // Behind the whole text stand the signatures.
   const isAtEnd =
     next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving);

@@ -1,6 +1,6 @@
 import type { Element } from "@xmldom/xmldom";
 import { clear, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { nearest, paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { hasOtherThanText, nearest, paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 
 export const COMMENTS = "word/comments.xml";
 export const COMMENT_MARKS = ["commentRangeStart", "commentRangeEnd", "commentReference"];
@@ -43,7 +43,7 @@ export function joinWithNext(paragraph: Element): void {
   const isFormat = ({ localName }: { localName: string | null }) => localName === "pPr";
   if (elementsIn(paragraph, "sectPr").length) return;
   const [before, next] = [besideIt(paragraph, "previousSibling"), besideIt(paragraph, "nextSibling")];
-  const isEmpty = !textOfParagraph(paragraph) && !elementsIn(paragraph, "drawing").length;
+  const isEmpty = !textOfParagraph(paragraph) && !hasOtherThanText(paragraph);
   if (isEmpty) remove(...bookmarksWithin(paragraph));
   const rest = [...paragraph.childNodes].filter((one) => !isFormat(one));
   if (next?.localName === "p") {

@@ -47,6 +47,7 @@ import {
   replaceInParagraph,
   textOfParagraph,
   textPartsOf,
+  withPlainDigits,
 } from "./paragraphs.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
@@ -265,11 +266,15 @@ function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): s
   return before || after ? `${before || ""}${phrase}${after || ""}` : null;
 }
 
+const RAISED_DIGITS =
+  ' Write small raised digits as plain ones, "[19]" for "[¹⁹]": the file has them so, and they stay raised.';
+
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
-    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number.",
+    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number." +
+      (missing.some((phrase) => withPlainDigits(phrase) !== phrase) ? RAISED_DIGITS : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 

@@ -11,6 +11,7 @@ import { formatOf, isLink, type Look, looksOf, putIntoRuns, renewLinks } from ".
 import {
   childOf,
   formulaAround,
+  hasOtherThanText,
   linkAround,
   paragraphsIn,
   piecesAndBreaksOf,
@@ -188,9 +189,7 @@ export const withoutMarks = (parts: readonly Document[]) => {
       piece.textContent = piece.textContent?.replace(SIGNS, "") ?? "";
 };
 
-const isEmpty = (link: Element) =>
-  elementsIn(link, "*").every(({ localName }) => localName !== "drawing" && localName !== "pict") &&
-  !link.textContent;
+const isEmpty = (link: Element) => !hasOtherThanText(link) && !link.textContent;
 const textOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
 
 /** Where a wording marks some words, its other new ones look as usual, and not like those that they take the place of. */

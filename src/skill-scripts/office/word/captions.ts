@@ -145,7 +145,9 @@ export async function headingsOf(file: OfficePackage): Promise<Map<string, numbe
 }
 
 export const isPicture = (block: Element | null): boolean =>
-  block?.localName === "p" && elementsIn(block, "drawing").length > 0 && !textOfParagraph(block).trim();
+  block?.localName === "p" &&
+  ["drawing", "pict", "object"].some((name) => elementsIn(block, name).length) &&
+  !textOfParagraph(block).trim();
 
 const isTable = (block: Element | null) => block?.localName === "tbl";
 export const isThing = (block: Element | null) => isTable(block) || isPicture(block);

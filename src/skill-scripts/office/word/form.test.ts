@@ -31,6 +31,11 @@ function desk(files: Record<string, string | Uint8Array>) {
       const { stdout } = await runCommand(makeWordDocument, { cwd, args: line.split(" ") });
       return JSON.parse(stdout);
     },
+    async change(file: string, to: string, by: (xml: string) => string) {
+      const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, file)));
+      zip.file("word/document.xml", by(await part(file, "word/document.xml")));
+      writeFileSync(path.join(cwd, to), await zip.generateAsync({ type: "nodebuffer" }));
+    },
     /** With the numbers that Word sets before them. */
     async numbered(file: string) {
       const opened = await OfficePackage.open(readFileSync(path.join(cwd, file)), file);
@@ -117,6 +122,54 @@ test.each([
   const made = await lines("b.docx");
   expect(made.join("|")).toContain(around);
   expect(made.filter((line) => line !== "New.")).toEqual(await lines("t.docx"));
+});
+
+const FIGURE = "after: Text\nbefore: End\ntitle: none";
+
+test.each([
+  ["exchanged", FIGURE, "![Figure 1. New](b.png)", [20], ["[Picture]", "Figure 1. Old"]],
+  ["taken out", FIGURE, "", [], ["[Picture]", "Figure 1. Old"]],
+  [
+    "taken out with its chapter",
+    "after: Start\nbefore: Last",
+    "",
+    [],
+    ["One", "Text.", "[Picture]", "Figure 1. Old", "End."],
+  ],
+])(
+  "a figure that is %s leaves no picture behind, also where it floats",
+  async (_, place, text, widths, gone) => {
+    const picture = (width: number) =>
+      sharp({ create: { width, height: 9, channels: 3, background: "red" } })
+        .png()
+        .toBuffer();
+    const { make, pictures, part, ...files } = desk({
+      "t.md":
+        "Start.\n\n# One\n\nText.\n\n![Figure 1. Old](a.png)\n\nEnd.\n\n# Last\n\nIn Figure 1.\n\n![Figure 2. Other](a.png)",
+      "new.md": `---\n${place}\n---\n${text}`,
+      "a.png": await picture(10),
+      "b.png": await picture(20),
+    });
+    await make("t.md t.docx");
+    await files.change("t.docx", "f.docx", (xml) => xml.replaceAll("wp:inline", "wp:anchor"));
+    for (const form of ["t.docx", "f.docx"]) {
+      const answer = await make(`new.md o.docx --template ${form}`);
+      expect(answer.leftOut).toEqual(gone);
+      // The other one is Figure 1 then, which the text doesn't mean.
+      expect(answer.referencesToCheck).toEqual(text ? undefined : { "In [Figure 1].": "taken out" });
+      expect(await pictures("o.docx")).toEqual([...widths, 10]);
+    }
+  },
+);
+
+test("one more source names those behind it, also in a thesis with numbered chapters", async () => {
+  const { make } = desk({
+    "t.docx": await oldThesis(),
+    "new.md": "---\nafter: Kim, H.\nbefore: Ott, K.\ntitle: none\n---\n[2] Lee, A. Seas.",
+  });
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({
+    referencesToCheck: { "[[2]] Ott,": "[3]" },
+  });
 });
 
 test("what is added to a chapter takes the document's own styles, and leaves its author and age", async () => {

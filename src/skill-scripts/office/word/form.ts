@@ -15,7 +15,7 @@ import {
   linksOf,
   targetOf,
 } from "../package-links.ts";
-import { nearest } from "../templates/paragraphs.ts";
+import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
@@ -24,7 +24,7 @@ import { countNewCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
-import { turnPages } from "./turned-pages.ts";
+import { keepLow, turnPages } from "./turned-pages.ts";
 
 const MAIN = "word/document.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
@@ -43,6 +43,10 @@ const piecesOf = (element: Element) =>
   elementsIn(element, "t").filter((text) => !nearest(text, ["txbxContent"]));
 const joined = (pieces: readonly Element[]) => pieces.map(({ textContent }) => textContent).join("");
 const textOf = (element: Element) => joined(piecesOf(element));
+
+/** A picture is called as in the extracted text. */
+const seenIn = (block: Element): string =>
+  textOf(block).trim() ? textOf(block) : hasOtherThanText(block) ? "[Picture]" : "";
 
 const shortened = (text: string) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text);
 
@@ -182,7 +186,11 @@ export async function putInto(
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
   const section = mainSection(body);
-  const { place, replaced, neighbours } = placeIn(body, manuscript);
+  const { place, replaced, figures, neighbours } = placeIn(body, manuscript);
+  const leftOut = replaced
+    .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
+    .map(seenIn)
+    .filter(Boolean);
   // A chapter that is added looks like the others.
   const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
   const isWithEndnotes = hasEndnotesAlone(document);
@@ -190,7 +198,7 @@ export async function putInto(
   const styles = await mapStyles(form, made);
   const [first] = manuscript.blocks;
   const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
-  if (replaced.some(textOf) && neighbours.every((one) => one && styleOf(one) === chapter))
+  if (leftOut.length && neighbours.every((one) => one && styleOf(one) === chapter))
     throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
@@ -257,8 +265,10 @@ export async function putInto(
     form,
     copies.filter((copy) => !isHeading(copy, styles)),
   );
-  keepFloating(replaced, copies[0]);
-  const leftOut = replaced.map(textOf).filter((text) => text.trim());
+  keepFloating(
+    replaced.filter((block) => !figures.includes(block)),
+    copies[0],
+  );
   const hasFront = Boolean(manuscript.after || manuscript.contents);
   if (section) keepSections(body, section, { replaced, copies, hasFront });
   remove(...replaced);
@@ -319,7 +329,7 @@ function wordsOfContents(body: Element): Set<Element> {
 /** The places of the blocks beside the new text, -1 for a side that is not named. */
 function neighboursIn(body: Element, blocks: readonly Element[], { after, before }: Place): [number, number] {
   const contents = wordsOfContents(body);
-  const bare = (text: string) => text.replace(/\s/g, "");
+  const bare = (text: string) => withPlainDigits(text.replace(/\s/g, ""));
   const texts = blocks.map((block) => bare(joined(piecesOf(block).filter((piece) => !contents.has(piece)))));
   const placesOf = (phrase: string) => {
     if (!phrase) return [-1];
@@ -328,7 +338,7 @@ function neighboursIn(body: Element, blocks: readonly Element[], { after, before
     if (places.length) return whole.length ? whole : places;
     throw refusal(
       "TEXT_NOT_FOUND",
-      `The template has no paragraph with "${phrase}". Its table of contents does not count, nor do numbers that Word sets itself.`,
+      `The template has no paragraph with "${phrase}". Its table of contents does not count (to make that anew, name the paragraph above its heading), nor do numbers that Word sets itself.`,
     );
   };
   const [above, below] = [placesOf(after), placesOf(before)];
@@ -394,6 +404,11 @@ function unitsOf(blocks: readonly Element[]): number[][] {
   return units.map(({ places }) => places);
 }
 
+/** Of a letterhead, or beside the text. */
+const isFloating = (block: Element): boolean =>
+  !["inline", "object", "sym"].some((name) => elementsIn(block, name).length) &&
+  elementsIn(block, "pict").every((one) => /position:\s*absolute/.test(`${one}`));
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(body: Element, { after, before }: Place) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
@@ -410,14 +425,21 @@ function placeIn(body: Element, { after, before }: Place) {
   let from = after ? last + 1 : start;
   let to = Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
-  const isEmpty = (block: Element | undefined) => block?.localName === "p" && !textOf(block).trim();
-  const isRoom = blocks.slice(from, to).every(isEmpty);
-  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > last + 1)) from += 1;
-  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < first)) to -= 1;
+  // So does a signature above the name, or a logo, but no figure: that has a caption, or stands between two that are named.
+  const isFigure = (index: number) => isPicture(blocks[index] ?? null) && unitOf(index).length > 1;
+  const isEmpty = (index: number) => {
+    const block = blocks[index];
+    const stays = () => !block || !hasOtherThanText(block) || isFloating(block) || !(after && before);
+    return block?.localName === "p" && !textOf(block).trim() && !isFigure(index) && stays();
+  };
+  const isRoom = blocks.slice(from, to).every((_, index) => isEmpty(from + index));
+  if (after) while (from < to && isEmpty(from) && !(isRoom && from > last + 1)) from += 1;
+  if (before) while (from < to && isEmpty(to - 1) && !(isRoom && to < first)) to -= 1;
   const end = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
   return {
     place: blocks[to] ?? end,
     replaced: blocks.slice(from, to),
+    figures: blocks.filter((_, index) => isFigure(index)),
     neighbours: [blocks[above], blocks[below]],
   };
 }
@@ -439,7 +461,7 @@ function keepBreaks(
   const below = last.nextSibling as Element | null;
   const endsWithBreak = blocks.at(-1)?.kind === "pageBreak";
   const needsBreak = below !== null && below.localName !== "sectPr" && !hasBreak(below);
-  if (blocks[0]?.kind === "pageBreak" && above && hasBreak(above) && !textOf(above).trim()) {
+  if (blocks[0]?.kind === "pageBreak" && above && hasBreak(above) && !seenIn(above)) {
     // What stood between the old text and the next page stands there again.
     if (needsBreak && !endsWithBreak && !replaced.length) first.parentNode?.insertBefore(above, below);
     else remove(...elementsIn(first, "pageBreakBefore"));
@@ -486,7 +508,7 @@ function keepSections(
   if (!breaks.length) return;
   const breakOf = (one: Element) => breaks.find((block) => elementsIn(block, "sectPr").includes(one));
   const kept = childrenOf(body).filter((block) => !replaced.includes(block));
-  const hasText = (from: number, to?: number) => kept.slice(from, to).some((block) => textOf(block).trim());
+  const hasText = (from: number, to?: number) => kept.slice(from, to).some(seenIn);
   const starts = new Map<Element, Element>();
   let from = 0;
   for (const one of hasFront ? sections.slice(0, sections.indexOf(section)) : []) {
@@ -505,7 +527,13 @@ function keepSections(
   // It would go on where the section before it ended.
   if (!starts.size && sections[0] !== section)
     remove(...childrenOf(section).filter(({ localName }) => localName === "type"));
-  for (const [start, one] of starts) body.insertBefore(endOfSection(one), start);
+  for (const [start, one] of starts) {
+    // That of a table of contents which fills its page would begin another one.
+    const contents = start.previousSibling as Element | null;
+    const last = contents?.localName === "sdt" && elementsIn(contents, "p").at(-1);
+    if (last && !seenIn(last) && !nearest(last, ["tbl"])) keepLow(last);
+    body.insertBefore(endOfSection(one), start);
+  }
   if (last === section) return;
   if (isBehind) body.insertBefore(endOfSection(section), behind);
   else if (last) body.replaceChild(section, last);
@@ -538,7 +566,7 @@ function takeHeaders(section: Element, before: readonly Element[]): void {
 
 function endOfSection(section: Element): Element {
   const paragraph = elementLike(section, "p");
-  paragraph.appendChild(elementLike(section, "pPr")).appendChild(section);
+  keepLow(paragraph).appendChild(section);
   return paragraph;
 }
 

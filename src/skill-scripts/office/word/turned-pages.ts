@@ -1,9 +1,9 @@
 import type { Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { childOf, childrenOf, textOfParagraph } from "../templates/paragraphs.ts";
+import { elementLike, remove } from "../office-package.ts";
+import { childOf, childrenOf, hasOtherThanText, textOfParagraph } from "../templates/paragraphs.ts";
 
 const isEmpty = (block: Element) =>
-  block.localName === "p" && !textOfParagraph(block).trim() && !elementsIn(block, "drawing").length;
+  block.localName === "p" && !textOfParagraph(block).trim() && !hasOtherThanText(block);
 
 /** A wide table gets pages that lie across, between others of the same document that don't. */
 export function turnPages(body: Element, turned: readonly Element[]): void {
@@ -50,11 +50,16 @@ function endSection(last: Element, section: Element): void {
     return;
   }
   const paragraph = elementLike(last, "p");
-  const format = paragraph.appendChild(elementLike(last, "pPr")) as Element;
-  // So low that it starts no page.
-  const spacing = format.appendChild(elementLike(last, "spacing")) as Element;
+  keepLow(paragraph).appendChild(section);
+  last.parentNode?.insertBefore(paragraph, last.nextSibling);
+}
+
+/** So low that an empty line starts no page. Answers its new format. */
+export function keepLow(line: Element): Element {
+  const format = elementLike(line, "pPr");
+  const spacing = format.appendChild(elementLike(line, "spacing")) as Element;
   for (const [name, value] of Object.entries({ before: "0", after: "0", line: "20", lineRule: "exact" }))
     spacing.setAttribute(`w:${name}`, value);
-  format.appendChild(section);
-  last.parentNode?.insertBefore(paragraph, last.nextSibling);
+  remove(...childrenOf(line).filter(({ localName }) => localName === "pPr"));
+  return line.insertBefore(format, line.firstChild) as Element;
 }

@@ -42,8 +42,10 @@ function numberOf(paragraph: Element) {
   const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
   const as = (other: number) =>
     `${sign}${start}${Number(last) ? other : CHINESE[other - 1]}${closing}`.replace(/\s/g, " ");
+  // The text names "[6]" of a bibliography without its chapter.
+  const isSource = sign.startsWith("[");
   return number
-    ? { number, as, kind: `${as(0)}${end}`, isWhole: start !== "", isBare: !sign && !start }
+    ? { number, as, kind: `${as(0)}${end}`, isWhole: start !== "" || isSource, isBare: !sign && !start }
     : null;
 }
 
