@@ -4,6 +4,7 @@ import {
   directionOfFirstWord,
   directionWithin,
   GROUPED_DIGITS,
+  numbersOfLine,
 } from "../../shared/text-direction/index.ts";
 
 /** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
@@ -26,16 +27,33 @@ function directed(tag: "bdi" | "bdo", dir: "ltr" | "rtl", parts: readonly (strin
   return element;
 }
 
+/** Keeps apart what Arabic words would turn. It is drawn only, so that a text can be copied as it is. */
+function rightwardMark(): HTMLElement {
+  const mark = document.createElement("span");
+  mark.className = "runs-rightward";
+  return mark;
+}
+
 /**
- * For a path or a command, which runs from the left. Two Arabic names with nothing but a slash between them would change places.
- * What keeps them apart is drawn only, so that a command can be copied as it is.
+ * For a path or a command, which runs from the left. Two Arabic names with nothing but a slash between them would change
+ * places.
  */
 export const namesInOrder = (text: string): (string | HTMLElement)[] =>
-  text.split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u).flatMap((part, index) => {
-    const mark = document.createElement("span");
-    mark.className = "runs-rightward";
-    return [...(index > 0 ? [mark] : []), ...withNumbersInOrder(part)];
-  });
+  text
+    .split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u)
+    .flatMap((part, index) => [...(index > 0 ? [rightwardMark()] : []), ...withNumbersInOrder(part)]);
+
+/** For the texts that make up one line from the left. Each number stays behind the Arabic name that it was written behind. */
+export function keepNumbersBehindNames(texts: readonly Text[]): void {
+  const places = numbersOfLine(texts.map(({ data }) => data).join(""));
+  let end = 0;
+  for (const text of texts) {
+    const start = end;
+    end += text.length;
+    for (const place of places.filter((one) => one >= start && one < end).reverse())
+      (place > start ? text.splitText(place - start) : text).before(rightwardMark());
+  }
+}
 
 /** As "Subject: ", in the language of the page or of a mail. */
 const LABEL = /^[^:：\n]{1,60}[:：]\s+(?=\S)/;
@@ -64,7 +82,15 @@ const besideOthers = (part: string, index: number) =>
   index % 2 ? part : directed("bdi", directionOf(part), inDirection(part, directionOf(part)));
 
 const inDirection = (line: string, direction: Direction) =>
-  direction === "rtl" ? withNumbersInOrder(line) : namesInOrder(line);
+  direction === "rtl" ? withNumbersInOrder(line) : fromTheLeft(line);
+
+function fromTheLeft(line: string): (string | HTMLElement)[] {
+  const places = [0, ...numbersOfLine(line)];
+  return places.flatMap((place, index) => [
+    ...(index > 0 ? [rightwardMark()] : []),
+    ...namesInOrder(line.slice(place, places[index + 1])),
+  ]);
+}
 
 /** For what a user, a model or a file has written, in whatever language. */
 export const writeWords = (element: Element, text: string): void =>

@@ -491,6 +491,31 @@ test.each([
     words: `See ${inWorkspace("letters/عقود/عقد.docx")} today`,
     fromTheLeft: ["See", "letters", "عقود", "عقد", "docx", "today"],
   },
+  {
+    kind: "answer",
+    words: "Noch offen sind jetzt: صالون ليلى 226,10 €, **مخبز كريم** 110,00 €, Schneiderei Aydın 78,50 €.",
+    fromTheLeft: ["ليلى", "226,10", "كريم", "110,00", "Schneiderei", "78,50"],
+  },
+  {
+    kind: "answer",
+    words: "- These customers owe us: חשבונית 2026-045 מאפיית כרמל 95, מסעדת דמשק 340. Thank you.",
+    fromTheLeft: ["owe", "חשבונית", "2026-045", "כרמל", "95", "דמשק", "340", "Thank"],
+  },
+  {
+    kind: "answer",
+    words: "Noch offen sind diese beiden: بقالة النور ٩٥, مطعم الشام ٣٤٠ €, هاتف ٠٧٩ ٥٥٥ ٠١٤٣. Danke.",
+    fromTheLeft: ["offen", "النور", "٩٥", "الشام", "٣٤٠", "هاتف", "٠٧٩", "٥٥٥", "٠١٤٣", "Danke"],
+  },
+  {
+    kind: "answer",
+    words: "Die Nachricht „اتصل على 0341 555-0177 قبل الموعد“ steht im Entwurf.",
+    fromTheLeft: ["Nachricht", "الموعد", "قبل", "0341 555-0177", "اتصل", "steht"],
+  },
+  {
+    kind: "message",
+    words: "bitte heute noch eintragen: بقالة النور 95,00 €, مطعم الشام 340,00 € danke",
+    fromTheLeft: ["bitte", "النور", "95,00", "الشام", "340,00", "danke"],
+  },
 ])(
   "numbers and names of files keep their order in the $kind $words",
   async ({ kind, words, fromTheLeft }) => {

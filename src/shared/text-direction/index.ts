@@ -50,11 +50,25 @@ export function directionWithin(around: Direction, text: string): Direction {
   if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
   if (!words.some(isReversed) || WHOLE_PATH.test(text)) return "ltr";
+  if (isMostlyWithout(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
   // A remark such as "نشرة = the leaflet" is none in Arabic, while an Arabic sentence may hold many names.
   const isRemark =
     words.some((word) => IN_SENTENCE.test(word)) && 2 * words.filter(isReversed).length <= words.length;
   return isRemark || prevailsIn(text, "ltr") ? "ltr" : "rtl";
+}
+
+/** As a German address is that begins with an Arabic name. */
+function isMostlyWithout(text: string): boolean {
+  const lines = text.split("\n").filter((line) => wordsOf(line).length > 0);
+  return 2 * lines.filter((line) => !hasReversedWord(line)).length > lines.length;
+}
+
+/** For a text that is whole. A letter may begin with such an address, and one that still grows would turn around late. */
+export function directionOfLines(text: string): Direction {
+  const [first = ""] = text.trimStart().split(/\n\s*\n/, 1);
+  const isAddress = hasReversedWord(first) && isMostlyWithout(first);
+  return directionOf(isAddress ? text.trimStart().slice(first.length) : text);
 }
 
 /** By more than the spelling of a name in the other script. */
@@ -121,14 +135,40 @@ export const withAllDigitsInOrder = (text: string): string =>
     )
     .join("");
 
-const REVERSED = "[\\p{sc=Arabic}\\p{sc=Hebrew}]";
-/** One that an Arabic phrase ends with. A plain one at the end of a line looks right as it is. */
-const NUMBER_BEHIND = new RegExp(
-  `(?<=${REVERSED}[^\\p{L}\\p{N}\\u200e\\u200f]*)\\+?\\p{Nd}(?!\\p{Nd}*\\s*$|\\P{L}*${REVERSED})`,
-  "gu",
-);
+/** Arabic digits are of that script too. */
+const REVERSED = "(?:(?!\\p{Nd})[\\p{sc=Arabic}\\p{sc=Hebrew}])";
 const BEHIND_WORD = new RegExp(`${REVERSED}[^\\p{L}\\u200e\\u200f]*$`, "u");
-const BEFORE_WORD = new RegExp(`^\\P{L}*${REVERSED}`, "u");
+const NUMBER_BEHIND = new RegExp(`(?<=${REVERSED}[^\\p{L}\\p{N}\\u200e\\u200f]*)\\+?\\p{Nd}`, "gu");
+/** With nothing between that parts two things, as a comma, a currency or a tab does. */
+const BEFORE_WORD = new RegExp(
+  `^(?:[\\p{Nd} \\u00a0%٪°]|[.,:/_](?=\\p{Nd})|[-–_](?= ?\\p{Nd}|${REVERSED}))*${REVERSED}`,
+  "u",
+);
+const WORDS_ALONE = /^[^\p{N}\p{P}\p{S}\p{sc=Latin}\n\t]*$/u;
+
+/** Unlike others, they take what follows them along to the right. */
+function endOfArabicDigits(line: string, start: number): number[] {
+  const [digits = ""] = /^[٠-٩](?:[ ٫٬.,:/-]?[٠-٩])*/.exec(line.slice(start)) ?? [];
+  const end = start + digits.length;
+  return digits && end < line.length ? [end] : [];
+}
+
+/**
+ * The places of the numbers that belong to a line from the left, and not to an Arabic phrase around them. In
+ * "بقالة النور 95 €, مطعم الشام 340 €", each name would otherwise stand beside the amount of the other.
+ */
+export function numbersOfLine(line: string): number[] {
+  const found: number[] = [];
+  for (const { index, 0: number } of [...line.matchAll(NUMBER_BEHIND)].reverse()) {
+    const rest = line.slice(index + number.length);
+    const [phrase] = BEFORE_WORD.exec(rest) ?? [];
+    const next = (found[0] ?? 0) - index - number.length;
+    // A phrase that is parted at one number is parted at those before it too.
+    if (phrase === undefined || (next > 0 && WORDS_ALONE.test(rest.slice(phrase.length, next))))
+      found.unshift(index, ...endOfArabicDigits(line, index));
+  }
+  return found;
+}
 
 /**
  * For the texts that make up one line from the left. Behind an Arabic word, the parts of 0341 555-0177 would change places
@@ -139,12 +179,16 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line)) return [...texts];
   const signs = line.split("");
   const mark = (place: number, sign: string) => signs.splice(place, 1, sign + signs[place]);
-  for (const { index } of line.matchAll(NUMBER_BEHIND)) mark(index, "\u200e");
+  const places = numbersOfLine(line);
+  // A plain one at the end of a line looks right as it is.
+  const isPlain = places.length === 1 && /^\+?\p{Nd}+\s*$/u.test(line.slice(places[0]));
+  for (const place of isPlain ? [] : places) mark(place, "\u200e");
   let start = 0;
   for (const [index, part] of line.split(GROUPED_DIGITS).entries()) {
     const end = start + part.length;
     // Where the phrase goes on behind the number, it must not be parted there.
-    if (index % 2 && BEHIND_WORD.test(line.slice(0, start)) && BEFORE_WORD.test(line.slice(end))) {
+    const isWithin = BEHIND_WORD.test(line.slice(0, start)) && BEFORE_WORD.test(line.slice(end));
+    if (index % 2 && isWithin && !places.includes(start)) {
       for (let place = start; place < end; place += 1) if (signs[place] === " ") signs[place] = "\u00a0";
       mark(start, part.startsWith("+") ? "\u200e" : "\u200f");
     }

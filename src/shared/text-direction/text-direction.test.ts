@@ -73,6 +73,14 @@ test.each([
     ["Rufen Sie an / اتصل على \u200f0341\u00a0555-0177 قبل الموعد"],
   ],
   [["Raum 2027-014 / غرفة 12"], ["Raum 2027-014 / غرفة 12"]],
+  [
+    ["Offen: ", "بقالة النور", " 95,00 €, مطعم الشام 340 und חשבונית 2026-045 מאפיית כרמל 12"],
+    [
+      "Offen: ",
+      "بقالة النور",
+      " \u200e95,00 €, مطعم الشام \u200e340 und חשבונית \u200e2026-045 מאפיית כרמל \u200e12",
+    ],
+  ],
 ])("in a line from the left, only a number that Arabic words would turn gets a sign: %j", (texts, marked) => {
   expect(withNumbersInPlace(texts)).toEqual(marked);
   expect(withNumbersInPlace(marked)).toEqual(marked);

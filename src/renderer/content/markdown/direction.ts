@@ -4,7 +4,7 @@ import {
   directionOfColumn,
   directionWithin,
 } from "../../../shared/text-direction/index.ts";
-import { el, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
+import { el, keepNumbersBehindNames, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
 
 const FIRST_LINE = ":scope > p:first-child";
 const BLOCKS_OF_WORDS =
@@ -12,6 +12,8 @@ const BLOCKS_OF_WORDS =
 const INNER_BLOCKS = `p, pre, hr, table, div, ${BLOCKS_OF_WORDS}`;
 const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const KEPT_AS_WRITTEN = "pre, bdo, .katex";
+const NAMES_AND_CODE = `code, .markdown-local-file-link, .markdown-folder, ${KEPT_AS_WRITTEN}`;
+const LINES = "td, th, li, p, h1, h2, h3, h4, h5, h6";
 
 /** Turns the blocks that are written in another script than what is around them, as a translation or a draft is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement, isGrowing: boolean): void {
@@ -95,7 +97,7 @@ function ownWords(block: Element): string {
  */
 export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElement): void {
   if (host.dir !== "rtl" && !tree.querySelector('[dir="rtl"]')) return;
-  for (const line of tree.querySelectorAll<HTMLElement>("td, th, li, p, h1, h2, h3, h4, h5, h6")) {
+  for (const line of tree.querySelectorAll<HTMLElement>(LINES)) {
     const isFromRight = (line.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
     if (!isFromRight || !/^(?!.*[\p{sc=Arabic}\p{sc=Hebrew}]).*\p{L}/su.test(ownWords(line))) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;
@@ -111,6 +113,21 @@ export function keepPathsInOrder(tree: DocumentFragment): void {
     for (const node of [...path.childNodes])
       if (node instanceof Text && /^\P{L}*\p{sc=Latin}.*[/\\]/u.test(node.data))
         node.replaceWith(...namesInOrder(node.data));
+}
+
+/** In a line from the left, the amounts of two Arabic names would change places. */
+export function keepAmountsBesideNames(tree: DocumentFragment, host: HTMLElement): void {
+  if (!RIGHT_TO_LEFT.test(tree.textContent ?? "")) return;
+  const lines = new Map<unknown, Text[]>();
+  const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    const around = node.parentElement;
+    const isFromRight = (around?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
+    if (!(node instanceof Text) || isFromRight || around?.closest(NAMES_AND_CODE)) continue;
+    const line = around?.closest(LINES) ?? null;
+    lines.set(line, [...(lines.get(line) ?? []), node]);
+  }
+  for (const line of lines.values()) keepNumbersBehindNames(line);
 }
 
 /** In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. */

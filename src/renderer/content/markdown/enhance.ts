@@ -3,6 +3,7 @@ import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
 import {
+  keepAmountsBesideNames,
   keepForeignLinesInOrder,
   keepNumbersInOrder,
   keepPathsInOrder,
@@ -32,6 +33,7 @@ export function enhanceRenderedMarkdown(
   turnCells(tree, host);
   keepForeignLinesInOrder(tree, host);
   keepPathsInOrder(tree);
+  keepAmountsBesideNames(tree, host);
   keepNumbersInOrder(tree, host);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";

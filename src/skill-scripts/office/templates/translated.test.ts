@@ -45,6 +45,21 @@ test("a telephone number behind an Arabic word keeps its order in a letter and o
   expect((await texts("tracked.docx")).join()).toContain("\u200e0341 555-0199");
 });
 
+test("a German address below an Arabic name stands where the letter begins", async () => {
+  const { at, write, run } = desk();
+  const address = "مخبز كريم\nSonnenallee 112\n12045 Berlin";
+  write("a.md", `${address}\n\nGuten Tag, bitte zahlen Sie.`);
+  write("b.md", "[Empfänger]\n\nGuten Tag, bitte zahlen Sie noch in dieser Woche.");
+  write("c.json", { "[Empfänger]": address });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makeWordDocument, "b.md b.docx");
+  await run(replaceText, "b.docx c.json c.docx");
+  for (const name of ["a.docx", "c.docx"]) {
+    const part = await (await OfficePackage.open(readFileSync(at(name)), name)).part("word/document.xml");
+    expect(elementsIn(part, "bidi")).toEqual([]);
+  }
+});
+
 test("a translated workbook compares with the new words, and names those in formulas that stayed", async () => {
   const { at, write, run } = desk();
   const workbook = new ExcelJS.Workbook();

@@ -4,6 +4,7 @@ import {
   blockDirections,
   type Direction,
   directionOf,
+  directionOfLines,
   directionWithin,
   GROUPED_DIGITS,
   isFigure,
@@ -18,6 +19,7 @@ import {
   childOf,
   childrenOf,
   formatArabic,
+  linesOfParagraph,
   nearest,
   piecesOf,
   setText,
@@ -95,6 +97,7 @@ export async function turnText(
 interface Compared extends Turned {
   readonly old: Direction;
   readonly text: string;
+  readonly lines: string;
   /** It stays as it is, with its translation in a new paragraph below. */
   isKept: boolean;
 }
@@ -114,7 +117,9 @@ function compare(paragraphs: readonly Element[], before: ReadonlyMap<Element, st
     const own = parts.get(part) ?? [];
     const above = own.at(-1);
     if (above && isNew) above.isKept = above.text === before.get(above.paragraph);
-    own.push({ paragraph, direction: directionOf(text), old: directionOf(last), text, isKept: false });
+    const lines = linesOfParagraph(paragraph);
+    const direction = directionOfLines(lines);
+    own.push({ paragraph, direction, old: directionOf(last), text, lines, isKept: false });
     parts.set(part, own);
   }
   return [...parts.values()];
@@ -128,12 +133,12 @@ function turnedIn(all: readonly Compared[]): Turned[] {
     const fromRight = lengthOf(all.filter(({ direction }) => direction === "rtl"));
     const prevailing = 2 * fromRight < lengthOf(all) ? "ltr" : "rtl";
     // An English name in an Arabic letter stays on its side.
-    return changed.filter(({ text, direction }) => directionWithin(prevailing, text) === direction);
+    return changed.filter(({ lines, direction }) => directionWithin(prevailing, lines) === direction);
   }
   // Names, figures and empty lines go with a text that was translated as a whole, or with a foreign sentence beside them.
   const directions = blockDirections(
     around,
-    all.map(({ text }) => text),
+    all.map(({ lines }) => lines),
   );
   return all
     .map((one, index) => ({ ...one, direction: one.isKept ? one.old : (directions[index] ?? around) }))

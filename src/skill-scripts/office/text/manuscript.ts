@@ -339,7 +339,7 @@ export async function manuscriptOf(
     text: [
       ...[settings.title, settings.subtitle, byline, settings.footer],
       ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
-    ].join("\n"),
+    ].join("\n\n"),
     byline,
     firstNote,
     titleAlign,

@@ -24,8 +24,8 @@ import {
 import {
   blockDirections,
   type Direction,
-  directionOf,
   directionOfColumn,
+  directionOfLines,
   directionWithin,
   GROUPED_DIGITS,
   hasReversedWord,
@@ -117,7 +117,7 @@ async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffe
 export async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
   const content = await Packer.toBuffer(documentOf(manuscript));
   const { contents, columns, text } = manuscript;
-  if (!(contents || columns > 1) || directionOf(text) === "ltr") return content;
+  if (!(contents || columns > 1) || directionOfLines(text) === "ltr") return content;
   // The library's columns and its styles for a table of contents all run from the left.
   const file = await OfficePackage.open(content, name);
   const styles = await file.text("word/styles.xml");
@@ -131,7 +131,7 @@ function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns, blocks } = manuscript;
   const lists = new Lists(manuscript.size);
   const references = referencesIn(blocks);
-  const directions = blockDirections(directionOf(manuscript.text), blocks.map(wordsOf));
+  const directions = blockDirections(directionOfLines(manuscript.text), blocks.map(wordsOf));
   const body = blocks.flatMap((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
   );
@@ -209,7 +209,7 @@ const endOfColumns = () =>
   new Paragraph({ spacing: { line: 20, lineRule: "exact", before: 0, after: 0 }, children: [] });
 
 function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
-  const around = directionOf(text);
+  const around = directionOfLines(text);
   if (!title) return [];
   if (style === "公文") return [paragraph([{ text: title }], { style: "Title" }, around)];
   // What stands below the title begins on its side.
@@ -233,7 +233,7 @@ const layout = (): typeof import("docx/layout") => createRequire(import.meta.url
 function contentsOf({ contents, text }: Manuscript): (Paragraph | TableOfContents)[] {
   if (!contents) return [];
   return [
-    paragraph([{ text: contents }], { style: "ContentsHeading" }, directionOf(text)),
+    paragraph([{ text: contents }], { style: "ContentsHeading" }, directionOfLines(text)),
     new TableOfContents(contents, { hyperlink: true, headingStyleRange: "1-3" }),
   ];
 }
@@ -418,7 +418,7 @@ function referencesIn(blocks: readonly Block[]): ReadonlySet<Block> {
   return new Set(sections.filter(isList).flat());
 }
 
-const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
+const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOfLines(text) === "ltr";
 
 /** Such as an English letter's sentence that names a Chinese person. What a Chinese text names begins with a capital. */
 const isMostlyLatin = (text: string) =>
