@@ -1,5 +1,6 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
+import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { DAY_MS, dayIn, FIRST_DAY, momentIn, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
 
@@ -170,10 +171,26 @@ export class CellStyles {
   fromRight(style: string | undefined): string | undefined {
     const one = this.#styles[Number(style ?? 0)];
     const [alignment] = one ? elementsIn(one, "alignment") : [];
-    return Number(alignment?.getAttribute("readingOrder"))
-      ? style
-      : this.#aligned(style, "readingOrder", "2");
+    const order = Number(alignment?.getAttribute("readingOrder"));
+    // LibreOffice takes no heed of what the first style says.
+    return order === 1 || (order && Number(style ?? 0)) ? style : this.#aligned(style, "readingOrder", "2");
   }
+
+  /** LibreOffice would set an Arabic unit before its figure. Answers whether there are any. */
+  readUnitsFromRight(): boolean {
+    const styles = this.#styles.filter((_, index) => hasReversedLetter(this.#formats[index] ?? ""));
+    for (const one of styles) {
+      const alignment = elementsIn(one, "alignment")[0] ?? elementLike(one, "alignment");
+      if (!Number(alignment.getAttribute("readingOrder"))) alignment.setAttribute("readingOrder", "2");
+      if (!alignment.parentNode) one.insertBefore(alignment, one.firstChild);
+      one.setAttribute("applyAlignment", "1");
+    }
+    return styles.length > 0;
+  }
+
+  /** As in `0 "Pieces"`. */
+  hasUnit = (style: string | undefined): boolean =>
+    /"[^"]*\p{L}/u.test(this.#formats[Number(style ?? 0)] ?? "");
 
   #aligned(style: string | undefined, name: string, value: string): string | undefined {
     return this.#variant(style, name, (copy) => {

@@ -19,6 +19,7 @@ import {
   valueText,
   withoutResults,
 } from "./sheet-text.ts";
+import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { numbersTurned } from "./texts-of-cells.ts";
 import { unknownResults } from "./unknown-results.ts";
@@ -106,6 +107,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
     ...(await textsInCharts(workbook, parts)),
     ...(await numbersTurned(workbook)),
+    ...(await textsThatLookAlike(workbook)),
   };
   const unchecked = `${unknown.size} of ${formulas} formulas use functions or files that LibreOffice does not know, or build on such cells. Excel computes them when it opens the file. Tell the user that they were not checked.`;
   if (!errors.length)

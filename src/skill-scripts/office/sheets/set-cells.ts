@@ -62,6 +62,7 @@ import { withRoomForTexts } from "./row-heights.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
+import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { numbersTurned, writeAsTyped } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
@@ -196,9 +197,11 @@ async function changeAll(
     ...(toCheck.length && { formulasToCheck: toCheck.slice(0, MAX_LISTED) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
+    ...(written.unitsToCheck.length && { unitsToCheck: written.unitsToCheck.slice(0, MAX_LISTED) }),
     ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
+    ...(count && (await textsThatLookAlike(workbook))),
     ...(written.textsCutOff.length && { textsCutOff: written.textsCutOff.slice(0, MAX_LISTED) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
@@ -268,7 +271,14 @@ async function continueColumns(
   return { filledRight, goingOn };
 }
 
-type Told = "filledDown" | "formulasReplaced" | "unclear" | "datesAsText" | "datesTooEarly" | "textsCutOff";
+type Told =
+  | "filledDown"
+  | "formulasReplaced"
+  | "unclear"
+  | "unitsToCheck"
+  | "datesAsText"
+  | "datesTooEarly"
+  | "textsCutOff";
 
 async function writeValues(
   workbook: OfficePackage,
@@ -281,6 +291,7 @@ async function writeValues(
     filledDown: [],
     formulasReplaced: [],
     unclear: [],
+    unitsToCheck: [],
     datesAsText: [],
     datesTooEarly: [],
     textsCutOff: [],

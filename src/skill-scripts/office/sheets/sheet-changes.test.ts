@@ -90,6 +90,16 @@ async function changedBook(
   };
 }
 
+test("a new article among others with different units has that of the one above it, and is named", async () => {
+  const fill = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Packung"], [10], [400]]);
+    sheet.getCell("A2").numFmt = '0 "Stück"';
+    sheet.getCell("A3").numFmt = '0 "Gramm"';
+  };
+  const { answer, cell } = await changedBook({ P: fill }, { "P!A4": 50 });
+  expect([cell("A4").numFmt, answer.unitsToCheck]).toEqual(['0 "Gramm"', ["P!A4"]]);
+});
+
 /** Two sections with their subtotals in E5 and E9, and the total in E10. */
 function bill(sheet: ExcelJS.Worksheet): void {
   sheet.addRow(["Item", "Work", "Qty", "Rate", "Sum", "Supplier"]).font = { bold: true };

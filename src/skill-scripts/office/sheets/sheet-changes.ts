@@ -119,6 +119,7 @@ export class Sheet {
   readonly #firstPutIn = new Map<number, number>();
   /** Such as "30.04.2026", which sorts and counts as no date. */
   readonly #datesAsText: Change[] = [];
+  readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
   /** Whether a column that gets such a day has real dates. If not, all its new days become texts, which sort together. */
   readonly #hasDates = new Map<number, boolean>();
@@ -270,6 +271,7 @@ export class Sheet {
     return {
       xml,
       datesAsText: rangesOf(this.#datesAsText),
+      unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
       newValues: [...newValues, ...filledDown].map(nameOf),
       filledDown: rangesOf([...filledDown, ...goingOn]),
@@ -512,9 +514,16 @@ export class Sheet {
     const like = this.#rowsLike.get(row);
     if (like) return attributeOf(this.#cell(column, like) ?? { head: "" }, "s");
     const last = this.#rowAbove.get(row) ?? row - 1;
-    if (!this.#isContinued(column, row) || this.#isHeading(last)) return this.#styleBelow(column, row);
     const above = this.#cell(column, last);
-    return above && attributeOf(above, "s");
+    const style = above && attributeOf(above, "s");
+    if (this.#isHeading(last)) return this.#styleBelow(column, row);
+    if (this.#isContinued(column, row)) return style;
+    const below = this.#styleBelow(column, row);
+    const before = attributeOf(this.#cell(column, this.#beyond(last, row)) ?? { head: "" }, "s");
+    if (below || ![style, before].every((one) => this.#styles.hasUnit(one))) return below;
+    // Packs of pieces may stand among those of grams.
+    this.#unitsToCheck.push({ column, row });
+    return style;
   }
 
   /** Or sums. Years and days as headings are figures too, so only the look tells: it is bold from end to end. */

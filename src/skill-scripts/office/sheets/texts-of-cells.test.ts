@@ -30,6 +30,23 @@ async function desk(fill: (sheet: ExcelJS.Worksheet, workbook: ExcelJS.Workbook)
 const INVOICE = "فاتورة 2027-003";
 const AS_WRITTEN_BEFORE = "فاتورة \u200e2027-003";
 
+test("a payment that differs from its invoice only in what nobody sees is named, and one written anew finds its invoice", async () => {
+  const { run, read } = await desk((sheet) => {
+    sheet.addRows([
+      [INVOICE, AS_WRITTEN_BEFORE],
+      ["R 17", "R\u00a017"],
+      ["فاتورة\u00a02027-004", "Miete "],
+    ]);
+    sheet.getCell("D1").value = { formula: "COUNTIF(B1:B9,A1)" };
+    sheet.getCell("D2").value = { formula: "COUNTIF(A1:A9,A2)" };
+  });
+  const { textsThatLookAlike } = await run(setCells, { "S!B4": "فاتورة 2027-004" });
+  expect(textsThatLookAlike).toEqual({ cells: ["S!B1:B2"], message: expect.stringContaining("set_cells") });
+  expect((await read("b.xlsx"))[0]?.getCell("A3").value).toBe("فاتورة 2027-004");
+  const mended = await run(setCells, { "S!B1": INVOICE, "S!B2": "R 17" }, ["b.xlsx", "data.json"]);
+  expect(mended).not.toHaveProperty("textsThatLookAlike");
+});
+
 test.each([
   { how: "set_cells", command: setCells, data: { "S!A2": INVOICE } },
   {
@@ -89,12 +106,13 @@ test("for a PDF, a label begins at its first letter, and the cells that share it
   const { at } = await desk((sheet) => {
     sheet.addRows([["الهاتف:", 12, "Telefon:"]]);
     for (const cell of ["A1", "B1", "C1"]) sheet.getCell(cell).font = { bold: true };
+    sheet.getCell("D1").numFmt = '0 "غرام"';
   });
   const workbook = await OfficePackage.open(readFileSync(at("a.xlsx")), "a.xlsx");
   expect(await readFromFirstLetter(workbook)).toBe(true);
   writeFileSync(at("b.xlsx"), await workbook.save());
   const sheet = (await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"))).getWorksheet("S");
-  const looks = ["A1", "B1", "C1"].map((name) => {
+  const looks = ["A1", "B1", "C1", "D1"].map((name) => {
     const { font, alignment } = sheet?.getCell(name) ?? {};
     return [font?.bold, alignment?.readingOrder];
   });
@@ -102,6 +120,7 @@ test("for a PDF, a label begins at its first letter, and the cells that share it
     [true, "rtl"],
     [true, undefined],
     [true, undefined],
+    [undefined, "rtl"],
   ]);
 });
 

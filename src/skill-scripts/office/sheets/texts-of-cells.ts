@@ -16,7 +16,7 @@ const SHARED = "xl/sharedStrings.xml";
 const FORMULA = /<(?:[\w.-]+:)?f[\s>]/;
 
 /** Arabic and Hebrew letters and the signs, as some programs write them. */
-const AS_NUMBERS = /&#(?:1[4-7]\d\d|820[67]|x0?[5-7][\da-f]{2}|x200[ef]);/i;
+const AS_NUMBERS = /&#(?:160|xa0|1[4-7]\d\d|820[67]|x0?[5-7][\da-f]{2}|x200[ef]);/i;
 const mayHold = (xml: string, isFound: (text: string) => boolean) => isFound(xml) || AS_NUMBERS.test(xml);
 
 /** The cells that show such a text, by the parts of their sheets. */
@@ -94,8 +94,9 @@ export async function numbersTurned(
  */
 export async function readFromFirstLetter(workbook: OfficePackage): Promise<boolean> {
   const found = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
-  if (!found.size) return false;
   const styles = await CellStyles.of(workbook);
+  const hasUnits = styles.readUnitsFromRight();
+  if (!found.size) return hasUnits;
   for (const [part, cells] of found) {
     const edits = cells.flatMap((cell): Edit[] => {
       const own = attributeOf(cell, "s");
@@ -114,7 +115,7 @@ const TEXT_PARTS = /^xl\/(?:sharedStrings|(?:worksheets|tables)\/[^/]+)\.xml$/;
 const ENDS_OF_TEXTS = /([<>"]|&quot;)/;
 
 /**
- * Earlier versions wrote the invisible sign into cells. Where the new `texts` stand elsewhere, in cells, formulas and
+ * Earlier versions wrote the invisible sign into cells, and pasted texts have hard blanks. Where the new `texts` stand elsewhere, in cells, formulas and
  * choices, they lose it, so that they are the same there.
  */
 export async function writeAsTyped(workbook: OfficePackage, texts: Iterable<unknown>): Promise<void> {
@@ -125,7 +126,7 @@ export async function writeAsTyped(workbook: OfficePackage, texts: Iterable<unkn
       for (const one of text.startsWith("=") ? text.split('"') : [text]) wanted.add(one.toLowerCase());
   const mend = (written: string): string => {
     const text = decodeXml(written);
-    const plain = asTyped(text);
+    const plain = asTyped(text).replaceAll("\u00a0", " ");
     if (plain === text) return written;
     if (wanted.has(plain.toLowerCase())) return escapeXml(plain);
     // The choices of a list.
@@ -133,7 +134,7 @@ export async function writeAsTyped(workbook: OfficePackage, texts: Iterable<unkn
   };
   for (const name of wanted.size ? workbook.names(TEXT_PARTS) : []) {
     const xml = await workbook.text(name);
-    if (!mayHold(xml, (text) => /[\u200e\u200f]/.test(text))) continue;
+    if (!mayHold(xml, (text) => /[\u00a0\u200e\u200f]/.test(text))) continue;
     const mended = xml.split(ENDS_OF_TEXTS).map(mend).join("");
     if (mended !== xml) workbook.write(name, mended);
   }
