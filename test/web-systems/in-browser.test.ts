@@ -2,6 +2,7 @@ import { EventEmitter, once } from "node:events";
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { fieldsOf, recordsOf, textOf } from "../../src/shared/values/index.ts";
 import { findBrowser } from "../../src/shell/browser/find-browser.ts";
 import { runProgram } from "../../src/skill-scripts/base/index.ts";
 import { runCommand, startService } from "../../src/skill-scripts/base/testing/index.ts";
@@ -10,7 +11,13 @@ import { launchChromium } from "../../src/skill-scripts/web/browser/index.ts";
 import { captureSession } from "../../src/skill-scripts/web/login/capture.ts";
 import { signInOnPage } from "../../src/skill-scripts/web/login/sign-in-on-page.ts";
 import { compilePlaybook } from "../../src/skill-scripts/web/run/compile/compile.ts";
-import { OFFICE_LOGIN, type OfficeRequest, officePage, redirectTo } from "../bench/office-system.ts";
+import {
+  OFFICE_LOGIN,
+  type OfficeRequest,
+  type OfficeRoutes,
+  officePage,
+  redirectTo,
+} from "../bench/office-system.ts";
 import { startOfficeRun } from "./office-run.ts";
 
 const browser = findBrowser({ platform: process.platform, env: process.env, exists: existsSync }) ?? "";
@@ -185,11 +192,23 @@ interface AutorunInput {
   readonly instruction: string;
   readonly mode?: string;
   readonly confirmedDestructive?: readonly string[];
+  readonly routes?: OfficeRoutes;
+  readonly hasExpired?: boolean;
 }
 
-async function autorun(main: string, input: AutorunInput, ...decisions: object[]) {
-  const routes = { "GET /task": () => ({ body: `<title>Task</title>${main}` }) };
-  const { office, cwd } = await startOfficeRun({ routes });
+async function autorun(main: string, { routes, ...input }: AutorunInput, ...decisions: object[]) {
+  const { office, cwd, save } = await startOfficeRun({
+    routes: { "GET /task": () => ({ body: `<!doctype html><title>Task</title>${main}` }), ...routes },
+  });
+  // The main process signs in again, and renews the file.
+  const relogin = {
+    toJSON() {
+      save("session.json", office.signIn());
+      return { ok: true, updated: 1 };
+    },
+  };
+  const bridge = await startService({ "POST /v1/web-system/relogin": relogin });
+  if (input.hasExpired) office.expireSessions();
   const replies = decisions.map((decision) => ({
     choices: [{ message: { content: `So: ${JSON.stringify(decision)}` } }],
   }));
@@ -197,11 +216,115 @@ async function autorun(main: string, input: AutorunInput, ...decisions: object[]
   const { stdout } = await runCommand(autorunWebTask, {
     cwd,
     args: input.mode === "authorized" ? ["--confirmed"] : [],
-    env: { ...env, ANTHROPIC_BASE_URL: model.base, ANTHROPIC_API_KEY: "k", TOVIX_MODEL: "m" },
+    env: {
+      ...env,
+      ANTHROPIC_BASE_URL: model.base,
+      ANTHROPIC_API_KEY: "k",
+      TOVIX_MODEL: "m",
+      TOVIX_CONNECTOR_BRIDGE_URL: bridge.base,
+      TOVIX_CONNECTOR_BRIDGE_TOKEN: "t",
+    },
     input: { baseUrl: `${office.base}/task`, storageState: "session.json", ...input },
   });
-  return { stdout, result: JSON.parse(stdout), model, office };
+  const questions = model.requests.map(({ body }) =>
+    textOf(recordsOf(fieldsOf(body).messages).at(-1)?.content),
+  );
+  return { stdout, result: JSON.parse(stdout), model, office, questions };
 }
+
+/** An order as many newer systems show it: lines as cards, long lists of choices, and all of it sent by a script. */
+const orderPage = (tell: string) => {
+  const materials = Array.from(
+    { length: 60 },
+    (_, size) => `<option value="${size}">Valve DN${size}</option>`,
+  );
+  const card = (size: number, quantity: number) =>
+    `<div class="card"><label>Material <select>${materials.join("").replace(`"${size}"`, `"${size}" selected`)}</select></label>
+      <label>Quantity <input type="number" value="${quantity}"></label> <button type="button">Remove</button></div>`;
+  const links = Array.from({ length: 70 }, (_, place) => `<p><a href="#${place}">Note ${place}</a></p>`);
+  return `${links.join("")}<form id="order">${card(25, 500)}${card(50, 40)}<button>Send</button></form><script>
+    order.onsubmit = (event) => {
+      event.preventDefault();
+      const body = JSON.stringify({ quantities: [...order.querySelectorAll("input")].map((one) => one.value) });
+      fetch("/orders", { method: "POST", body }).then((answer) => answer.json()).then(({ msg }) => { ${tell} });
+    };</script>`;
+};
+const NOTICE = "document.body.append(Object.assign(document.createElement('div'), { textContent: msg }))";
+const indexOf = (question: string, element: RegExp) => Number(element.exec(question)?.[1]);
+
+test("an autonomous run sees what each line of an order holds, also below a long page", async () => {
+  const routes = { "POST /orders": () => ({ body: { code: 200, msg: "Stored" } }) };
+  const input = { instruction: "Make the DN50 line 45", mode: "authorized", routes };
+  const look = await autorun(orderPage(NOTICE), input, { done: false });
+  const [question = ""] = look.questions;
+  const quantity = indexOf(
+    question,
+    /\[(\d+)\] <input:number> Quantity = "40" \(in the line "Material Valve DN50 /,
+  );
+  const send = indexOf(question, /\[(\d+)\] <button> Send/);
+  expect(question).toMatch(/<button:button> Remove \(in the line "Material Valve DN25 Quantity 500 /);
+
+  const press = { index: send, changes: true };
+  const done = { done: true, reason: "Saved" };
+  const { result, office, questions } = await autorun(
+    orderPage(NOTICE),
+    input,
+    { index: quantity, value: "45" },
+    press,
+    press,
+    done,
+  );
+  expect(office.requests.flatMap(({ route, body }) => (route === "POST /orders" ? [body] : []))).toEqual([
+    { quantities: ["500", "45"] },
+  ]);
+  expect(questions[2]).toMatch(/sent POST .*\/orders: the system answered 200 .* → new on the page: Stored/);
+  expect(questions[3]).toContain("this button has sent something already");
+  expect(result).toMatchObject({ success: true, stopReason: "model-done" });
+  expect(result).not.toHaveProperty("warning");
+});
+
+test.each([
+  ["in a notice", { code: 500, msg: "Price above the limit" }, NOTICE],
+  ["in a window of the browser", { code: 500, msg: "Price above the limit" }, "alert(msg)"],
+  ["nowhere on the page", { success: false, msg: "Price above the limit" }, ""],
+])("an order that the system refuses %s is not reported as saved", async (_, body, tell) => {
+  const routes = { "POST /orders": () => ({ body }) };
+  const input = { instruction: "Order it", mode: "authorized", routes };
+  const [question = ""] = (await autorun(orderPage(tell), input, { done: false })).questions;
+  const press = { index: indexOf(question, /\[(\d+)\] <button> Send/), changes: true };
+  const { result, questions } = await autorun(orderPage(tell), input, press, {
+    done: true,
+    reason: "Saved",
+    proof: "Saved",
+  });
+  expect(questions[1]).toContain("Price above the limit");
+  if (tell) expect(questions[1]).toContain("new on the page: Price above the limit");
+  expect(result).toMatchObject({
+    success: false,
+    warning: expect.stringContaining("Look in the system before sending again"),
+    trajectory: { steps: [{}, { feedback: { sent: [{ answer: JSON.stringify(body) }] } }] },
+  });
+});
+
+test("an order whose fate nobody knows is not sent twice", async () => {
+  const routes = { "POST /orders": () => ({ status: 504, body: "Gateway Time-out" }) };
+  const input = { instruction: "Order it", mode: "authorized", routes };
+  const [question = ""] = (await autorun(orderPage(""), input, { done: false })).questions;
+  const press = { index: indexOf(question, /\[(\d+)\] <button> Send/), changes: true };
+  const { result, office, questions } = await autorun(orderPage(""), input, press, press, { done: false });
+  expect(questions[1]).toContain("may have been stored");
+  expect(office.log().filter((route) => route === "POST /orders")).toHaveLength(1);
+  expect(result).toMatchObject({
+    success: false,
+    warning: expect.stringContaining("before sending again"),
+  });
+});
+
+test("an autonomous run signs in again when its login has ended", async () => {
+  const input = { instruction: "Look at it", hasExpired: true };
+  const { questions } = await autorun("<p>Open orders: 7</p>", input, { done: true });
+  expect(questions[0]).toContain("Open orders: 7");
+});
 
 test("an autonomous run succeeds by what its actions bring about, and keeps no value", async () => {
   const page = `<h1>Rename the team</h1><p role="status">Online</p><input name="team"><input type="password" name="pin" value="hunter2">
@@ -213,8 +336,11 @@ test("an autonomous run succeeds by what its actions bring about, and keeps no v
     steps: 3,
     card: { completionCriteria: ["Renamed"] },
   });
-  expect(JSON.stringify(model.requests[0]?.body)).toContain("[0] <input> team\\n[1] <input:password> pin");
-  expect(stdout + JSON.stringify(model.requests)).not.toMatch(/Owls|hunter2/);
+  expect(JSON.stringify(model.requests[0]?.body)).toContain(
+    '[0] <input> team = \\"\\"\\n[1] <input:password> pin\\n',
+  );
+  expect(stdout).not.toContain("Owls");
+  expect(JSON.stringify(model.requests)).not.toContain("hunter2");
 });
 
 test("an autonomous run tells the rows of a list apart, and answers the page's question as the user has", async () => {
@@ -222,7 +348,7 @@ test("an autonomous run tells the rows of a list apart, and answers the page's q
     `<tr><td>${name}<td><button onclick="if (confirm('Sure?')) this.outerHTML = '<p class=success>${name} is gone</p>'">Delete</button>`;
   const input = { instruction: "Delete Bo", mode: "authorized", confirmedDestructive: ["Delete"] };
   const { result, model } = await autorun(`<table>${row("Ann")}${row("Bo")}</table>`, input, { index: 1 });
-  expect(JSON.stringify(model.requests[0]?.body)).toContain('[1] <button> Delete (in the row \\"Bo Delete');
+  expect(JSON.stringify(model.requests[0]?.body)).toContain('[1] <button> Delete (in the line \\"Bo Delete');
   expect(result).toMatchObject({ success: true, card: { completionCriteria: ["Bo is gone"] } });
 });
 

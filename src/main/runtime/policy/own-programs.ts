@@ -35,7 +35,7 @@ const PROGRAMS: Readonly<Record<string, readonly string[]>> = {
   "mail_connector_action.cjs": BRIDGE,
   "create_mail_playbook.cjs": [],
   "query_document_index.cjs": [],
-  "autorun_web_task.cjs": MODEL,
+  "autorun_web_task.cjs": [...BRIDGE, ...MODEL],
   "execute_web_playbook.cjs": [],
   "capture_session.cjs": BRIDGE,
   "learn_web_system.cjs": [...BRIDGE, ...MODEL],

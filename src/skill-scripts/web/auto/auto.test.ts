@@ -37,10 +37,10 @@ test("a click is judged by what it does, whatever the model or the control calls
     tag: "a",
     type: "",
     name: "OK",
-    visible: true,
     isPassword: false,
+    holds: null,
     href: "",
-    row: "",
+    line: "",
     posts: false,
     isNavigation: false,
   };

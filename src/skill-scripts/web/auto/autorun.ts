@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { Page, Request } from "playwright-core";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import {
   fieldsOf,
@@ -7,7 +8,15 @@ import {
   textOf,
   uniqueStrings,
 } from "../../../shared/values/index.ts";
-import { authRecipePathOf, readJudge, routeOf, seenReadsOf } from "../../../shared/web-systems/index.ts";
+import {
+  authRecipePathOf,
+  looksLikeLoginPage,
+  looksLikeLoginUrl,
+  pageOnlyReads,
+  readJudge,
+  routeOf,
+  seenReadsOf,
+} from "../../../shared/web-systems/index.ts";
 import {
   type Command,
   errorText,
@@ -23,11 +32,13 @@ import {
   openSignedInContext,
   requirePlaywright,
 } from "../browser/index.ts";
-import { readSessionFile, secretsOf, withoutSecrets } from "../login/index.ts";
+import { readSessionFile, secretsOf, signInWithSavedLogin, withoutSecrets } from "../login/index.ts";
 import { distillProcedureCard, type TrajectoryStep } from "./procedure-card.ts";
-import { runTask, type WebTask } from "./task-loop.ts";
+import { runTask, type WebTask, warningOf } from "./task-loop.ts";
+import { watchTraffic } from "./traffic.ts";
 
 const DEFAULT_MAX_STEPS = 30;
+const START_LIMIT_MS = 20_000;
 
 const EXIT_STATUS = {
   FATAL: 1,
@@ -68,6 +79,18 @@ function taskOf(input: LooseRecord): WebTask | null {
   };
 }
 
+/** Many pages call their system at a host beside their own. What goes to others mostly counts visitors. */
+function isSameSite(url: string, startUrl: string): boolean {
+  const siteOf = (one: string) => new URL(one).hostname.split(".").slice(-2).join(".");
+  return isUrl(url) && siteOf(url) === siteOf(startUrl);
+}
+
+/** The page may just lead on to another one. */
+async function asksForLogin(page: Page, startUrl: string): Promise<boolean> {
+  const isSentToLogin = looksLikeLoginUrl(page.url()) && !looksLikeLoginUrl(startUrl);
+  return isSentToLogin || looksLikeLoginPage(await page.content().catch(() => ""));
+}
+
 async function autorun(terminal: Terminal): Promise<void> {
   const { env, cwd } = terminal;
   const input = fieldsOf(JSON.parse((!terminal.isInteractive && (await terminal.readInput())) || "{}"));
@@ -85,36 +108,59 @@ async function autorun(terminal: Terminal): Promise<void> {
   }
   const storageState = textOf(input.storageState);
   const sessionFile = storageState && path.resolve(cwd, storageState);
-  const session = await readSessionFile(sessionFile);
   const recipe = sessionFile && (await readJsonFile(authRecipePathOf(sessionFile)).catch(() => null));
   const seen = seenReadsOf(recipe);
+  const reads = readJudge(seen);
   const browser = await launchChromium(
     requirePlaywright(env).chromium,
     { headless: input.headful !== true },
     env,
   );
-  const secrets = secretsOf(session);
+  let secrets: string[] = [];
   const steps: TrajectoryStep[] = [];
+  const isSending = (request: Request) => {
+    const sent = { url: request.url(), method: request.method(), body: request.postData() ?? "" };
+    return mayWrite && isSameSite(sent.url, task.baseUrl) && !reads(sent) && !pageOnlyReads(sent);
+  };
+  const openStartPage = async () => {
+    const session = await readSessionFile(sessionFile);
+    secrets = [...secrets, ...secretsOf(session)];
+    const context = await openSignedInContext(browser, session);
+    const traffic = watchTraffic(context, { mayWrite, isSending });
+    const page = await context.newPage();
+    await page.goto(task.baseUrl, { waitUntil: "domcontentloaded", timeout: START_LIMIT_MS });
+    await traffic.settle(page);
+    return { page, traffic };
+  };
   try {
-    const blockedWrites = mayWrite ? [] : await forbidWrites(browser, readJudge(seen));
-    const page = await (await openSignedInContext(browser, session)).newPage();
-    // "Really delete?" comes after a click that the user has allowed. Unanswered, the library would say no.
-    if (mayWrite) page.on("dialog", (dialog) => void dialog.accept().catch(() => undefined));
-    const { stopReason, success, signal } = await runTask({
+    const blockedWrites = mayWrite ? [] : await forbidWrites(browser, reads);
+    let start = await openStartPage();
+    if (sessionFile && (await asksForLogin(start.page, task.baseUrl))) {
+      const { signedIn } = await signInWithSavedLogin(terminal, task.baseUrl, sessionFile);
+      if (signedIn) {
+        await start.page.context().close();
+        start = await openStartPage();
+      }
+    }
+    const { page } = start;
+    const ending = await runTask({
       task,
       model,
-      page,
+      ...start,
       steps,
       blockedWrites,
       isShown: (url) => isUrl(url) && seen.shownRoutes.includes(routeOf(url)),
       secrets,
     });
+    const { stopReason, success, signal } = ending;
+    const warning = warningOf(steps, ending);
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };
     const card = success && input.distill !== false ? distillProcedureCard(trajectory) : undefined;
     const result = {
       ok: true,
       stopReason,
       success,
+      ...(warning && { warning }),
       steps: steps.length,
       finalUrl: page.url(),
       ...(blockedWrites.length > 0 && { blockedWrites }),
@@ -123,7 +169,13 @@ async function autorun(terminal: Terminal): Promise<void> {
     };
     printJson(terminal, withoutSecrets(result, secrets));
   } catch (error) {
-    fail(terminal, "RUN_FAILED", errorText(error), withoutSecrets({ steps }, secrets));
+    const warning = warningOf(steps, { success: false });
+    fail(
+      terminal,
+      "RUN_FAILED",
+      errorText(error),
+      withoutSecrets({ ...(warning && { warning }), steps }, secrets),
+    );
   } finally {
     await browser.close();
   }

@@ -4,38 +4,61 @@ import type { Candidate } from "../in-page/controls.ts";
 import type { ProposedAction } from "./guardrails.ts";
 import type { PageObservation } from "./live-page.ts";
 import type { TrajectoryStep } from "./procedure-card.ts";
+import { isTaken, type Sending } from "./traffic.ts";
 
 const HISTORY_STEPS = 6;
-const EXCERPT_CHARS = 800;
 
 const SYSTEM_LINES = [
   "You autonomously operate a web app to accomplish a task, one step at a time.",
   "Pick exactly ONE next action from the numbered ELEMENTS menu, or finish.",
   'Reply with ONLY a JSON object: {"index": <number>, "kind": "click" | "fill" | "select", "value": "<text for a fill or select>", "changes": <true or false>, "reason": "<short>"}.',
   '"changes" is true when a click may change anything in the system, as deleting, sending, approving and saving do, in whatever language the page has it; false when it only shows, searches, sorts or opens something.',
-  'When the task is complete on the current page, reply {"done": true, "reason": "<short>"} instead, or with "done": false when nothing on the page leads on.',
+  "Elements of one name differ by their lines: compare what each line says and holds with the task, and never guess between them.",
+  'A button that has sent something sends it once more when it is pressed again. Only when the task wants that, add "again": true.',
+  'When the task is complete on the current page, reply {"done": true, "reason": "<short>", "proof": "<the words of the page or of the system\'s answer that say that it was saved, else empty>"} instead, or with "done": false when nothing on the page leads on, or the system has refused.',
   "Never choose a password field. Prefer the element whose label most matches the task. Do not invent indices.",
 ];
 
 function decisionMenu(candidates: readonly Candidate[]): string {
-  const line = ({ i, tag, type, name, row }: Candidate) =>
-    `[${i}] <${tag}${type && `:${type}`}> ${name || "(no label)"}${row && row !== name ? ` (in the row "${row}")` : ""}`;
-  return candidates.map(line).join("\n");
+  const entryOf = ({ i, tag, type, name, holds, line }: Candidate) =>
+    `[${i}] <${tag}${type && `:${type}`}> ${name || "(no label)"}${holds === null ? "" : ` = "${holds}"`}${line && line !== name ? ` (in the line "${line}")` : ""}`;
+  return candidates.map(entryOf).join("\n");
+}
+
+function sendingText(sending: Sending): string {
+  const { request, status, answer, isRefused } = sending;
+  const answered = status ? `the system answered ${status} ${answer}` : "no answer has come";
+  const doubt = isTaken(sending) || isRefused ? "" : " (it may have been stored all the same)";
+  return ` → sent ${request}: ${answered}${doubt}`;
+}
+
+/** The last steps, and each that has sent something. */
+function historyOf(steps: readonly TrajectoryStep[]): string[] {
+  return steps.flatMap(({ action, feedback = {} }, index) => {
+    const { error, success, news, sent = [] } = feedback;
+    const age = steps.length - index;
+    if (age > HISTORY_STEPS && sent.length === 0) return [];
+    return [
+      `${index + 1}. ${action.type} "${action.label}"`,
+      error && ` → error: ${error}`,
+      success && ` → the page says: ${success}`,
+      ...sent.map(sendingText),
+      // Older news of a step that only looked around say nothing of the page any more.
+      news && (age === 1 || action.risk !== "read") && ` → new on the page: ${news}`,
+    ]
+      .filter(Boolean)
+      .join("");
+  });
 }
 
 export function buildQuestion(instruction: string, seen: PageObservation, steps: readonly TrajectoryStep[]) {
-  const history = steps.slice(-HISTORY_STEPS).map(({ action, feedback }, index) => {
-    const error = feedback?.error ? ` → error: ${feedback.error}` : "";
-    const notice = feedback?.success ? ` → the page says: ${feedback.success}` : "";
-    return `${index + 1}. ${action.type} "${action.label}"${error}${notice}`;
-  });
   const sections = [
     `TASK: ${instruction}`,
     `URL: ${seen.url}`,
     `PAGE TITLE: ${seen.title}`,
-    `RECENT STEPS:\n${history.join("\n") || "(none yet)"}`,
+    `RECENT STEPS:\n${historyOf(steps).join("\n") || "(none yet)"}`,
     `ELEMENTS:\n${decisionMenu(seen.candidates)}`,
-    `VISIBLE TEXT (excerpt):\n${seen.text.slice(0, EXCERPT_CHARS)}`,
+    `VISIBLE TEXT (excerpt):\n${seen.text}`,
   ];
   return { system: SYSTEM_LINES.join("\n"), user: sections.join("\n\n") };
 }

@@ -6,6 +6,7 @@ import {
   textOf,
   uniqueStrings,
 } from "../../../shared/values/index.ts";
+import type { Feedback } from "./live-page.ts";
 
 export const VALUE_PLACEHOLDER = "<task-provided>";
 
@@ -36,7 +37,7 @@ export interface TrajectoryStep {
     readonly risk?: string;
     readonly note?: string;
   };
-  readonly feedback?: { readonly error?: string; readonly success?: string };
+  readonly feedback?: Partial<Feedback>;
 }
 
 interface CardStep {

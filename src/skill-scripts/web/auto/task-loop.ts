@@ -14,8 +14,8 @@ import {
 } from "./guardrails.ts";
 import { actAndCaptureFeedback, observePage, type PageObservation } from "./live-page.ts";
 import { type TrajectoryStep, VALUE_PLACEHOLDER } from "./procedure-card.ts";
+import { isTaken, type Traffic } from "./traffic.ts";
 
-const START_LIMIT_MS = 20_000;
 const MODEL_LIMIT_MS = 60_000;
 
 export interface WebTask extends Guardrails {
@@ -30,12 +30,16 @@ export interface Ending {
   readonly stopReason: string;
   readonly success: boolean;
   readonly signal: string;
+  /** What shows that the last thing that was sent has been saved, beside the system's own answer. */
+  readonly proof: string;
 }
 
 export interface TaskRun {
   readonly task: WebTask;
   readonly model: ModelConnection;
+  /** Shows the start page. */
   readonly page: Page;
+  readonly traffic: Traffic;
   readonly steps: TrajectoryStep[];
   /** Grows while the run goes on. */
   readonly blockedWrites: readonly string[];
@@ -44,11 +48,46 @@ export interface TaskRun {
   readonly secrets: readonly string[];
 }
 
-const stopped = (stopReason: string): Ending => ({ stopReason, success: false, signal: "" });
-const succeeded = (stopReason: string, signal: string): Ending => ({ stopReason, success: true, signal });
+const SENT_BEFORE =
+  'not pressed, since this button has sent something already. Look at what the system answered. Add "again": true if the task wants it sent once more';
+const LOOK_FIRST =
+  "A button that sends was pressed, and nothing shows that everything was saved. It may have been, or have been refused. Look in the system before sending again, and tell the user what is there.";
+
+const stopped = (stopReason: string, signal = ""): Ending => ({
+  stopReason,
+  success: false,
+  signal,
+  proof: "",
+});
+const succeeded = (stopReason: string, signal: string, proof = signal): Ending => ({
+  stopReason,
+  success: true,
+  signal,
+  proof,
+});
 const OFF_SITE = stopped("action-blocked:off-allowlist-navigation");
 
 const isOffSite = ({ page, task }: TaskRun) => !domainAllowed(page.url(), task.allowedDomains);
+
+const hasSent = ({ feedback }: TrajectoryStep) => (feedback?.sent ?? []).length > 0;
+
+/** Whether the last press that sends was followed by a sign of success. True when there was none. */
+function isSaved(steps: readonly TrajectoryStep[], proof: string): boolean {
+  // A step that was held back has no risk. Pages also send something while one only looks around.
+  const writes = steps.filter(({ action: { risk = "read" } }) => risk !== "read");
+  const last =
+    writes.findLast((step) => hasSent(step) || step.action.type === "submit") ?? steps.findLast(hasSent);
+  if (!last) return true;
+  const sent = last.feedback?.sent ?? [];
+  const taken = sent.filter(isTaken);
+  if (sent.length > 0 && taken.length === 0) return false;
+  // Many pages also send what they note about their visitors, so one answer of several doesn't decide.
+  return (sent.length > 0 && taken.length === sent.length) || proof !== "";
+}
+
+/** What whoever gave the task must know of a run that may have changed something without a sign of it. */
+export const warningOf = (steps: readonly TrajectoryStep[], { success }: Pick<Ending, "success">): string =>
+  !success && (!isSaved(steps, "") || steps.some(hasSent)) ? LOOK_FIRST : "";
 
 /** Null when the run goes on. */
 async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending | null> {
@@ -62,9 +101,10 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   }
   const decision = parseDecision(reply);
   if (!decision) return stopped("undecidable");
-  if (decision.done === true) return succeeded("model-done", plainText(decision.reason) || seen.title);
+  if (decision.done === true)
+    return succeeded("model-done", plainText(decision.reason) || seen.title, plainText(decision.proof));
   if (decision.done === false && decision.index === undefined)
-    return { ...stopped("model-gave-up"), signal: plainText(decision.reason) };
+    return stopped("model-gave-up", plainText(decision.reason));
   const chosen = decisionToAction(decision, seen.candidates, run.isShown);
   if (!chosen) return stopped("invalid-decision");
   if (chosen.candidate.isPassword) return stopped("needs-auth");
@@ -76,12 +116,21 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
     steps.push({ observation, action, feedback: { error: `blocked:${reason}` } });
     return stopped(`action-blocked:${reason}`);
   }
+  const isPress = ["click", "submit"].includes(action.type) && risk !== "read";
+  const sentBefore = steps.some(
+    (step) =>
+      step.action.label === action.label && step.feedback?.sent?.some(({ isRefused }) => !isRefused) === true,
+  );
+  if (isPress && sentBefore && decision.again !== true) {
+    steps.push({ observation, action, feedback: { error: SENT_BEFORE } });
+    return null;
+  }
   const blockedBefore = run.blockedWrites.length;
-  const feedback = await actAndCaptureFeedback(page, chosen.candidate, action.type, value).catch((error) => ({
-    // The library's further lines repeat the value that was to be typed.
-    error: errorText(error).split("\n")[0],
-    success: "",
-  }));
+  const feedback = await actAndCaptureFeedback(page, run.traffic, seen, {
+    candidate: chosen.candidate,
+    type: action.type,
+    value,
+  });
   steps.push({
     observation,
     action: { ...action, risk, ...(value && { note: VALUE_PLACEHOLDER }) },
@@ -92,13 +141,18 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   const wasKeptBack = run.blockedWrites.length > blockedBefore;
   // "Loading…" and "3 results" stand in such notices too.
   const hasWritten = risk !== "read" && !wasKeptBack;
-  return feedback.success && hasWritten ? succeeded("success-feedback", feedback.success) : null;
+  const hasSaved = hasWritten && isSaved(steps, feedback.success);
+  return feedback.success && hasSaved ? succeeded("success-feedback", feedback.success) : null;
 }
 
 /** Observes, asks the model and acts, until something ends the run. */
 export async function runTask(run: TaskRun): Promise<Ending> {
+  const ending = await workOn(run);
+  return ending.success && !isSaved(run.steps, ending.proof) ? { ...ending, success: false } : ending;
+}
+
+async function workOn(run: TaskRun): Promise<Ending> {
   const { task, page } = run;
-  await page.goto(task.baseUrl, { waitUntil: "domcontentloaded", timeout: START_LIMIT_MS });
   run.steps.push({
     observation: { url: page.url() },
     action: { type: "goto", label: "open start page", target: task.baseUrl },
@@ -112,7 +166,9 @@ export async function runTask(run: TaskRun): Promise<Ending> {
     // The task's words on the start page are a link or a heading there, and prove nothing later either.
     if (cycle === 0 && !task.completionCriteria && !isComplete(seen, [task.instruction]))
       criteria = [task.instruction];
-    sigHistory.push(progressSignature(seen));
+    // An order that was sent leads on, though the form may stay as it is.
+    const held = `${seen.held} ${run.traffic.sendings.length}`;
+    sigHistory.push(progressSignature({ ...seen, held }));
     const reason = shouldStop(cycle, task.maxSteps, sigHistory);
     const ending = reason ? stopped(reason) : await decideAndAct(run, seen);
     if (ending) return ending;

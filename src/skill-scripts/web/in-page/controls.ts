@@ -4,12 +4,13 @@ export interface Candidate {
   readonly tag: string;
   readonly type: string;
   readonly name: string;
-  readonly visible: boolean;
   readonly isPassword: boolean;
+  /** What a field holds now, a list by its chosen words. Null of a password, and of what is no field. */
+  readonly holds: string | null;
   /** Of a link. */
   readonly href: string;
-  /** What its row of a list says, since the same button stands in each. */
-  readonly row: string;
+  /** What its row, card or group says and holds, since the same field or button stands in each. */
+  readonly line: string;
   /** It stands in a navigation, or is a tab. */
   readonly isNavigation: boolean;
   /** A click on it posts a form, whatever it says. */
@@ -37,42 +38,160 @@ export function markPressable({ controls, attribute }: { controls: string; attri
 export const heldBy = (fields: (Element & Partial<HTMLInputElement>)[]): string =>
   JSON.stringify(fields.map(({ type, checked, value }) => [type, checked, value]));
 
-/** What a field holds is never its name, which goes to the model and into the trajectory. */
-export function describeElements(elements: HTMLElement[]): Candidate[] {
-  return elements.slice(0, 60).map((element, i) => {
+/** The controls that a model may choose from, and the texts of the page, line by line. Runs inside the page. */
+export function describePage(elements: HTMLElement[]): { candidates: Candidate[]; lines: string[] } {
+  const MOST = { others: 60, fields: 200, nameChars: 80, lineChars: 200, valueChars: 120 };
+  const FIELD =
+    "input:not([type=hidden], [type=button], [type=submit], [type=reset], [type=image]), select, textarea";
+  // Many pages show a password as plain text when the user wants to read it.
+  const SECRET = ["type", "autocomplete", "name", "id"]
+    .flatMap((name) => [`[${name}*=passw i]`, `[${name}*=pwd i]`])
+    .join();
+  const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
+  const holdsOf = (field: Element): string | null => {
+    if (!field.matches(FIELD) || field.matches(SECRET)) return null;
+    if (field instanceof HTMLSelectElement)
+      return oneLine([...field.selectedOptions].map(({ text }) => text).join(", "));
+    const { type, checked, value } = field as HTMLInputElement;
+    return ["checkbox", "radio"].includes(type) ? (checked ? "chosen" : "not chosen") : oneLine(value);
+  };
+  /** As the user reads them, without the choices of a list that are not chosen. */
+  const wordsOf = (node: Node | null, withValues = false): string => {
+    if (node instanceof Text) return node.data.replace(/\s+/g, " ");
+    if (!(node instanceof HTMLElement)) return "";
+    const { display, visibility } = getComputedStyle(node);
+    if (display === "none" || visibility === "hidden") return "";
+    if (node.matches("input, select, textarea")) return withValues ? ` ${holdsOf(node) ?? ""} ` : " ";
+    const words = [...node.childNodes].map((child) => wordsOf(child, withValues)).join("");
+    if (node.localName === "br") return "\n";
+    if (display === "inline" || display === "contents") return words;
+    return /^(?:inline|table-cell)/.test(display) ? ` ${words} ` : `\n${words}\n`;
+  };
+
+  const headings = [...document.querySelectorAll<HTMLElement>("th, [role=columnheader]")].map((heading) => ({
+    heading,
+    place: heading.getBoundingClientRect(),
+  }));
+  const tables: Element[] = [...document.querySelectorAll("table")];
+  /** Some frameworks put the headings into a table of their own, so only their place tells. */
+  const headingAbove = (field: Element) => {
+    const own = field.closest("table, [role=grid], [role=table]");
+    if (!own || !field.closest("td, [role=cell], [role=gridcell]")) return "";
+    const before = tables[tables.indexOf(own) - 1];
+    const apart = before?.querySelector("td") ? null : before;
+    const { left, width, top } = field.getBoundingClientRect();
+    const middle = left + width / 2;
+    const above = headings.findLast(
+      ({ heading, place }) =>
+        (own.contains(heading) || apart?.contains(heading)) &&
+        place.left <= middle &&
+        middle < place.right &&
+        place.bottom <= top + 1,
+    );
+    return wordsOf(above?.heading ?? null);
+  };
+  const isAlone = (box: Element | null) => box !== null && box.querySelectorAll(FIELD).length === 1;
+  /** Some frameworks put the label beside the field, in a box of their own, and older pages into the cell before it. */
+  const labelBeside = (field: Element) => {
+    const cell = field.closest("td");
+    const before = isAlone(cell) ? cell?.previousElementSibling : null;
+    if (before && !before.querySelector(FIELD)) return wordsOf(before);
+    for (let box = field.parentElement, depth = 0; isAlone(box) && depth < 5; depth++) {
+      const label = box?.querySelector("label");
+      if (label) return wordsOf(label);
+      box = box?.parentElement ?? null;
+    }
+    return "";
+  };
+  const textBefore = (field: Element) => {
+    let [before, words] = [field.previousSibling, ""];
+    for (; before && !words; before = before.previousSibling) {
+      if (before instanceof Element && (before.matches(FIELD) || before.querySelector(FIELD))) return "";
+      words = oneLine(wordsOf(before));
+    }
+    return words;
+  };
+  const nameOf = (element: HTMLElement): string => {
+    const attribute = (name: string) => element.getAttribute(name) ?? "";
+    const { labels, value } = element as HTMLInputElement;
+    const names = element.matches(FIELD)
+      ? [
+          () => attribute("aria-label"),
+          () => wordsOf(labels?.[0] ?? null),
+          () => headingAbove(element),
+          () => labelBeside(element),
+          () => attribute("placeholder"),
+          () => attribute("name"),
+          () => textBefore(element),
+        ]
+      : [
+          () => attribute("aria-label"),
+          () => wordsOf(element),
+          () => (element.matches("input") ? value : ""),
+          () => attribute("name"),
+        ];
+    for (const read of names) {
+      const name = oneLine(read());
+      if (name) return name;
+    }
+    return "";
+  };
+
+  const shown = elements.flatMap((element, i) => {
+    const { width, height, top } = element.getBoundingClientRect();
+    if (width === 0 || height === 0) return [];
+    const name = nameOf(element).slice(0, MOST.nameChars);
+    const isNear = top < innerHeight + 200;
+    return [{ element, i, name, isNear, kind: `${element.localName} ${name.replace(/\d+/g, "")}` }];
+  });
+  const alike = new Map<string, typeof shown>();
+  for (const one of shown) alike.set(one.kind, [...(alike.get(one.kind) ?? []), one]);
+  /** The largest box around it that has no other of its kind, with what stands above that. */
+  const lineOf = ({ element, kind }: (typeof shown)[number]): string => {
+    const others = (alike.get(kind) ?? []).filter((one) => one.element !== element);
+    const holdsOther = (box: Node) => others.some((one) => box.contains(one.element));
+    let box: HTMLElement | null = element;
+    if (others.length === 0) box = element.closest("tr, li, [role=row], [role=listitem]");
+    else while (box.parentElement && !holdsOther(box.parentElement)) box = box.parentElement;
+    let above = "";
+    for (
+      let before = others.length > 0 ? box?.previousSibling : null;
+      before && !holdsOther(before) && above.length < MOST.nameChars;
+      before = before.previousSibling
+    )
+      above = oneLine(`${wordsOf(before, true)} ${above}`);
+    return oneLine(`${above.slice(-MOST.nameChars)} ${wordsOf(box, true)}`).slice(0, MOST.lineChars);
+  };
+  const isButton = (element: Element) => element.matches("button, [role=button], input");
+  const isInForm = (element: HTMLElement) =>
+    element.matches(FIELD) ||
+    (isButton(element) && Boolean((element as HTMLButtonElement).form?.querySelector(FIELD)));
+  const count = { others: 0, fields: 0 };
+  const chosen = shown.filter(({ element, name, kind, isNear }) => {
+    if (!name && !element.matches(FIELD)) return false;
+    // A page is saved by a button that often stands at its end.
+    if (isButton(element) && !element.matches(FIELD) && alike.get(kind)?.length === 1) return true;
+    return isInForm(element) ? ++count.fields <= MOST.fields : isNear && ++count.others <= MOST.others;
+  });
+
+  const candidates = chosen.map((one) => {
+    const { element, i, name } = one;
     const control =
       element instanceof HTMLInputElement || element instanceof HTMLButtonElement ? element : null;
-    const hasLabels =
-      control || element instanceof HTMLSelectElement || element instanceof HTMLTextAreaElement;
-    const label = hasLabels ? (element as HTMLInputElement).labels?.[0] : null;
-    const isList = element instanceof HTMLSelectElement;
     const type = (element.getAttribute("type") ?? "").toLowerCase();
-    const names = [
-      element.getAttribute("aria-label"),
-      element.getAttribute("placeholder"),
-      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
-      isList ? "" : element.innerText,
-      ["button", "submit", "reset"].includes(type) ? control?.value : "",
-      // A label around a list or a text holds what is in them too.
-      label?.textContent?.replace(element.textContent ?? "", ""),
-      element.getAttribute("name"),
-    ];
-    const { width, height, top } = element.getBoundingClientRect();
     return {
       i,
       tag: element.localName,
       type,
-      name: (names.find((name) => name?.trim()) ?? "").trim().slice(0, 80),
-      visible: width > 0 && height > 0 && top < innerHeight + 200,
+      name,
       isPassword: type === "password",
-      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
-      row: (element.closest<HTMLElement>("tr, li, [role=row], [role=listitem]")?.innerText ?? "")
-        .replace(/\s+/g, " ")
-        .trim()
-        .slice(0, 80),
+      holds: holdsOf(element)?.slice(0, MOST.valueChars) ?? null,
+      line: lineOf(one),
       href: element instanceof HTMLAnchorElement ? element.href : "",
       isNavigation: element.closest("nav, aside, [role=navigation], [role=menubar], [role=tab]") !== null,
       posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
     };
   });
+  return { candidates, lines: wordsOf(document.body).split("\n").map(oneLine).filter(Boolean) };
 }

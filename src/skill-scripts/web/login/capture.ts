@@ -1,27 +1,18 @@
 import path from "node:path";
 import type { BrowserContext } from "playwright-core";
 import { isUrl } from "../../../shared/addresses/index.ts";
-import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
-import { fieldsOf, numberOf, textOf } from "../../../shared/values/index.ts";
 import {
   isUrlAllowed,
   looksLikeLoginPage,
   looksLikeLoginUrl,
   type StorageState,
 } from "../../../shared/web-systems/index.ts";
-import {
-  errorText,
-  type Flags,
-  jsonOf,
-  jsonProgram,
-  printJson,
-  send,
-  type Terminal,
-} from "../../base/index.ts";
+import { errorText, type Flags, jsonProgram, printJson, type Terminal } from "../../base/index.ts";
 import { launchPersistentChromiumContext, MissingLibrary, requirePlaywright } from "../browser/index.ts";
 import { allowedDomainsOf, fetchResource } from "../model/index.ts";
 import { authSignalsFromStorageState, keepAllowed, withLoginsOfOthers } from "./captured-state.ts";
 import { type LoginWait, watchLogin } from "./login-window.ts";
+import { signInWithSavedLogin } from "./saved-login.ts";
 import {
   makePrivateFolder,
   profileStorePath,
@@ -90,35 +81,6 @@ async function asksForLogin(baseUrl: string, { allowedDomains }: LoginWait, file
   const storageState = await readSessionFile(file);
   const { text } = await fetchResource(baseUrl, { allowedDomains, storageState });
   return !looksLikeLoginUrl(baseUrl) && looksLikeLoginPage(text);
-}
-
-interface BridgeLogin {
-  readonly signedIn: boolean;
-  /** What the user has to know of a saved login that was tried in vain. */
-  readonly whyNot: string;
-}
-
-/** The main process signs in with the stored password, which this process never sees, and writes the file. */
-async function signInByBridge(
-  { env, cwd }: Terminal,
-  url: string,
-  sessionPath: string,
-): Promise<BridgeLogin> {
-  const requestTo = bridgeRequestOf(env);
-  if (!requestTo) return { signedIn: false, whyNot: "" };
-  const [route, options] = requestTo(RELOGIN_ROUTE, {
-    url,
-    sessionStatePath: path.resolve(cwd, sessionPath),
-  });
-  const answer = fieldsOf(await send({ url: route, ...options }).then(jsonOf, () => null));
-  const { ok, updated, code, status } = answer;
-  if (ok === true) return { signedIn: (numberOf(updated) ?? 0) > 0, whyNot: "" };
-  const answered = status ? `: the system answered with the status ${status}` : "";
-  const whyNot: Readonly<Record<string, string>> = {
-    RELOGIN_FAILED: `The saved website login was tried and did not work${answered}. `,
-    RELOGIN_WANTS_MORE: "The sign-in page asks for more than the saved name and password, such as a code. ",
-  };
-  return { signedIn: false, whyNot: whyNot[textOf(code)] ?? "" };
 }
 
 /**
@@ -199,7 +161,7 @@ export const captureSession = jsonProgram(FORM, async (flags, terminal) => {
   // A saved login gives cookies only, which a system that keeps its token in the page's storage does not take.
   const saved = flags.has("by-hand")
     ? { signedIn: false, whyNot: "" }
-    : await signInByBridge(terminal, wait.loginUrl, places.sessionPath);
+    : await signInWithSavedLogin(terminal, wait.loginUrl, places.sessionPath);
   const file = path.resolve(terminal.cwd, places.sessionPath);
   const wasInVain = saved.signedIn && (await asksForLogin(flags.required("base-url"), wait, file));
   if (saved.signedIn && !wasInVain) return printJson(terminal, { ok: true, mode: "credential", ...settings });

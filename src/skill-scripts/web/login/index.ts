@@ -1,5 +1,6 @@
 export { keepAllowed } from "./captured-state.ts";
 export { saveRenewedSession } from "./renewed-state.ts";
+export { signInWithSavedLogin } from "./saved-login.ts";
 export {
   claimSharedFolder,
   readSessionFile,
