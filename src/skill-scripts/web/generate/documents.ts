@@ -15,6 +15,7 @@ import guideTemplate from "./skill-guide.md?raw";
 /** The skill manager replaces each with the absolute path in the installed skill. */
 const PLACEHOLDERS = {
   "{{WEB_SYSTEM_EXECUTOR}}": EXECUTOR_SCRIPT,
+  "{{WEB_SYSTEM_AUTORUN}}": "scripts/autorun_web_task.cjs",
   "{{WEB_SYSTEM_SESSION_CAPTURE}}": "scripts/capture_session.cjs",
   "{{WEB_SYSTEM_AUTH_RECIPE}}": "scripts/learn_auth_recipe.cjs",
   "{{WEB_SYSTEM_PLAYBOOK}}": "web-system-playbook.json",

@@ -7,6 +7,7 @@ import { claimSharedFolder } from "../login/index.ts";
 const MANIFEST_FILE = "skill.manifest.json";
 export const COPIED_SCRIPTS = [
   "execute_web_playbook",
+  "autorun_web_task",
   "discover_contracts",
   "diff_contracts",
   "har_to_contracts",
