@@ -294,14 +294,23 @@ function endsBesideNew(xml: string, sheet: string, isNew: IsNew): string[] {
   return ends;
 }
 
+export const ONLY_SUBTOTAL = /^=?SUBTOTAL\([^()]*\)$/i;
+
 /** The sums that reach over a new line which is to be left out, such as a subtotal between the rows. */
 export const formulasReachingOver = (
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
-  left: readonly { readonly sheet: string; readonly isColumn: boolean; readonly at: number }[],
+  left: readonly {
+    readonly sheet: string;
+    readonly isColumn: boolean;
+    readonly at: number;
+    /** Whether its totals are such as `SUBTOTAL` passes over. */
+    readonly isSubtotal?: boolean;
+  }[],
 ): Promise<CellsFound> =>
-  formulasWith(workbook, parts, /:/, ({ fromColumn, toColumn, fromRow, toRow }, of) =>
-    left.some(({ sheet, isColumn, at }) => {
+  formulasWith(workbook, parts, /:/, ({ fromColumn, toColumn, fromRow, toRow }, of, { text }) =>
+    left.some(({ sheet, isColumn, at, isSubtotal }) => {
+      if (isSubtotal && ONLY_SUBTOTAL.test(text)) return false;
       const [first, last] = isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
       const isOneLine = isColumn ? fromRow === toRow : fromColumn === toColumn;
       return sheet === of && isOneLine && first < last && first <= at && at <= last;
@@ -313,7 +322,11 @@ async function formulasWith(
   parts: ReadonlyMap<string, string>,
   /** What such a formula has in its text. */
   hint: Pick<RegExp, "test">,
-  isMeant: (range: Range, of: string, cell: { sheet: string; column: number; row: number }) => boolean,
+  isMeant: (
+    range: Range,
+    of: string,
+    cell: { sheet: string; column: number; row: number; text: string },
+  ) => boolean,
 ): Promise<CellsFound> {
   const found: CellsFound = new Map();
   for (const [sheet, part] of parts) {
@@ -331,7 +344,7 @@ async function formulasWith(
         hint.test(text) &&
         (text.match(RANGES) ?? []).some((reference) => {
           const range = readRange(reference);
-          return range && isMeant(range, range.name || sheet, { sheet, column, row });
+          return range && isMeant(range, range.name || sheet, { sheet, column, row, text });
         });
       return isFound ? { column, row, text } : [];
     });

@@ -37,6 +37,7 @@ import {
   growRules,
   growTables,
   type IsNew,
+  ONLY_SUBTOTAL,
   placesPassedOver,
   refreshPivots,
   sumsGrownElsewhere,
@@ -59,7 +60,7 @@ import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
-import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
+import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
@@ -452,9 +453,14 @@ async function formulasLeft(
       .map(({ sheet, start }) => ({ sheet, isColumn: true, at: start })),
     ...[...requests.values()]
       .flatMap(({ insertions }) => insertions)
-      .flatMap(({ sheet, values, column, start }) =>
-        [...plainTotals(changesOf(values, column, start)).rows].map((at) => ({ sheet, isColumn: false, at })),
-      ),
+      .flatMap(({ sheet, values, column, start }) => {
+        const changes = changesOf(values, column, start);
+        return [...plainTotals(changes).rows].map((at) => {
+          const formulas = changes.filter(({ row, value }) => row === at && isFormula(value));
+          const isSubtotal = formulas.every(({ value }) => ONLY_SUBTOTAL.test(String(value)));
+          return { sheet, isColumn: false, at, isSubtotal };
+        });
+      }),
   ];
   const insertions = [
     ...newColumns.map(({ sheet, start: at, isFirst }) => ({ sheet, isColumn: true, at, count: 1, isFirst })),

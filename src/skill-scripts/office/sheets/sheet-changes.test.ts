@@ -213,7 +213,41 @@ test("a section with its subtotal beside its heading stays out of the one above 
   expect(answer.totalsWithoutNewSubtotal).toEqual({ "S!B10": "=B1+B7" });
 });
 
-test("an amount that a new subtotal adds up is named when it stays empty", async () => {
+test("a new section before all others gets its amounts, also with subtotals beside the headings", async () => {
+  const sections = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([
+      ["Item", "Qty", "Rate", "Amount", "Section"],
+      ["Walls", null, null, null, { formula: "SUM(D3:D3)" }],
+      ["Brick", 2, 7, { formula: "B3*C3" }],
+      ["Roof", null, null, null, { formula: "SUM(D5:D5)" }],
+      ["Slate", 3, 8, { formula: "B5*C5" }],
+    ]);
+  };
+  const section = [
+    ["Surveys", null, null, null, "=SUM(D3:D4)"],
+    ["Asbestos", 1, 1250],
+    ["Radar", 1, 980],
+  ];
+  const { cell } = await changedBook({ S: sections }, { "S!A2": { insert: section } });
+  expect(["D2", "D3", "D4"].map((place) => cell(place).formula)).toEqual([undefined, "B3*C3", "B4*C4"]);
+});
+
+test.each([
+  { total: "SUBTOTAL(9,A1:A3)", told: undefined },
+  { total: "SUM(A1:A3)", told: ["S!A7"] },
+])("a new SUBTOTAL counts twice in no other one: $total", async ({ total, told }) => {
+  const list = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([[5], [6], [7], [{ formula: total }]]);
+  };
+  const section = [[8], [9], ["=SUBTOTAL(9,A3:A4)"]];
+  const { answer } = await changedBook({ S: list }, { "S!A3": { insert: section } });
+  expect(answer.formulasStillTakingItIn).toEqual(told);
+});
+
+test.each([
+  { place: "in its column", subtotal: ["=SUM(D5:D6)"] },
+  { place: "beside it", subtotal: [null, "=SUM(D5:D6)"] },
+])("an amount that a new subtotal $place adds up is named when it stays empty", async ({ subtotal }) => {
   const items = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([
       ["A", "WALLS"],
@@ -225,7 +259,7 @@ test("an amount that a new subtotal adds up is named when it stays empty", async
     ["B", "FENCES"],
     ["B.1", 1, 96, null],
     ["B.2", null, null, 50],
-    [null, null, null, "=SUM(D5:D6)"],
+    [null, null, null, ...subtotal],
   ];
   const { answer } = await changedBook({ S: items }, { "S!A4": section });
   expect(answer.formulasToCheck).toEqual(["S!D5"]);

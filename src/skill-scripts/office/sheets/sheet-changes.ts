@@ -71,7 +71,14 @@ interface NewRow {
 const isHeading = ({ values }: NewRow) =>
   [...values.values()].every((value) => value === null || isWordsOnly(value));
 
-/** Rows below each other that are given together, and begin with one of words only, unlike others. */
+/** Its section's subtotal may stand beside it. */
+const beginsSection = ({ row, values }: NewRow) =>
+  [...values.values()].some(isWordsOnly) &&
+  [...values.values()].every(
+    (value) => value === null || isWordsOnly(value) || (isFormula(value) && !rowsReadBy(value).has(row)),
+  );
+
+/** Rows below each other that are given together, and begin with a heading, unlike others. */
 function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]])[] {
   const rows = new Map<number, Map<number, CellValue>>();
   for (const { column, row, value } of changes)
@@ -84,7 +91,7 @@ function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]]
     if (run?.at(-1)?.row === row - 1) run.push(given);
     else runs.push([given]);
   }
-  return runs.filter((run) => isHeading(run[0]) && !run.every(isHeading));
+  return runs.filter((run) => beginsSection(run[0]) && !run.every(beginsSection));
 }
 
 /** The nearest first, and those above before those below. */
@@ -213,7 +220,9 @@ export class Sheet {
       return found;
     };
     const headings = likeIt(heading);
-    if (headings.length < 2 || headings.includes(this.#rowAbove.get(first) ?? first - 1)) return;
+    const continued = this.#rowAbove.get(first) ?? first - 1;
+    // The first section of all stands right before another heading.
+    if (headings.length < 2 || (continued < first && headings.includes(continued))) return;
     const [last, before] = headings.map((row) =>
       [...(this.#cells.get(row) ?? [])].map(([column, cell]) => `${column} ${attributeOf(cell, "s")}`).join(),
     );
@@ -359,11 +368,11 @@ export class Sheet {
     const rows = new Map<number, Map<number, CellValue>>();
     for (const { column, row, value } of [...this.#changes, ...continued])
       if (value !== null) rows.set(row, (rows.get(row) ?? new Map<number, CellValue>()).set(column, value));
-    const added = this.#changes.flatMap(({ column, row, value }) => {
+    const added = this.#changes.flatMap(({ row, value }) => {
       if (!isFormula(value) || !this.#rowAbove.has(row)) return [];
       return areasIn(value, this.#name)
-        .filter((area) => area.sheet === this.#name.toLowerCase() && area.fromColumn === column)
-        .filter((area) => area.toColumn === column && (area.toRow < row || area.fromRow > row));
+        .filter((area) => area.sheet === this.#name.toLowerCase() && area.fromColumn === area.toColumn)
+        .filter((area) => area.toRow < row || area.fromRow > row);
     });
     const found: { column: number; row: number }[] = [];
     const isWorkedOut = new Map<number, boolean>();
