@@ -11,6 +11,7 @@ import {
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
+import { type Box, cellsOf, type Ink, inkOf, isChinese, partedByLines } from "./chinese-cells.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
@@ -42,6 +43,8 @@ const ABOUT_SCANNED = 0.2;
 const DOUBTFUL = 75;
 const MOST_DOUBTFUL = 30;
 const MOST_STAMPED_LETTERS = 300;
+/** The shell tool ends after two minutes. */
+const MOST_READING_MS = 80_000;
 /** An A4 page at 100 dots an inch has nearly a million. */
 const LEAST_SCAN_PIXELS = 800_000;
 
@@ -91,33 +94,69 @@ export async function blacken(call: OfficeCall) {
         }
       readable += `${readableText(glyphs, hiddenSigns)}\n`;
     }
+    const onScans: PlaceOnScan[] = [];
+    const startedAt = Date.now();
     const scans = phrases.length
       ? await wordsOnScans(opened, scannedPages, call.env)
       : new Map<number, ScannedWord[]>();
     for (const [page, words] of scans) {
-      for (const phrase of phrases)
-        for (const place of placesIn(
-          words.map((word) => ({ text: word.text, glyphs: [word] })),
-          phrase,
-        )) {
-          blackened[phrase] = (blackened[phrase] ?? 0) + 1;
-          boxes.push(...place.map((word) => ({ page, ...widened(word) })));
-          for (const word of place) hiddenSigns.add(word);
-        }
+      for (const found of placesOnScan(page, words, phrases)) {
+        blackened[found.phrase] = (blackened[found.phrase] ?? 0) + 1;
+        onScans.push(found);
+        for (const word of found.place) hiddenSigns.add(word);
+      }
       readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
     }
+    let readingMs = Date.now() - startedAt;
     const missing = phrases.filter((phrase) => !blackened[phrase]);
     if (missing.length) throw refusal("TEXT_NOT_FOUND", NOT_FOUND, { missing });
 
-    const pdf = await PDFDocument.create({ updateMetadata: false });
-    for (let number = 1; number <= document.numPages; number += 1) {
+    const pictures: Picture[] = [];
+    const paintPage = async (number: number) => {
       const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
       const { canvas, context, width, height, scale } = painting;
       context.setTransform(1, 0, 0, 1, 0, 0);
+      const places = onScans.filter(({ page }) => page === number);
+      if (places.length) {
+        const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
+        const ink = inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
+        for (const place of places) place.covered = coversOf(place, ink);
+      }
+      const covers = places.flatMap(({ covered = [] }) => covered);
       context.fillStyle = "black";
-      for (const box of boxes) if (box.page === number) fillWholePixels(context, box, scale);
-      const picture = await pdf.embedJpg(await canvas.encode("jpeg", JPEG_QUALITY));
-      pdf.addPage([width, height]).drawImage(picture, { width, height });
+      for (const box of [...boxes.filter(({ page }) => page === number), ...covers])
+        fillWholePixels(context, box, scale);
+      pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
+    };
+    for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
+    let pdf = await pdfOf(pictures);
+
+    const notChecked = new Set(onScans.map(({ page }) => page));
+    let stillReadable: Left[] = [];
+    for (let toRead = [...notChecked]; toRead.length; ) {
+      const begunAt = Date.now();
+      if (begunAt - startedAt + readingMs > MOST_READING_MS) break;
+      const readAgain = await readBack(await pdf.save(), toRead, call.env);
+      readingMs = Date.now() - begunAt;
+      for (const page of readAgain.keys()) notChecked.delete(page);
+      // What was not recognised at first may be now.
+      const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
+      const parts = partsBeside(onScans, readAgain);
+      stillReadable = [...stillReadable.filter(({ page }) => !readAgain.has(page)), ...parts];
+      const isNew = (one: PlaceOnScan) =>
+        !onScans.some(
+          ({ page, covered = [] }) => page === one.page && covered.some((box) => isOver(box, one)),
+        );
+      stillReadable.push(...found.filter((one) => !isNew(one)).map(leftAt));
+      const fresh = found.filter(isNew);
+      for (const { phrase } of fresh) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+      onScans.push(...fresh);
+      toRead = [...new Set(fresh.map(({ page }) => page))];
+      for (const page of toRead) {
+        notChecked.add(page);
+        await paintPage(page);
+      }
+      if (toRead.length) pdf = await pdfOf(pictures);
     }
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     const partsLeft = partsIn(readable, phrases);
@@ -131,13 +170,112 @@ export async function blacken(call: OfficeCall) {
       .slice(0, MOST_DOUBTFUL)
       .map(({ page, text, x, y, width, height }) => ({
         text,
-        box: [page, x, y, width, height].map(Math.round).join(),
+        box: boxText(page, { x, y, width, height }),
       }));
-    return { ...told, notRecognised, doubtfulWords };
+    return {
+      ...told,
+      ...(stillReadable.length && {
+        stillReadable: stillReadable.map(({ text, page, word }) => ({ text, box: boxText(page, word) })),
+      }),
+      ...(notChecked.size && { notChecked: [...notChecked] }),
+      notRecognised,
+      doubtfulWords,
+    };
   } finally {
     await document.destroy();
   }
 }
+
+interface PlaceOnScan {
+  readonly page: number;
+  readonly phrase: string;
+  readonly place: readonly ScannedWord[];
+  readonly words: readonly ScannedWord[];
+  covered?: readonly Box[];
+}
+
+const coversOf = ({ place, words }: PlaceOnScan, ink: Ink): Box[] =>
+  partedByLines(place).flatMap((part) =>
+    part.every(({ text }) => isChinese(text)) ? [cellsOf(part, words, ink)] : part.map(widened),
+  );
+
+async function readBack(content: Uint8Array, pages: readonly number[], env: OfficeCall["env"]) {
+  const copy = await openPdf(Buffer.from(content));
+  try {
+    return await wordsOnScans(copy, pages, env);
+  } finally {
+    await copy.document.destroy();
+  }
+}
+
+interface Left {
+  readonly text: string;
+  readonly page: number;
+  readonly word: Box;
+}
+
+const leftAt = ({ phrase, page, place: [word] }: PlaceOnScan): Left => ({
+  text: phrase,
+  page,
+  word: word ?? { x: 0, y: 0, width: 0, height: 0 },
+});
+
+const placesOnScan = (
+  page: number,
+  words: readonly ScannedWord[],
+  phrases: readonly string[],
+): PlaceOnScan[] => {
+  const signs = words.map((word) => ({ text: word.text, glyphs: [word] }));
+  return phrases.flatMap((phrase) =>
+    placesIn(signs, phrase).map((place) => ({ page, phrase, place, words })),
+  );
+};
+
+/** Chinese characters of a name that are read beside its black, which itself is read as 一. */
+const partsBeside = (
+  places: readonly PlaceOnScan[],
+  scans: ReadonlyMap<number, readonly ScannedWord[]>,
+): Left[] =>
+  places.flatMap(({ page, phrase, covered = [] }) =>
+    (scans.get(page) ?? [])
+      .filter(({ text }) =>
+        [...text].some((sign) => isChinese(sign) && sign !== "一" && phrase.includes(sign)),
+      )
+      .filter((word) => covered.some((box) => touches(box, word)))
+      .map((word) => ({ text: word.text, page, word })),
+  );
+
+const isOver = (box: Box, { place }: PlaceOnScan) =>
+  place.every(
+    ({ x, y, width, height }) =>
+      x + width / 2 > box.x &&
+      x + width / 2 < box.x + box.width &&
+      y + height / 2 > box.y &&
+      y + height / 2 < box.y + box.height,
+  );
+
+interface Picture {
+  readonly jpeg: Buffer;
+  readonly width: number;
+  readonly height: number;
+}
+
+async function pdfOf(pictures: readonly Picture[]) {
+  const pdf = await PDFDocument.create({ updateMetadata: false });
+  for (const { jpeg, width, height } of pictures)
+    pdf.addPage([width, height]).drawImage(await pdf.embedJpg(jpeg), { width, height });
+  return pdf;
+}
+
+/** The recogniser places a character up to its own width beside itself. */
+const touches = (box: Box, word: Box) =>
+  word.x < box.x + box.width + box.height / 2 &&
+  word.x + word.width > box.x - box.height / 2 &&
+  word.y + word.height / 2 > box.y &&
+  word.y + word.height / 2 < box.y + box.height;
+
+const boxText = (page: number, { x, y, width, height }: Box) =>
+  [page, x, y, width, height].map(Math.round).join();
 
 function readableText(glyphs: readonly DrawnGlyph[], hidden: ReadonlySet<unknown>): string {
   let [right, line] = [0, 0];
@@ -191,7 +329,7 @@ function partsIn(text: string, phrases: readonly string[]): Record<string, numbe
 }
 
 /** A pixel that is black in part would be darker where two boxes meet, and so tell how wide each letter is. */
-function fillWholePixels(context: Painting["context"], box: z.infer<typeof boxSchema>, scale: number): void {
+function fillWholePixels(context: Painting["context"], box: Box, scale: number): void {
   const [left, top] = [Math.floor(box.x * scale), Math.floor(box.y * scale)];
   const [right, bottom] = [Math.ceil((box.x + box.width) * scale), Math.ceil((box.y + box.height) * scale)];
   context.fillRect(left, top, right - left, bottom - top);
