@@ -12,6 +12,7 @@ import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { countNotesOfSections } from "./word/notes.ts";
+import { writeNumbersInDigits } from "./word/numbering-texts.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
@@ -77,6 +78,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const text = await file.text(MAIN_TEXT);
   const hasPlainLinks = await keepLinks(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
+  await writeNumbersInDigits(file);
   const { isDraft, unknown } = await writeRunningHeads(
     file,
     draft && pagesOfText(await pagesOfPlaces(draft)),

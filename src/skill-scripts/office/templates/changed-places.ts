@@ -35,9 +35,10 @@ export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
 }
 
 /** What a translation has left as it was: a name, or a sentence that was forgotten. */
-export function textLeft(texts: readonly string[], phrases: RegExp) {
+export function textLeft(texts: readonly string[], phrases: RegExp, numbering: Iterable<string>) {
   const left = texts.map((text) => text.split(phrases).join(" … ").replace(/\s+/g, " ").trim());
-  const all = [...new Set(left)].filter((one) => /\p{L}{2}|\p{sc=Han}/u.test(one));
+  const words = left.filter((one) => /\p{L}{2}|\p{sc=Han}/u.test(one));
+  const all = [...new Set([...numbering, ...words])];
   const notTranslated = all.slice(0, MAX_LISTED);
   const more = all.length - notTranslated.length;
   return { ...(all.length > 0 && { notTranslated }), ...(more > 0 && { moreNotTranslated: more }) };

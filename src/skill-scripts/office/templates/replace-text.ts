@@ -16,6 +16,7 @@ import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
+import { replaceInNumbering } from "../word/numbering-texts.ts";
 import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
@@ -162,6 +163,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     clauses: await clauseNumbersIn(file),
   });
   await beside?.close();
+  const numbering = await replaceInNumbering(file, author ? {} : changes, language);
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   renewLooks?.(tracking);
@@ -183,6 +185,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)
     : null;
   if (isWorkbook) await followCells(file, wholeTexts);
+  for (const phrase of numbering.replaced) unseen.add(phrase);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   if (language) checkSpellingIn(language, changed);
@@ -233,7 +236,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...looksToCheck,
-    ...(isTranslated && textLeft(toTranslate, anyLine)),
+    ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
     ...marksToCheck,

@@ -30,17 +30,24 @@ const runsOf = (paragraph: Element) => piecesOf(paragraph).map((piece) => neares
 
 /** As an earlier part of a translation is. */
 export function isCheckedIn(language: Intl.Locale, paragraph: Element): boolean {
+  return runsOf(paragraph).every((run) => isLookCheckedIn(language, run ? childOf(run, "rPr") : undefined));
+}
+
+export function isLookCheckedIn(language: Intl.Locale, look: Element | undefined): boolean {
   const { name, kind } = settingOf(language);
-  return runsOf(paragraph).every((run) => {
-    const look = run && childOf(run, "rPr");
-    return [look?.getAttribute("lang"), look && childOf(look, "lang")?.getAttribute(kind)].includes(name);
-  });
+  return [look?.getAttribute("lang"), look && childOf(look, "lang")?.getAttribute(kind)].includes(name);
+}
+
+/** Of Word. */
+export function checkLookIn(language: Intl.Locale, look: Element): void {
+  const { name, kind } = settingOf(language);
+  set(look, "lang", name, kind);
 }
 
 export function checkSpellingIn(language: Intl.Locale, changed: readonly Element[]): void {
-  const { name, kind } = settingOf(language);
+  const { name } = settingOf(language);
   for (const run of changed.flatMap(runsOf)) {
-    if (run?.prefix === "w") set(settingsOf(run, "rPr"), "lang", name, kind);
+    if (run?.prefix === "w") checkLookIn(language, settingsOf(run, "rPr"));
     else if (run?.prefix === "a") settingsOf(run, "rPr").setAttribute("lang", name);
   }
 }
