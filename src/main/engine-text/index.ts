@@ -24,5 +24,6 @@ export * from "./local-text.ts";
 export * from "./prompt-envelope.ts";
 export * from "./role-activation.ts";
 export * from "./status-scaffold.ts";
+export { looksLikeSubstantiveDelivery } from "./substantive-delivery.ts";
 export { truncateSystemGuidance } from "./system-guide.ts";
 export { withoutCode } from "./without-code.ts";

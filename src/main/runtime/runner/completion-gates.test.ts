@@ -109,9 +109,9 @@ it.each([
 });
 
 describe("a model that says nothing after its last step", () => {
-  const step = (view: ScriptedView, tool: string) =>
+  const step = (view: ScriptedView, tool: string, text = "Let me look.") =>
     view.message("assistant", [
-      { type: "text", text: "Let me look." },
+      { type: "text", text },
       { type: "tool", tool, callID: "call_1", state: { status: "completed", input: {}, output: "ok" } },
     ]);
 
@@ -121,17 +121,20 @@ describe("a model that says nothing after its last step", () => {
     step(view, "write");
     view.answer("");
     await expect.poll(() => view.prompts.length).toBe(2);
-    expect(view.prompts[1]).toMatch(/^Your last step was empty\. .* answer the user/);
+    expect(view.prompts[1]).toMatch(/^Your last step was empty\. .* your whole answer/);
     view.answer("All is in order.");
     expect(await nextEnd()).toMatchObject({ code: 0, output: "All is in order." });
   });
 
-  it("is left alone where it has only ticked off its list", async () => {
+  it.each([
+    ["has only ticked off its list", "todowrite", "Let me look."],
+    ["has answered before that step", "tovix_remember", `All is in order. ${"It is so. ".repeat(50)}`.trim()],
+  ])("is left alone where it %s", async (_, tool, words) => {
     const { begin, nextEnd } = makeRunner();
     const view = await begin("Tidy up");
-    step(view, "todowrite");
+    step(view, tool, words);
     view.answer("");
-    expect(await nextEnd()).toMatchObject({ output: "Let me look." });
+    expect(await nextEnd()).toMatchObject({ output: words });
     expect(view.prompts).toHaveLength(1);
   });
 });

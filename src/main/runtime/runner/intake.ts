@@ -23,7 +23,7 @@ import { noteRequiredToolDraft } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { armIdleProbe } from "./settle.ts";
 import { rememberLatestTodos } from "./todo-gate.ts";
-import { noModelTrouble } from "./turn.ts";
+import { noModelTrouble, type Turn } from "./turn.ts";
 import { takePermissionRequest, takeQuestion } from "./user-requests.ts";
 
 /** The only way by which an engine event enters a turn. */
@@ -93,7 +93,7 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
   switch (effect.kind) {
     case "assistant_text":
       turn.collectedOutput += effect.text;
-      if (effect.text.trim()) turn.owesWords = false;
+      noteWords(turn, effect.text);
       run.liveness.armResponseTimer();
       break;
     case "permission":
@@ -131,6 +131,12 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
       if (turn.stepsSinceCompaction !== null) turn.stepsSinceCompaction += 1;
       break;
   }
+}
+
+function noteWords(turn: Turn, text: string): void {
+  if (!text.trim() && turn.owesWords) return;
+  turn.lastWords = turn.owesWords ? text : turn.lastWords + text;
+  turn.owesWords = false;
 }
 
 /** Learns from a draft of the engine, and gives it the form in which the orchestrator takes it. */

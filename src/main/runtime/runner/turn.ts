@@ -81,7 +81,9 @@ export class Turn {
   /** The first engine message of the turn, to which a rewind goes back. */
   turnEngineMessageId: string | null = null;
   collectedOutput = "";
-  /** A tool has run since the model last said something. */
+  /** What the model has said since a tool last ran before it. */
+  lastWords = "";
+  /** A tool has run since then. */
   owesWords = false;
   /** It is asked for them once in a turn. */
   askedForWords = false;
@@ -159,6 +161,7 @@ export class Turn {
     this.stepsSinceCompaction = null;
     this.eventState = createOpencodeRuntimeState();
     this.collectedOutput = "";
+    this.lastWords = "";
     this.owesWords = false;
     this.turnStartedAt = Date.now();
     this.sawActivity = false;

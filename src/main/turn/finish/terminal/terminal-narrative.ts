@@ -1,12 +1,6 @@
 import type { TextEntry, TimelineEntry } from "../../../../shared/records/index.ts";
+import { looksLikeSubstantiveDelivery } from "../../../engine-text/index.ts";
 import { isTodoTool } from "../../../tools/index.ts";
-
-const MIN_SUBSTANTIVE_CHARS = 400;
-const MIN_STRUCTURED_CHARS = 240;
-
-const HEADING = /^#{1,6}\s+\S/m;
-const TABLE = /^\|[^\n]*\|[ \t]*\n\|?[ \t]*:?-{3}/m;
-const CODE_FENCE = /^(?:`{3,}|~{3,})[^\n]*\n/m;
 
 export interface TerminalNarrative {
   readonly assistant: string;
@@ -42,14 +36,6 @@ const isSpokenText = (entry: TimelineEntry): entry is TextEntry =>
 
 export const isTodoToolEntry = (entry: TimelineEntry): boolean =>
   entry.kind === "tool" && isTodoTool(entry.name);
-
-export function looksLikeSubstantiveDelivery(given: string): boolean {
-  const text = given.trim();
-  if (text.length >= MIN_SUBSTANTIVE_CHARS) return true;
-  return (
-    HEADING.test(text) && (text.length >= MIN_STRUCTURED_CHARS || TABLE.test(text) || CODE_FENCE.test(text))
-  );
-}
 
 /** What was said between steps arrives as one run of text: this makes each a paragraph again. */
 export function partedBySteps(timeline: readonly TimelineEntry[], text: string): string {
