@@ -12,6 +12,8 @@ import { didSomething, subjectOf, tellsOf } from "./undone-deeds.ts";
 import { isSend, unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 3;
+/** A note with more addresses would be longer than most answers. */
+const MAX_NAMED = 5;
 
 const NOT_MEANT =
   "False when the user, somebody else or an earlier turn sent it, when it is only offered, planned or explained, in a story, and for words that the assistant writes for the user to use.";
@@ -44,7 +46,11 @@ const recipientsOf = (mails: readonly ToolRecord[]) =>
 
 function mailedOnly(mails: readonly ToolRecord[]): Doubt {
   const people = recipientsOf(mails);
-  const subject = distinct(people.map(({ address }) => address)).join(", ");
+  const addresses = distinct(people.map(({ address }) => address));
+  const isLong = addresses.length > MAX_NAMED;
+  const subject = isLong
+    ? `${addresses.slice(0, MAX_NAMED).join(", ")}… (${addresses.length})`
+    : addresses.join(", ");
   const named = distinct(people.map(({ name, address }) => `${name} <${address}>`.trim())).join(", ");
   return {
     ...{ note: "mailedOnly", subject, told: `a mail was sent to others than ${subject}` },
