@@ -47,7 +47,7 @@ export async function keepRowsWhole(
     // Whoever has columns repeated on each page, or prints several areas, wants it parted.
     const isParted = sheet.isParted || /\$[A-Z]+:\$[A-Z]+/.test(titles) || area.includes(",");
     if (isParted || /hidden/i.test(sheets[index]?.getAttribute("state") ?? "")) continue;
-    const [, from = "A", to] = /\$([A-Z]+)\$\d+:\$([A-Z]+)\$\d+$/.exec(area) ?? [];
+    const [, from = "A", to] = /\$([A-Z]+)(?:\$\d+)?:\$([A-Z]+)(?:\$\d+)?$/.exec(area) ?? [];
     const width = to
       ? widthBefore(xml, columnNumber(to) + 1) - widthBefore(xml, columnNumber(from))
       : Math.max(widthBefore(xml, sheet.lastColumn + 1), ...(await endsOfDrawings(workbook, part)));
@@ -98,9 +98,11 @@ function readSheet(xml: string) {
       const prefix = worksheet?.tag.replace(/worksheet$/, "") ?? "";
       const kept = setup?.head.replace(/\s(?:scale|orientation|fitTo\w+)\s*=\s*(?:"[^"]*"|'[^']*')|\/$/g, "");
       const orientation = isTurned || isToTurn ? "landscape" : "portrait";
+      // Without one, LibreOffice takes another than the widths are reckoned for.
+      const paper = settingIn("pageSetup", "paperSize") ? "" : ' paperSize="9"';
       const text =
         `<${prefix}sheetPr><${prefix}pageSetUpPr fitToPage="1"/></${prefix}sheetPr>` +
-        `<${prefix}pageSetup${kept ?? ""} orientation="${orientation}" fitToHeight="0"/>`;
+        `<${prefix}pageSetup${kept ?? ""}${paper} orientation="${orientation}" fitToHeight="0"/>`;
       const start = worksheet?.contentStart ?? 0;
       const old = [found.get("sheetPr"), setup].flatMap((one) => one ?? []);
       return edited(xml, [

@@ -1,4 +1,7 @@
-/* What shows the end of a list, such as a closing balance, still reads the row that was its end before new ones came. So does what builds on a total that a discount now follows. */
+/*
+ * What shows the end of a list, such as a closing balance, still reads the row that was its end before new ones came. So does
+ * what builds on a total that a discount now follows.
+ */
 import type { OfficePackage } from "../office-package.ts";
 import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import type { CellsFound, IsNew } from "./growing-ranges.ts";

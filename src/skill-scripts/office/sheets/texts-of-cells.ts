@@ -115,8 +115,8 @@ const TEXT_PARTS = /^xl\/(?:sharedStrings|(?:worksheets|tables)\/[^/]+)\.xml$/;
 const ENDS_OF_TEXTS = /([<>"]|&quot;)/;
 
 /**
- * Earlier versions wrote the invisible sign into cells, and pasted texts have hard blanks. Where the new `texts` stand elsewhere, in cells, formulas and
- * choices, they lose it, so that they are the same there.
+ * Earlier versions wrote the invisible sign into cells, and pasted texts have hard blanks. Where the new `texts` stand
+ * elsewhere, in cells, formulas and choices, they lose it, so that they are the same there.
  */
 export async function writeAsTyped(workbook: OfficePackage, texts: Iterable<unknown>): Promise<void> {
   const wanted = new Set<string>();

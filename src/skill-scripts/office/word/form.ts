@@ -425,12 +425,11 @@ function placeIn(body: Element, { after, before }: Place) {
   let from = after ? last + 1 : start;
   let to = Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
-  // So does a signature above the name, or a logo, but no figure: that has a caption, or stands between two that are named.
+  // So does a signature above the name, or a logo, but no figure, which has a caption.
   const isFigure = (index: number) => isPicture(blocks[index] ?? null) && unitOf(index).length > 1;
   const isEmpty = (index: number) => {
     const block = blocks[index];
-    const stays = () => !block || !hasOtherThanText(block) || isFloating(block) || !(after && before);
-    return block?.localName === "p" && !textOf(block).trim() && !isFigure(index) && stays();
+    return block?.localName === "p" && !textOf(block).trim() && !isFigure(index);
   };
   const isRoom = blocks.slice(from, to).every((_, index) => isEmpty(from + index));
   if (after) while (from < to && isEmpty(from) && !(isRoom && from > last + 1)) from += 1;
