@@ -13,8 +13,8 @@ import {
 } from "../../runtime-packs/index.ts";
 import { findInstalledGuide, loadBundledRegistry } from "../../skills/index.ts";
 import { serveOverStdio } from "../serve-tools.ts";
+import { createLazyCharacterLibrary } from "./character-library.ts";
 import { readStartUpContext } from "./context.ts";
-import { createLazyCharacterLibrary } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
 import { createTaskReader } from "./stored-tasks.ts";
 import { learningGuideFrom } from "./web-learning-tool.ts";

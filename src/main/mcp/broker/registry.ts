@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { Capabilities } from "../../capabilities/index.ts";
 import type { LearnedSystem } from "../../config/index.ts";
 import { capabilityListTool, capabilityStatusTool } from "./capability-reports.ts";
-import { type CharacterLibrary, characterTools } from "./character-draft-tool.ts";
+import { type CharacterLibrary, characterTools } from "./character-tools.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
 import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";

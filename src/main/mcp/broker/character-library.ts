@@ -1,6 +1,6 @@
 import type { DraftLibrary } from "../../character-worlds/authoring/index.ts";
 import { blobStoreDir, messageDbPath } from "../../config/index.ts";
-import type { CharacterLibrary } from "./character-draft-tool.ts";
+import type { CharacterLibrary } from "./character-tools.ts";
 
 /**
  * Opens the message database at the first call, beside the main process. It is opened without the main process's
