@@ -10,6 +10,14 @@ import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 const MAX_STEPS = 6;
 /** More cells than that show no subtotals, but have each row's share of one. */
 const MAX_READERS = 2000;
+/** Thousands of sums over a list with a thousand subtotals would take minutes. */
+const MAX_LOOKED_AT = 1_000_000;
+
+/** An average, a lookup, or a reading that goes on from the row above adds up no rows. */
+const ADDING = /\bSUM\(|\bSUBTOTAL\(\s*(?:10)?9\b|\b([a-z]{1,3})\$?\d+\s*\+\s*\$?\1\$?\d/i;
+/** A total may be rounded or adds up cells of several sheets. What looks something up in them lacks nothing. */
+const TOTAL = /\b(?:SUM\w*|SUBTOTAL|AGGREGATE)\(|\+/i;
+const ONE_CELL = /^=?\$?[a-z]{1,3}\$?\d+$/i;
 
 type Place = Pick<SheetCell, "column" | "row">;
 
@@ -50,7 +58,7 @@ export async function totalsLackingSubtotals(
     for (const { column, row, value } of ofSheet) {
       const isFormula = typeof value === "string" && value.startsWith("=");
       if (!isFormula || columns.has(`${sheet}!${column}`) || !isWritten(sheet, column, row)) continue;
-      if (isOfOtherRows(areasIn(value, sheet), sheet, row)) columns.add(`${sheet}!${column}`);
+      if (isSubtotal(new Formula(sheet, { column, row }, value))) columns.add(`${sheet}!${column}`);
     }
   if (!columns.size) return found;
   const formulas: Formula[] = [];
@@ -61,7 +69,7 @@ export async function totalsLackingSubtotals(
     const subtotals = new Set([...old, ...added]);
     const behind = followed(formulas, subtotals);
     for (const one of formulas) {
-      if (subtotals.has(one) || !behindOf(behind, one) || isNew(one)) continue;
+      if (subtotals.has(one) || !behindOf(behind, one) || isNew(one) || !TOTAL.test(one.text)) continue;
       const pieces = piecesOf(behind, one);
       const all = new Set(pieces.flatMap((piece) => [...piece]));
       // What builds on one total, such as the tax, has all that it needs from there.
@@ -81,8 +89,9 @@ function formulasOf(xml: string, sheet: string): Formula[] {
   return withFormula.map((cell) => new Formula(sheet, cell, formulas.textOf(cell) ?? ""));
 }
 
-/** An item's amount is worked out from its own row, and a subtotal from others. */
-const isOfOtherRows = (reads: readonly Area[], sheet: string, row: number): boolean =>
+/** An item's amount is worked out from its own row, and a subtotal from others. That of a single item may just show it. */
+const isSubtotal = ({ sheet, column, row, text, reads }: Formula): boolean =>
+  (ADDING.test(text) || (ONE_CELL.test(text) && reads.every(({ fromColumn }) => fromColumn === column))) &&
   reads.length > 0 &&
   reads.every((one) => one.sheet === sheet.toLowerCase() && (one.fromRow > row || one.toRow < row));
 
@@ -95,7 +104,7 @@ function sectionsIn(
   const byColumn = new Map<string, Formula[]>();
   for (const one of formulas) {
     const key = `${one.sheet}!${one.column}`;
-    if (!columns.has(key) || !isOfOtherRows(one.reads, one.sheet, one.row)) continue;
+    if (!columns.has(key) || !isSubtotal(one)) continue;
     const ofColumn = byColumn.get(key);
     if (ofColumn) ofColumn.push(one);
     else byColumn.set(key, [one]);
@@ -121,7 +130,9 @@ function sectionsIn(
         ),
       );
     const sections = added.filter((one) => isLowest(one) && isOfOwnRows(one));
-    return old.length > 1 && sections.length ? [[old, sections] as const] : [];
+    // Cells that each show one above them may be anything.
+    const isAdded = [...old, ...sections].some(({ text }) => ADDING.test(text));
+    return old.length > 1 && sections.length && isAdded ? [[old, sections] as const] : [];
   });
 }
 
@@ -146,9 +157,10 @@ const piecesOf = (behind: Behind, { reads }: Formula): ReadonlySet<Formula>[] =>
     if (!cells) return [];
     if (area.fromRow === area.toRow && area.fromColumn === area.toColumn)
       return cells.get(cellName(area.fromColumn, area.fromRow))?.subtotals ?? [];
-    return [...cells.values()].flatMap(({ column, row, subtotals }) =>
-      isWithin(area, column, row) ? subtotals : [],
-    );
+    const pieces: ReadonlySet<Formula>[] = [];
+    for (const { column, row, subtotals } of cells.values())
+      if (isWithin(area, column, row)) pieces.push(subtotals);
+    return pieces;
   });
 
 /** From the subtotals to the cells that show them, and to what reads those. */
@@ -164,15 +176,22 @@ function followed(formulas: readonly Formula[], subtotals: ReadonlySet<Formula>)
     rows.add(one.row);
   };
   for (const one of subtotals) note(one, new Set([one]));
+  let lookedAt = 0;
   for (let step = 0; step < MAX_STEPS && count < MAX_READERS; step += 1) {
     const hint = new RegExp(`[a-z]\\$?(?:${[...rows].join("|")})(?!\\d)|:`, "i");
     rows = new Set();
-    const next = formulas.flatMap((one) => {
-      if (!hint.test(one.text)) return [];
-      const known = behindOf(behind, one)?.subtotals;
-      const all = new Set(piecesOf(behind, one).flatMap((piece) => [...piece]));
-      return all.size > (known?.size ?? 0) && !subtotals.has(one) ? [[one, all] as const] : [];
-    });
+    const next: [Formula, ReadonlySet<Formula>][] = [];
+    for (const one of formulas) {
+      if (subtotals.has(one) || !hint.test(one.text)) continue;
+      // A lookup in a whole list shows one of its cells, and nobody knows which.
+      if (one.text.includes(":") && !TOTAL.test(one.text)) continue;
+      const pieces = piecesOf(behind, one);
+      for (const { size } of pieces) lookedAt += size;
+      // Half a step would name totals that lack nothing.
+      if (lookedAt > MAX_LOOKED_AT) return behind;
+      const all = new Set(pieces.flatMap((piece) => [...piece]));
+      if (all.size > (behindOf(behind, one)?.subtotals.size ?? 0)) next.push([one, all]);
+    }
     if (!next.length) break;
     for (const [one, all] of next) note(one, all);
   }

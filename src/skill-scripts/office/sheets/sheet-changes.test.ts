@@ -174,6 +174,8 @@ test.each([
     place: "S!A6",
     lacking: { "S!E13": "=E5+E12", "Cover!B3": "=SUM(B1:B2)", "Cover!C1": "=S!E5+S!E12" },
   },
+  // Each month of a meter starts where the one above ended.
+  { what: "and not of a new reading", place: "M!A5", rows: [["=B4", 90, "=B5-A5"]], lacking: undefined },
 ])("each total that lacks the subtotal of a new section $what is named, on any sheet", async (given) => {
   const first = Number(given.place.slice(3));
   const section = [
@@ -187,7 +189,15 @@ test.each([
     // What builds on a total has all that it needs from there.
     sheet.addRow(["Sum", { formula: "SUM(B1:B2)" }, { formula: "S!E12" }, { formula: "B1/B3" }]);
   };
-  const { answer } = await changedBook({ Cover: cover, S: bill }, { [given.place]: { insert: section } });
+  const meter = (sheet: ExcelJS.Worksheet) => {
+    for (const row of [1, 2, 3, 4])
+      sheet.addRow([row > 1 ? { formula: `B${row - 1}` } : 0, row * 20, { formula: `B${row}-A${row}` }]);
+    sheet.getCell("E1").value = { formula: "SUM(C1:C3)" };
+  };
+  const { answer } = await changedBook(
+    { Cover: cover, S: bill, M: meter },
+    { [given.place]: { insert: given.rows ?? section } },
+  );
   expect(answer.totalsWithoutNewSubtotal).toEqual(given.lacking);
 });
 
