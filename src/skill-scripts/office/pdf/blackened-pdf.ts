@@ -143,10 +143,11 @@ export async function blacken(call: OfficeCall) {
       const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
       const parts = partsBeside(onScans, readAgain);
       stillReadable = [...stillReadable.filter(({ page }) => !readAgain.has(page)), ...parts];
-      const isNew = (one: PlaceOnScan) =>
-        !onScans.some(
-          ({ page, covered = [] }) => page === one.page && covered.some((box) => isOver(box, one)),
-        );
+      const coversOn = (number: number) =>
+        onScans.flatMap(({ page, covered = [] }) => (page === number ? covered : []));
+      // Each word of a name may have a black of its own.
+      const isNew = ({ page, place }: PlaceOnScan) =>
+        place.some((word) => !coversOn(page).some((box) => isOver(box, word)));
       stillReadable.push(...found.filter((one) => !isNew(one)).map(leftAt));
       const fresh = found.filter(isNew);
       for (const { phrase } of fresh) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
@@ -245,14 +246,11 @@ const partsBeside = (
       .map((word) => ({ text: word.text, page, word })),
   );
 
-const isOver = (box: Box, { place }: PlaceOnScan) =>
-  place.every(
-    ({ x, y, width, height }) =>
-      x + width / 2 > box.x &&
-      x + width / 2 < box.x + box.width &&
-      y + height / 2 > box.y &&
-      y + height / 2 < box.y + box.height,
-  );
+const isOver = (box: Box, { x, y, width, height }: Box) =>
+  x + width / 2 > box.x &&
+  x + width / 2 < box.x + box.width &&
+  y + height / 2 > box.y &&
+  y + height / 2 < box.y + box.height;
 
 interface Picture {
   readonly jpeg: Buffer;
