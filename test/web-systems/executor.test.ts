@@ -229,31 +229,42 @@ test("a form is sent once, with the token of its page", async () => {
 });
 
 test.each([
-  ["its own page and nothing new", true, (form: string) => form],
+  ["its own page and nothing new", "taken", (form: string) => form],
   [
     "a notice of success beside a complaint",
-    true,
+    "taken",
     (form: string) => `<p class="alert alert-success">Saved</p><p>2 left</p>${form}`,
   ],
-  ["the saved record", true, () => "<h1>Chair</h1><p>Ordered today</p>"],
-  ["words that lead on", true, () => `<script>alert("Saved");location.href="/tickets"</script>`],
-  ["its own page and a complaint", false, (form: string) => `<p>The Chair is too dear</p>${form}`],
-  ["words that may follow a success too", false, () => "<h1>Busy, try again later</h1>"],
-])("a form that is answered with %s has arrived: %s", async (_, ok, answer) => {
+  ["the saved record", "taken", () => "<h1>Chair</h1><p>Ordered today</p>"],
+  ["words that lead on", "taken", () => `<script>alert("Saved");location.href="/tickets"</script>`],
+  [
+    "its own page and a marked complaint",
+    "refused",
+    (form: string) => `<p class=error>The Chair is too dear</p>${form}`,
+  ],
+  ["its own page and plain words", "open", (form: string) => `<p>Your changes have been saved.</p>${form}`],
+  ["words that may follow a success too", "open", () => "<h1>Busy, try again later</h1>"],
+])("a form that is answered with %s is told as %s", async (_, outcome, answer) => {
   const form =
     '<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"></form>';
   const routes = {
     "GET /tickets/new": () => ({ body: form }),
     "POST /tickets": () => ({ body: answer(form.replace("3", "4")) }),
   };
-  const { execute } = await startOfficeRun({ routes });
-  const result = await execute(
-    "web.write",
-    [api({ contractId: "form", method: "POST", body: { title: "Chair" } })],
-    "--confirmed",
-  );
+  const { office, execute } = await startOfficeRun({ routes });
+  const send = api({ contractId: "form", method: "POST", body: { title: "Chair" } });
+  const result = await execute("web.write", [send], "--confirmed");
   expect([result.ok, result.mayHaveWritten, result.recovery?.[0].includes("Do not send it again")]).toEqual(
-    ok ? [true, undefined, undefined] : [false, true, true],
+    outcome === "refused" ? [false, true, true] : [true, undefined, undefined],
+  );
+  expect(result.apiResponses[0].unconfirmed).toEqual(
+    outcome === "open"
+      ? expect.stringMatching(/look in the system before you send it again.*\n.*(?:saved|Busy)/s)
+      : undefined,
+  );
+  const further = await execute("web.write", [send, LIST], "--confirmed");
+  expect([further.ok, office.log().includes("GET /api/tickets")]).toEqual(
+    outcome === "taken" ? [true, true] : [false, false],
   );
 });
 

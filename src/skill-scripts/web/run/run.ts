@@ -52,6 +52,8 @@ export interface ApiResponse {
   readonly limits?: string;
   /** That the list has more pages than this one. */
   readonly goesOn?: string;
+  /** That the answer to a form leaves open whether it was taken, with what it says. */
+  readonly unconfirmed?: string;
 }
 
 /** One run of a plan, over HTTP or in a browser. */
@@ -130,6 +132,9 @@ export async function runOperationList(run: Run, list: OperationList): Promise<F
     await appendAudit(run, { ...entry, risk, ...(!run.via.transport && { target: auditedTarget }) });
     try {
       await list.execute(planned, index);
+      const { unconfirmed } = run.sinks.apiResponses.at(-1) ?? {};
+      // The next step may build on what was not saved.
+      if (unconfirmed && index < list.operations.length - 1) throw new Error(unconfirmed);
     } catch (error) {
       const code = error instanceof OperationError ? error.code : "";
       const message = errorText(error);

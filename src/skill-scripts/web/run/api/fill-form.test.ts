@@ -27,6 +27,11 @@ it("gives a search the fields that its form hides", () => {
     q: ["vpn"],
   });
   expect(sentBy(filled)).toBe("do=search&q=vpn");
+  const twice = html.replace("<input name=q>", "<input class=wide name=q><input class=narrow name=q>");
+  const ofBoth = filledForm({ html: twice, url: URL }, "https://help.example.test/wiki", known, {
+    q: ["vpn"],
+  });
+  expect(sentBy(ofBoth)).toBe("do=search&q=vpn");
 });
 
 it("sends the form as its page shows it, in its order, with what the caller changes", () => {
@@ -163,4 +168,18 @@ it("tells what changes against what is there, with each line that a changed fiel
     },
     { name: "note", values: [{ was: "", is: "Soon" }] },
   ]);
+});
+
+it("tells of a box and a choice that are set, though a hidden value says that they may be empty", () => {
+  const html = `<form method=post action="/ticket/create"><input name=qty value=3>
+    <input type=hidden name=paid value=0><input type=checkbox name=paid value=1>
+    <input type=hidden name=tags value=""><select multiple name=tags><option value=1>Urgent<option value=2>Export</select></form>`;
+  const known = { method: "post", names: ["qty", "paid", "tags"], hidden: [] };
+  const changes = (given: object) => changesOfForm({ html, url: URL }, URL, known, { ...given });
+  expect(changes({ qty: "4", paid: "1", tags: ["2"] })).toEqual([
+    { name: "qty", values: [{ was: "3", is: "4" }] },
+    { name: "paid", values: [{ was: "", is: "1" }] },
+    { name: "tags", values: [{ was: "", is: "Export" }] },
+  ]);
+  expect(changes({ qty: "3", paid: null })).toEqual([]);
 });

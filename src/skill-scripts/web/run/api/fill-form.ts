@@ -111,7 +111,7 @@ interface Filled {
   readonly values: readonly string[];
 }
 
-function fillIn(form: string, presets: readonly Preset[], given: Given): Filled[] {
+function fillIn(form: string, method: string, presets: readonly Preset[], given: Given): Filled[] {
   const shown = shownNamesIn(form);
   const replaced = new Map<Preset, readonly unknown[]>();
   const lists: Lines[] = [];
@@ -124,7 +124,8 @@ function fillIn(form: string, presets: readonly Preset[], given: Given): Filled[
     // A record that had one line while learning may have several.
     const listed = stands.length > 1 && typeof value === "string" ? (parseJson(value) ?? value) : value;
     const values = listed === null ? [] : [listed].flat();
-    if (stands.length > 0 && (stands.length > 1 || values.length > 1)) {
+    // A search has no lines: its page shows the field twice, for wide and for narrow windows.
+    if (method !== "get" && stands.length > 0 && (stands.length > 1 || values.length > 1)) {
       const lines = { name, own: stands, values };
       assertNamesEachLine(presets, lines);
       lists.push(lines);
@@ -165,7 +166,7 @@ function fillPage(...[page, actionUrl, fields, values, shownElsewhere = ""]: For
   const presets = presetsIn(form ?? page.html).filter(
     ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
   );
-  return { form: form ?? "", filled: fillIn(form ?? "", presets, given) };
+  return { form: form ?? "", filled: fillIn(form ?? "", method, presets, given) };
 }
 
 /**
@@ -180,8 +181,11 @@ export const filledForm = (...given: FormAndValues): Pair[] =>
 export function changesOfForm(...given: FormAndValues): FormChange[] {
   const { form, filled } = fillPage(...given);
   const textOf = toldValuesIn(form);
-  const hidden = filled.flatMap(({ name, was }) => (was?.isHidden ? name : []));
-  const seen = filled.filter(({ name, was }) => (was ? !was.isHidden : !hidden.includes(name)));
+  const shown = shownNamesIn(form);
+  const hidden = filled.flatMap(({ name, was }) => (was?.isHidden && !shown.includes(name) ? name : []));
+  const seen = filled.filter(({ name, was, values }) =>
+    was ? !was.isHidden : values.length > 0 && !hidden.includes(name),
+  );
   const ofName = (name: string) => seen.filter((one) => one.name === name);
   // "Please choose" is no value.
   const told = (name: string, value: string) => value && textOf(name, value);

@@ -2,16 +2,24 @@
 import { toldValuesIn } from "./controls.ts";
 import { formSentTo, readableText, UNSEEN } from "./html.ts";
 
-const SHOWN_AGAIN = "The system showed the form again, so it has probably refused it. It says:";
-const NOT_SHOWN_AS_SAVED =
-  "The system's answer shows neither the saved record nor a success. The record may be there all the same, even where it says to try again. It says:";
+const COMPLAINT = "The system's answer marks an error, so it has probably refused the form. It says:";
+const OPEN =
+  "Read in the answer whether the system has taken the form, and look in the system before you send it again: the record may be there even where the answer says to try again. The answer says:";
 
 /** Not a mere green badge. */
 const SUCCESS =
   /<(div|ul|p|span)\b[^<>]*\b(?:id|class)=["'][^"']*(?:(?:alert|flash|message|toast|notif)[^"']*success|success[^"']*(?:alert|flash|message)|flash notice)[^<>]*>.*?<\/\1>/gis;
 
-const successesIn = (html: string) =>
-  [...html.replace(UNSEEN, "").matchAll(SUCCESS)].map(([notice]) => readableText(notice)).filter(Boolean);
+const COMPLAINTS =
+  /<(div|ul|p|span|li|label|td|small|strong|em|h\d)\b[^<>]*\b(?:id|class)=(?:"[^"]*|'[^']*|[^\s"'<>]*)(?:error|invalid|alert-danger)[^<>]*>.*?<\/\1>/gis;
+
+const noticesIn = (html: string, kind: RegExp) =>
+  [...html.replace(UNSEEN, "").matchAll(kind)].map(([notice]) => readableText(notice)).filter(Boolean);
+
+function hasNew(kind: RegExp, html: string, before: string): boolean {
+  const earlier = noticesIn(before, kind);
+  return noticesIn(html, kind).some((notice) => !earlier.includes(notice));
+}
 
 /** A badge "3 overdue" says nothing new with another number. */
 const withoutNumbers = (line: string) => line.replace(/\d+/g, "");
@@ -19,9 +27,16 @@ const withoutNumbers = (line: string) => line.replace(/\d+/g, "");
 /** A short number stands on any page. */
 const isTelling = (value: string) => value.length >= (/^\d+$/.test(value) ? 4 : 2);
 
+export interface Doubt {
+  readonly text: string;
+  /** The page itself marks what it says as an error. */
+  readonly isComplaint: boolean;
+}
+
 /**
- * What the caller has to know of an answer that says something in place of the saved record or a notice of success, else undefined. Only who understands
- * the words can tell whether the form was taken: "busy, try again later" may come after the record was saved.
+ * What the caller has to know of an answer that says something in place of the saved record or a notice of success, else
+ * undefined. Only who understands the words can tell whether the form was taken: "saved" may stand in plain text above
+ * the form, and "busy, try again later" may come after the record was saved.
  * `before` is the page of the form as it was.
  */
 export function doubtAboutForm(
@@ -29,21 +44,20 @@ export function doubtAboutForm(
   actionUrl: string,
   body: string,
   before = "",
-): string | undefined {
+): Doubt | undefined {
   const earlier = readableText(before).split("\n").map(withoutNumbers);
   const fresh = readableText(html)
     .split("\n")
     .filter((line) => line && !earlier.includes(withoutNumbers(line)));
   const isFormAgain = formSentTo(html, actionUrl, actionUrl) !== undefined;
-  const hadSuccesses = successesIn(before);
-  if (successesIn(html).some((notice) => !hadSuccesses.includes(notice))) return undefined;
+  if (hasNew(SUCCESS, html, before)) return undefined;
   if (isFormAgain && fresh.length === 0) return undefined;
   const told = toldValuesIn(before);
   const values = [...new URLSearchParams(body)].map(([name, value]) => told(name, value)).filter(isTelling);
   // A complaint may name a single value: "A-17 is too expensive".
   const isOfRecord = (line: string) =>
     values.filter((value) => line.includes(value)).length > (isFormAgain && !line.includes(" | ") ? 1 : 0);
-  return fresh.some(isOfRecord)
-    ? undefined
-    : `${isFormAgain ? SHOWN_AGAIN : NOT_SHOWN_AS_SAVED}\n${fresh.join("\n")}`;
+  if (fresh.some(isOfRecord)) return undefined;
+  const isComplaint = hasNew(COMPLAINTS, html, before);
+  return { text: `${isComplaint ? COMPLAINT : OPEN}\n${fresh.join("\n")}`, isComplaint };
 }

@@ -20,6 +20,7 @@ import { leavesListOpen, UNFILLED } from "./unfilled-list.ts";
 const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
 const REASON_CHARS = 600;
+const DOUBT_CHARS = 900;
 
 const EMPTY_ANSWER =
   "The system answered with an empty page, which does NOT say that there is nothing. Try once more, or look at the page in the browser";
@@ -128,10 +129,16 @@ export async function execApiRequest(
   const body = await toldBody(run, transport, operation, answer);
   const readOther = (other: PlanOperation) => readAgain(transport, other).then((further) => further?.body);
   const goesOn = ok && !isWrite(operation) && (await noteOfFurtherPages(sent, answer, readOther));
+  const sentBody = requestOf(whole).body ?? "";
+  const doubt =
+    ok && isWrite(operation) && answer.directPage
+      ? doubtAboutForm(answer.directPage, operation.url ?? "", sentBody, whole.formHtml)
+      : undefined;
   run.sinks.apiResponses.push({
     ...{ label, contractId, method, url, status, ok },
     ...(limits && { limits }),
     ...(goesOn && { goesOn }),
+    ...(doubt && !doubt.isComplaint && { unconfirmed: doubt.text.slice(0, DOUBT_CHARS) }),
     body,
   });
   if (operation.extract !== false)
@@ -152,9 +159,6 @@ export async function execApiRequest(
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
   if (ok && tellsOfFailure(body))
     throw new Error(`The system answered that the write has failed\n${stringifyApiBody(body, REASON_CHARS)}`);
-  const { directPage } = answer;
-  const sentBody = requestOf(whole).body ?? "";
-  const doubt = directPage && doubtAboutForm(directPage, operation.url ?? "", sentBody, whole.formHtml);
-  if (doubt) throw new Error(doubt.slice(0, REASON_CHARS));
+  if (doubt?.isComplaint) throw new Error(doubt.text.slice(0, DOUBT_CHARS));
   return answer;
 }
