@@ -320,6 +320,15 @@ test("an order whose fate nobody knows is not sent twice", async () => {
   });
 });
 
+test("an autonomous run ends that only reloads a page, though each time a hidden token is new", async () => {
+  let looks = 0;
+  const body = () =>
+    `<title>Task</title><a href="/task">Orders</a><form><input type="hidden" name="token" value="${looks++}"><input name="q"></form>`;
+  const input = { instruction: "Find order 7", routes: { "GET /task": () => ({ body: body() }) } };
+  const { result } = await autorun("", input, ...Array(6).fill({ index: 0, kind: "read" }), { done: true });
+  expect(result).toMatchObject({ success: false, stopReason: "no-progress" });
+});
+
 test("an autonomous run signs in again when its login has ended", async () => {
   const input = { instruction: "Look at it", hasExpired: true };
   const { questions } = await autorun("<p>Open orders: 7</p>", input, { done: true });

@@ -45,7 +45,8 @@ async function look(page: Page): Promise<PageObservation> {
     url: page.url(),
     title: await page.title().catch(() => ""),
     candidates,
-    held: await page.locator("input, select, textarea").evaluateAll(heldBy),
+    // Many pages renew a hidden token each time, which is no progress.
+    held: await page.locator("input:not([type=hidden]), select, textarea").evaluateAll(heldBy),
     text: lines.join("\n").slice(0, TEXT_CHARS),
     lines,
   };

@@ -91,13 +91,30 @@ export function describePage(elements: HTMLElement[]): { candidates: Candidate[]
     );
     return wordsOf(above?.heading ?? null);
   };
-  const isAlone = (box: Element | null) => box !== null && box.querySelectorAll(FIELD).length === 1;
+  const fields = elements.filter((element) => element.matches(FIELD));
+  const places = new Map(fields.map((field, at) => [field, at]));
+  /** Counting the fields of each box would take seconds on a long page. */
+  const isAlone = (field: HTMLElement, box: Element | null) => {
+    const at = places.get(field) ?? 0;
+    return box !== null && ![fields[at - 1], fields[at + 1]].some((other) => other && box.contains(other));
+  };
+  const labels = new Map<Node, Map<HTMLElement | null, HTMLElement>>();
+  /** The browser searches the whole page each time that a field is asked for its labels. */
+  const labelOf = (field: HTMLElement) => {
+    const root = field.getRootNode() as Document | ShadowRoot;
+    const known = labels.get(root);
+    if (known) return known.get(field) ?? null;
+    const all = [...root.querySelectorAll("label")].reverse();
+    const own = new Map(all.map((label) => [label.control, label]));
+    labels.set(root, own);
+    return own.get(field) ?? null;
+  };
   /** Some frameworks put the label beside the field, in a box of their own, and older pages into the cell before it. */
-  const labelBeside = (field: Element) => {
+  const labelBeside = (field: HTMLElement) => {
     const cell = field.closest("td");
-    const before = isAlone(cell) ? cell?.previousElementSibling : null;
+    const before = isAlone(field, cell) ? cell?.previousElementSibling : null;
     if (before && !before.querySelector(FIELD)) return wordsOf(before);
-    for (let box = field.parentElement, depth = 0; isAlone(box) && depth < 5; depth++) {
+    for (let box = field.parentElement, depth = 0; isAlone(field, box) && depth < 5; depth++) {
       const label = box?.querySelector("label");
       if (label) return wordsOf(label);
       box = box?.parentElement ?? null;
@@ -114,11 +131,10 @@ export function describePage(elements: HTMLElement[]): { candidates: Candidate[]
   };
   const nameOf = (element: HTMLElement): string => {
     const attribute = (name: string) => element.getAttribute(name) ?? "";
-    const { labels, value } = element as HTMLInputElement;
     const names = element.matches(FIELD)
       ? [
           () => attribute("aria-label"),
-          () => wordsOf(labels?.[0] ?? null),
+          () => wordsOf(labelOf(element)),
           () => headingAbove(element),
           () => labelBeside(element),
           () => attribute("placeholder"),
@@ -128,7 +144,7 @@ export function describePage(elements: HTMLElement[]): { candidates: Candidate[]
       : [
           () => attribute("aria-label"),
           () => wordsOf(element),
-          () => (element.matches("input") ? value : ""),
+          () => (element.matches("input") ? (element as HTMLInputElement).value : ""),
           () => attribute("name"),
         ];
     for (const read of names) {
