@@ -1703,6 +1703,9 @@ describe("of a file that the user edits too, the review and git", () => {
         "twice.ts",
         "twice.ts",
       ]);
+      // A commit tells its time in whole seconds, and no user makes one in the second in which a task began.
+      vi.stubEnv("GIT_COMMITTER_DATE", new Date(Date.now() + 5000).toISOString());
+      onTestFinished(() => void vi.unstubAllEnvs());
       git("add", ".");
       git(...away);
       expect(await look()).toEqual([]);
