@@ -207,6 +207,7 @@ async function changeAll(
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
     ...listed("namesGrown", grown.names.grown),
+    ...listed("choicesGrown", grown.choices),
     ...left,
     ...(filters.length && { filtersToApplyAgain: filters }),
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
@@ -394,8 +395,8 @@ async function growAll(
     workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
     await widenFilter(workbook, part, sheet, begun, cells.isWritten);
   }
-  await growChoices(workbook, parts, cells.isNew);
-  return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], names, further };
+  const choices = await growChoices(workbook, parts, cells.isNew);
+  return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], names, choices, further };
 }
 
 /** Those that were written right behind the last one, such as a month's, and not put in. */

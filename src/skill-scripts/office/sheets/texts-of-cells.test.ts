@@ -132,7 +132,9 @@ test("a new entry below those that another sheet offers can be chosen there", as
     order.getCell("A1").dataValidation = listOf("S!$A$2:$A$3");
     order.getCell("A2").dataValidation = listOf("S!$A$2:$A$2");
   });
-  await run(setCells, { "S!A4": "Zimt" });
+  expect(await run(setCells, { "S!A4": "Zimt" })).toMatchObject({
+    choicesGrown: { "Bestellung!A1": "S!$A$2:$A$4" },
+  });
   const [, order] = await read("b.xlsx");
   const offered = ["A1", "A2"].map((cell) => order?.getCell(cell).dataValidation.formulae[0]);
   expect(offered).toEqual(["S!$A$2:$A$4", "S!$A$2:$A$2"]);
