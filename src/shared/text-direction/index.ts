@@ -10,6 +10,8 @@ const DECIDING_LENGTH = 400;
 const FEWEST_WORDS = 3;
 /** No name. */
 const IN_SENTENCE = new RegExp(`^(?:\\p{Ll}|${EAST_ASIAN.source})`, "u");
+/** In words, as "مؤسسة الفرات للتجارة العامة" is one. */
+const LONGEST_NAME = 4;
 const DECIDING_CELLS = 100;
 
 /** Of a single line. It runs from the left, whatever its names. */
@@ -25,14 +27,16 @@ const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match
 const isReversed = (word: string) => RIGHT_TO_LEFT.test(word);
 
 /**
- * For a text without surroundings. The first letter alone would be misleading: an Arabic sentence may begin with "Excel",
- * and a Chinese one with an Arabic name. English words may be most of an Arabic sentence, Chinese ones never are.
+ * The first letter alone would be misleading: an Arabic sentence may begin with "Excel", and a Chinese one with an Arabic
+ * name. English words may be most of an Arabic sentence, Chinese ones never are. `around` is how the texts around it run,
+ * if there are any: without them, nothing tells the names in a German line from the words of an Arabic one.
  */
-export function directionOf(text: string): Direction {
+export function directionOf(text: string, around?: Direction): Direction {
   const start = text.slice(0, DECIDING_LENGTH);
   const words = wordsOf(start);
   const rightToLeft = words.filter(isReversed);
   if (!rightToLeft.length || WHOLE_PATH.test(text)) return "ltr";
+  if (around === "ltr") return firstClearDirection(start) ?? directionWithin(around, start);
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
   // An Arabic answer may go on with English sentences and the names of files.
@@ -42,6 +46,29 @@ export function directionOf(text: string): Direction {
   return 2 * saidOnce.filter(isReversed).length >= saidOnce.length ? "rtl" : "ltr";
 }
 
+/** Undefined for a line that may hold nothing but names, or too many of them to tell. */
+function clearDirectionOf(line: string): Direction | undefined {
+  const words = wordsOf(line);
+  const reversed = words.filter(isReversed).length;
+  if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !namesWithAmounts(line)) return "rtl";
+  if (reversed) return prevailsIn(line, "ltr") ? "ltr" : undefined;
+  return words.length >= FEWEST_WORDS || words.some((word) => IN_SENTENCE.test(word)) ? "ltr" : undefined;
+}
+
+const firstClearDirection = (text: string): Direction | undefined => {
+  for (const line of text.split("\n")) {
+    const direction = clearDirectionOf(line);
+    if (direction) return direction;
+  }
+  return undefined;
+};
+
+/** As "Offen: بقالة النور 95,00 €, مطعم الشام 340,00 €". In an Arabic sentence, words follow the amounts, or an Arabic comma. */
+const namesWithAmounts = (line: string): boolean =>
+  /^[^\p{sc=Arabic}\p{sc=Hebrew}]*(?:[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}\p{Nd}،؛]*\d[^\p{L}،؛]*)+$/u.test(
+    line,
+  ) && /\p{Sc}|\d[.,]\d\d(?!\d)/u.test(line);
+
 /**
  * A line goes with the text, column or document around it unless it is clearly written from the other side: an English
  * name in an Arabic letter stays on its side, as "Omar Haddad (عمر حداد)" does in a German one.
@@ -49,13 +76,13 @@ export function directionOf(text: string): Direction {
 export function directionWithin(around: Direction, text: string): Direction {
   if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
-  if (!words.some(isReversed) || WHOLE_PATH.test(text)) return "ltr";
-  if (isMostlyWithout(text)) return "ltr";
+  const reversed = words.filter(isReversed).length;
+  if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text) || namesWithAmounts(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
-  // A remark such as "نشرة = the leaflet" is none in Arabic, while an Arabic sentence may hold many names.
-  const isRemark =
-    words.some((word) => IN_SENTENCE.test(word)) && 2 * words.filter(isReversed).length <= words.length;
-  return isRemark || prevailsIn(text, "ltr") ? "ltr" : "rtl";
+  // "نشرة = the leaflet" is no Arabic sentence, while one may hold many names, and a German one several Arabic customers.
+  const inSentence = words.filter((word) => IN_SENTENCE.test(word)).length;
+  const isOfNames = inSentence > 0 && reversed <= LONGEST_NAME * inSentence;
+  return isOfNames || prevailsIn(text, "ltr") ? "ltr" : "rtl";
 }
 
 /** As a German address is that begins with an Arabic name. */
@@ -64,11 +91,15 @@ function isMostlyWithout(text: string): boolean {
   return 2 * lines.filter((line) => !hasReversedWord(line)).length > lines.length;
 }
 
-/** For a text that is whole. A letter may begin with such an address, and one that still grows would turn around late. */
+/** For a text that is whole. A letter may begin with an address of the other side, and hold many names of it. */
 export function directionOfLines(text: string): Direction {
-  const [first = ""] = text.trimStart().split(/\n\s*\n/, 1);
-  const isAddress = hasReversedWord(first) && isMostlyWithout(first);
-  return directionOf(isAddress ? text.trimStart().slice(first.length) : text);
+  const written = { ltr: 0, rtl: 0 };
+  for (const line of text.split("\n")) {
+    const direction = clearDirectionOf(line);
+    if (direction) written[direction] += wordsOf(line).length;
+  }
+  if (written.ltr === written.rtl) return directionOf(text);
+  return written.ltr > written.rtl ? "ltr" : "rtl";
 }
 
 /** By more than the spelling of a name in the other script. */

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import {
   directionOf,
   directionOfColumn,
+  directionOfLines,
   directionWithin,
   GROUPED_DIGITS,
   turnsNumbers,
@@ -48,6 +49,23 @@ test.each([
   ["Excel يفتح الملف بعد تحويله إلى الصيغة الجديدة", "rtl"],
 ])("among German lines %j runs from its side, and from the right among Arabic ones", (line, direction) => {
   expect([directionWithin("ltr", line), directionWithin("rtl", line)]).toEqual([direction, "rtl"]);
+});
+
+test.each([
+  ["مخبز كريم zahlte 200,00 € am 12.12., مؤسسة الفرات للتجارة 1.500,00 € am 07.12.", "ltr"],
+  ["مؤسسة الفرات للتجارة 1.500,00 €, مخبز كريم 200,00 €", "ltr"],
+  ["Noch offen: مخبز كريم 168,08 €, بقالة النور 155,85 €, مؤسسة الفرات للتجارة 2.202,20 €", "ltr"],
+  ["مخبز كريم\nhat noch nichts gezahlt.", "ltr"],
+  ["دفع مخبز كريم 200,00 €، ومؤسسة الفرات للتجارة 1500 €", "rtl"],
+  ["السيد كريم المحترم،\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.\nSabine Kremer, Buchhaltung", "rtl"],
+])("after German texts %j runs from its side, however many Arabic customers it names", (text, direction) => {
+  expect(directionOf(text, "ltr")).toBe(direction);
+});
+
+test("a letter runs from the side of its sentences, whatever its address and its customers", () => {
+  const customers = "مؤسسة الفرات للتجارة 1.500,00 €, مخبز كريم 200,00 €";
+  expect(directionOfLines(`مخبز كريم\nKöln\n\nOffen sind noch diese Rechnungen:\n${customers}`)).toBe("ltr");
+  expect(directionOfLines("Sabine Kremer\nKöln\n\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.")).toBe("rtl");
 });
 
 test("among Arabic lines a German sentence that names somebody in both scripts keeps its order", () => {
