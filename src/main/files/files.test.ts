@@ -151,6 +151,13 @@ it("shows pictures and their sizes, and nothing of other files", async () => {
   expect(await getDimensions(file("a.bmp", bitmap))).toEqual({ width: 7, height: 5 });
   expect(await getDimensions(file("a.svg", svg))).toEqual({ width: 30, height: 20 });
   expect(await getThumbnail(file("b.svg", svg))).toMatch(/^data:image\/svg\+xml;base64,/);
+  const { default: sharp } = await import("sharp");
+  const noise = { type: "gaussian" as const, mean: 128, sigma: 40 };
+  const photo = sharp({ create: { width: 800, height: 600, channels: 3, background: "white", noise } });
+  const thumbnail = await getThumbnail(file("photo.jpg", await photo.jpeg().toBuffer()));
+  const [, type, bytes = ""] = /^data:(.+);base64,(.+)$/.exec(thumbnail ?? "") ?? [];
+  expect(await sharp(Buffer.from(bytes, "base64")).metadata()).toMatchObject({ width: 96, height: 72 });
+  expect([type, bytes.length < 20_000]).toEqual(["image/webp", true]);
   for (const other of [
     file("a.pdf"),
     file("c.png", Buffer.from([0x1f, 0x8b, 8])),

@@ -4,12 +4,25 @@ import { extensionOf, imageMimeType, isImageExtension } from "./file-kinds.ts";
 import { COPY_INTO_STAGING_MAX_BYTES } from "./limits.ts";
 
 const BITMAP_HEADER_BYTES = 26;
+/** It is shown in the size of a sign, and goes wherever its message goes: a few whole photos would hold up each of them. */
+const THUMBNAIL_PIXELS = 96;
+const LARGEST_THUMBNAIL_BYTES = 32 * 1024;
 
-/** A picture as a data URL; null for what is none, is too large or cannot be read. */
+/** A small copy as a data URL; null for what is no picture, is too large or cannot be read. */
 export async function getThumbnail(filePath: string): Promise<string | null> {
   const bytes = await readImage(filePath);
-  return bytes && `data:${imageMimeType(filePath)};base64,${bytes.toString("base64")}`;
+  if (!bytes) return null;
+  if (bytes.length <= LARGEST_THUMBNAIL_BYTES) return dataUrl(imageMimeType(filePath), bytes);
+  try {
+    const { default: sharp } = await import("sharp");
+    const small = sharp(bytes).autoOrient().resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside" });
+    return dataUrl("image/webp", await small.webp().toBuffer());
+  } catch {
+    return null;
+  }
 }
+
+const dataUrl = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString("base64")}`;
 
 export async function getDimensions(filePath: string): Promise<{ width: number; height: number } | null> {
   const bytes = await readImage(filePath);

@@ -9,9 +9,13 @@ import {
   fileLabel,
 } from "./preview-kind.ts";
 
-/** The address under which the page can load an attached picture; null when it cannot. */
-export async function attachmentImageSource(file: Attachment): Promise<string | null> {
-  if (typeof file.thumbnail === "string" && file.thumbnail) return file.thumbnail;
+const thumbnailOf = ({ thumbnail }: Attachment) => (typeof thumbnail === "string" && thumbnail) || null;
+
+/** For a small picture of an attachment; null when the page can load none. */
+export const attachmentImageSource = async (file: Attachment): Promise<string | null> =>
+  thumbnailOf(file) ?? (await wholePicture(file));
+
+async function wholePicture(file: Attachment): Promise<string | null> {
   const path = attachmentMediaPath(file);
   if (!path) return null;
   // A file that was not copied may lie where the page cannot load from.
@@ -27,7 +31,7 @@ export function readAttachedPdf(file: Attachment): void {
 export async function openAttachmentPreview(file: Attachment, sessionId = ""): Promise<void> {
   const kind = attachmentPreviewKind(file);
   if (kind === "pdf" && attachmentMediaPath(file)) return readAttachedPdf(file);
-  const image = kind === "image" ? await attachmentImageSource(file) : null;
+  const image = kind === "image" ? ((await wholePicture(file)) ?? thumbnailOf(file)) : null;
   if (image) return openImageViewer(image, fileLabel(file));
   const path = attachmentPreviewPath(file);
   if (path) await openLocalFile(path, sessionId);
