@@ -178,7 +178,7 @@ describe("the documents of a message", () => {
 test("a photo that no service can describe gives its text, and says that nobody has seen it", async () => {
   const photo = write("bill.png");
   writeFileSync(photo.path, Buffer.from("\x89PNG\r\n\x1a\n", "latin1"));
-  const answerWith = async (text: string) => {
+  const answerWith = async (text: string, photos = [photo]) => {
     const images = withRecognisedText(
       {
         hasVisionInputFiles: () => true,
@@ -190,7 +190,7 @@ test("a photo that no service can describe gives its text, and says that nobody 
         extractFileText: async () => (text ? { ok: true, text } : { ok: false, error: "EMPTY_CONTENT" }),
       },
     );
-    return await images.translateImages([photo], { userText: "", onProgress });
+    return await images.translateImages(photos, { userText: "", onProgress });
   };
   const onProgress = vi.fn();
   expect(await answerWith("Total 668.50")).toMatchObject({
@@ -200,6 +200,10 @@ test("a photo that no service can describe gives its text, and says that nobody 
   });
   expect(onProgress).toHaveBeenCalledWith(expect.objectContaining({ label: "bill.png", total: 1 }));
   expect(await answerWith("")).toEqual({ ok: false, reason: "NO_KEY" });
+  // Nine photos took minutes, though they were only to become smaller.
+  expect(await answerWith("Total 668.50", [photo, photo])).toMatchObject({
+    text: expect.stringMatching(/bill\.png.*Nobody has looked.*--text PATH(?!.*668)/s),
+  });
 });
 
 describe("the query index", () => {

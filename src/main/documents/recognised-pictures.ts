@@ -1,4 +1,3 @@
-import type { Attachment } from "../../shared/records/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
 import { documentFormatOf } from "./document-format.ts";
 import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
@@ -8,8 +7,9 @@ import type { LivePathOf, TranslationOptions, VisionTranslator } from "./types.t
 const WHAT_IT_IS =
   "Nobody has looked at this picture. The characters on it were recognised on this machine, and all else that it shows is not known.";
 
-const NO_TEXT =
-  "No text was recognised with certainty. What may be written on it is not known: ask for it, or for a clearer photo.";
+/** A minute for nine photos, which may only have to become smaller: the model knows what is asked. */
+const TEXT_IF_NEEDED =
+  'Nobody has looked at these pictures, and what they show is not known. Where the request needs the text on them, read it with `node "$TOVIX_EXTRACT_SCRIPT" --text PATH…`, which takes about ten seconds for each.';
 
 interface Services {
   readonly livePathOf: LivePathOf;
@@ -23,32 +23,33 @@ export function withRecognisedText(vision: VisionTranslator, services: Services)
     async translateImages(files, options) {
       const answer = await vision.translateImages(files, options);
       if (!answer || answer.ok) return answer;
-      const sections = await recognise(files, options, services);
-      if (sections.length === 0 || options.signal?.aborted) return answer;
+      const pictures = files
+        .map((file) => sourceOf(file, services.livePathOf))
+        .filter(({ path }) => documentFormatOf(path) === "picture");
+      const text = await textOf(pictures, options, services);
+      if (!text || options.signal?.aborted) return answer;
       // The pictures stay, for tools and models that can look at them.
-      const counts = { sourceCount: sections.length, recognizedCount: sections.length, failedCount: 0 };
-      return { ok: true, isTextOnly: true, text: sections.join("\n\n"), keepOriginal: true, ...counts };
+      const counts = { sourceCount: pictures.length, recognizedCount: pictures.length, failedCount: 0 };
+      return { ok: true, isTextOnly: true, text, keepOriginal: true, ...counts };
     },
   };
 }
 
-async function recognise(
-  files: readonly Attachment[],
+async function textOf(
+  pictures: readonly ReturnType<typeof sourceOf>[],
   { onProgress, signal }: TranslationOptions,
-  { livePathOf, extractFileText }: Services,
-): Promise<string[]> {
-  const pictures = files
-    .map((file) => sourceOf(file, livePathOf))
-    .filter(({ path }) => documentFormatOf(path) === "picture");
-  const sections: string[] = [];
-  let hasText = false;
-  for (const [processed, { label, path }] of pictures.entries()) {
-    onProgress({ phase: "image-started", label, total: pictures.length, processed });
-    const read = await extractFileText(path, { signal });
-    if (signal?.aborted) return [];
-    hasText ||= read.ok;
-    const head = [`[Text on the picture "${label}"]`, `Source file path: ${path}`].map(escapeLocalPathText);
-    sections.push([...head, WHAT_IT_IS, "", read.ok ? read.text : NO_TEXT].join("\n"));
+  { extractFileText }: Services,
+): Promise<string> {
+  const [picture, ...more] = pictures;
+  if (!picture) return "";
+  if (more.length > 0) {
+    const places = pictures.map(({ label, path }) => escapeLocalPathText(`- "${label}": ${path}`));
+    return ["[Attached pictures]", ...places, TEXT_IF_NEEDED].join("\n");
   }
-  return hasText ? sections : [];
+  const { label, path } = picture;
+  onProgress({ phase: "image-started", label, total: 1, processed: 0 });
+  const read = await extractFileText(path, { signal });
+  if (!read.ok) return "";
+  const head = [`[Text on the picture "${label}"]`, `Source file path: ${path}`].map(escapeLocalPathText);
+  return [...head, WHAT_IT_IS, "", read.text].join("\n");
 }

@@ -56,6 +56,13 @@ describe("rehydration", () => {
     const attached = "(attached: /papers/big log.txt)";
     expect(text).toContain(`- User: What is this? ${attached}\n- Assistant: A log.\n- User: ${attached}\n`);
     expect(text).toContain("is sending:\n(stands in the attached files)\n");
+    const photos = Array.from({ length: 9 }, (_, index) => ({ path: `/papers/${index}.jpg` }));
+    const many = rehydrate({
+      ...fresh,
+      messages: [{ ...asked("Smaller"), files: photos }],
+      userText: "Again",
+    });
+    expect(many.text).toContain("/papers/4.jpg, and 4 more)");
   });
 
   it("drops the oldest messages first, and names the user's own words as the question", () => {

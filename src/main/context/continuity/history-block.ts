@@ -21,7 +21,8 @@ export function isUnfinished({ failed, record }: ConversationMessage): boolean {
 export function attachedFiles(files: readonly Attachment[] | null | undefined): string {
   const places = (files ?? []).flatMap(({ sourcePath, path, name }) => sourcePath || path || name || []);
   const shown = places.slice(0, MAX_FILES_OF_A_MESSAGE).map(escapeLocalPathText);
-  return shown.length > 0 ? `(attached: ${shown.join(", ")})` : "";
+  const more = places.length - shown.length;
+  return shown.length > 0 ? `(attached: ${shown.join(", ")}${more > 0 ? `, and ${more} more` : ""})` : "";
 }
 
 /** One line for each message that says something. A photo alone does, and so does a long text that was pasted. */
