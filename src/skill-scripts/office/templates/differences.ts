@@ -1,10 +1,11 @@
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 
-/** What changes as one: a Chinese character, a figure, a word. */
-const UNIT = /\d+(?:[.,]\d+)*[%‰]?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+|./gsu;
+/** What changes as one: a Chinese character, or a figure or a word with the raised digits behind it. */
+const UNIT =
+  /\p{Nd}+(?:[.,٫٬]\p{Nd}+)*(?:[%‰٪]|[⁺⁻]?\p{No}+)?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+(?:[⁺⁻]?\p{No}+)?|./gsu;
 
-/** Fewer that both texts have in common stay so by chance, and would cut the new one into shreds. */
+/** Fewer that both texts have in common may do so by chance, and would cut the new one into shreds. */
 export const LEAST_KEPT_LETTERS = 8;
 
 export interface Difference {
@@ -93,33 +94,70 @@ export const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? 
 const lengthOf = (units: readonly string[]) => units.join("").length;
 
 function differencesOf(before: readonly string[], after: readonly string[], at: number): Difference[] {
-  const most = Math.min(before.length, after.length);
-  let [start, end] = [0, 0];
-  while (start < most && before[start] === after[start]) start += 1;
-  while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  const { start, end } = sameEnds(before, after);
   const [old, fresh] = [before.slice(start, before.length - end), after.slice(start, after.length - end)];
-  const from = at + lengthOf(before.slice(0, start));
-  const { inOld, inFresh, length } = longestInBoth(old, fresh);
-  const kept = old.slice(inOld, inOld + length).join("");
-  if (kept.replace(/[^\p{L}\p{N}]/gu, "").length < LEAST_KEPT_LETTERS)
-    return old.length || fresh.length ? [{ at: from, removed: old.join(""), added: fresh.join("") }] : [];
-  const [oldRest, freshRest] = [old.slice(inOld + length), fresh.slice(inFresh + length)];
-  return [
-    ...differencesOf(old.slice(0, inOld), fresh.slice(0, inFresh), from),
-    ...differencesOf(oldRest, freshRest, from + lengthOf(old) - lengthOf(oldRest)),
-  ];
+  return old.length || fresh.length ? changesBetween(old, fresh, at + lengthOf(before.slice(0, start))) : [];
 }
 
-function longestInBoth(old: readonly string[], fresh: readonly string[]) {
-  let longest = { inOld: 0, inFresh: 0, length: 0 };
+function sameEnds(one: ArrayLike<string>, other: ArrayLike<string>): { start: number; end: number } {
+  const most = Math.min(one.length, other.length);
+  let [start, end] = [0, 0];
+  while (start < most && one[start] === other[start]) start += 1;
+  while (end < most - start && one[one.length - 1 - end] === other[other.length - 1 - end]) end += 1;
+  return { start, end };
+}
+
+function changesBetween(old: readonly string[], fresh: readonly string[], at: number): Difference[] {
+  const { inOld, inFresh, length } = mostInBoth(old, fresh);
+  if (!length) return [{ at, removed: old.join(""), added: fresh.join("") }];
+  const kept = old.slice(inOld, inOld + length).join("");
+  const before = changesBetween(old.slice(0, inOld), fresh.slice(0, inFresh), at);
+  const restAt = at + lengthOf(old.slice(0, inOld + length));
+  const behind = changesBetween(old.slice(inOld + length), fresh.slice(inFresh + length), restAt);
+  const [last, next] = [before.at(-1), behind[0]];
+  if (!last || !next || isWorthKeeping(kept, last, next)) return [...before, ...behind];
+  const joined = {
+    at: last.at,
+    removed: last.removed + kept + next.removed,
+    added: last.added + kept + next.added,
+  };
+  return [...before.slice(0, -1), joined, ...behind.slice(1)];
+}
+
+/** Signs such as "=" say as much as a letter. */
+const lettersIn = (text: string) => text.match(/[\p{L}\p{N}\p{S}]/gu)?.length ?? 0;
+
+/** A short stretch is by chance the same where much is new, but not between two figures. */
+function isWorthKeeping(kept: string, before: Difference, next: Difference): boolean {
+  const letters = lettersIn(kept);
+  if (letters >= LEAST_KEPT_LETTERS) return true;
+  // An address is read as a whole.
+  if (!/\s|\p{sc=Han}/u.test(kept)) return false;
+  const sizes = [before, next].map(sizeOf);
+  return letters > Math.min(...sizes) && letters * 3 > Math.max(...sizes);
+}
+
+/** How much of it is new: of "colour" and "color" a letter. */
+function sizeOf({ removed, added }: Difference): number {
+  const { start, end } = sameEnds(removed, added);
+  return Math.max(...[removed, added].map((text) => lettersIn(text.slice(start, text.length - end))));
+}
+
+/** The stretch with the most letters, since a formula has many signs between few of them, and the blanks around it. */
+function mostInBoth(old: readonly string[], fresh: readonly string[]) {
+  let most = { inOld: 0, inFresh: 0, length: 0, letters: 0 };
+  const lettersUpTo = [0];
+  for (const unit of old) lettersUpTo.push((lettersUpTo.at(-1) ?? 0) + lettersIn(unit));
   // For each place of the new text, how many units up to there also end at this place of the old one.
   let lengths: number[] = [];
   for (const [index, unit] of old.entries()) {
     const before = lengths;
     lengths = fresh.map((other, place) => (other === unit ? (before[place - 1] ?? 0) + 1 : 0));
-    for (const [place, length] of lengths.entries())
-      if (length > longest.length)
-        longest = { inOld: index + 1 - length, inFresh: place + 1 - length, length };
+    for (const [place, length] of lengths.entries()) {
+      const letters = (lettersUpTo[index + 1] ?? 0) - (lettersUpTo[index + 1 - length] ?? 0);
+      if (letters > most.letters || (letters === most.letters && letters && length > most.length))
+        most = { inOld: index + 1 - length, inFresh: place + 1 - length, length, letters };
+    }
   }
-  return longest;
+  return most;
 }
