@@ -145,7 +145,11 @@ function documentOf(manuscript: Manuscript): Document {
     ? [...redHeadOf(manuscript), ...titleOf({ ...manuscript, byline: "" })]
     : titleOf(manuscript);
   const rest = [...contentsOf(manuscript), ...body, ...(isOfficial ? signatureOf(manuscript) : [])];
-  const [head, text] = columns > 1 ? [opening, rest] : [[], [...opening, ...rest]];
+  // The second line ends the columns. Without one before it, LibreOffice puts the table on the next page.
+  const belowTable = rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : [];
+  const [head, text] = columns > 1 ? [opening, [...rest, ...belowTable]] : [[], [...opening, ...rest]];
+  // A short text fills the first column alone unless something follows.
+  const end = columns > 1 ? [tinyLine()] : [];
   // The library turns the sheet itself.
   const [width, height] = [page.width, page.height].sort((one, other) => one - other).map(twips);
   return new Document({
@@ -156,7 +160,7 @@ function documentOf(manuscript: Manuscript): Document {
     evenAndOddHeaderAndFooters: isOfficial,
     ...(manuscript.contents && { pageNumbers: layout().estimatePageNumbers }),
     numbering: { config: lists.definitions },
-    sections: [head, text, columns > 1 ? [endOfColumns()] : []]
+    sections: [head, text, end]
       .filter((children) => children === text || children.length)
       .map((children) => ({
         properties: {
@@ -204,9 +208,8 @@ class Lists {
 const columnsOf = ({ columns: count }: Manuscript): ISectionPropertiesOptions =>
   count > 1 ? { type: "continuous", column: { count, space: twips(COLUMN_GAP), separate: true } } : {};
 
-/** A short text fills the first column alone unless something follows. */
-const endOfColumns = () =>
-  new Paragraph({ spacing: { line: 20, lineRule: "exact", before: 0, after: 0 }, children: [] });
+const tinyLine = (options: IParagraphOptions = {}) =>
+  new Paragraph({ ...options, spacing: { line: 20, lineRule: "exact", before: 0, after: 0 } });
 
 function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
   const around = directionOfLines(text);
@@ -342,7 +345,8 @@ function partsOf(
     }
     case "table":
       return [
-        ...(Object.keys(placing).length ? [new Paragraph(placing)] : []),
+        ...(placing.pageBreakBefore ? [tinyLine(placing)] : []),
+        ...(before?.kind === "table" ? [new Paragraph(placing)] : []),
         tableOf(block, manuscript, around),
       ];
     case "picture": {

@@ -1,0 +1,40 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+import { openPdf } from "../pdf/shown-pages.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const TABLE = "| Law | Formula |\n|---|---|\n| First | 1 |";
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a table ends its columns on their page, and begins a new page at its top (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const texts = {
+      columns: `---\ncolumns: 2\n---\nA body rests.\n\n${TABLE}`,
+      pages: `${TABLE}\n\n<!-- pagebreak -->\n\n${TABLE}`,
+    };
+    const names = Object.keys(texts);
+    for (const [name, text] of Object.entries(texts)) {
+      writeFileSync(path.join(cwd, `${name}.md`), text);
+      await runCommand(makeWordDocument, { cwd, args: [`${name}.md`, `${name}.docx`] });
+    }
+    const args = names.flatMap((name) => [`${name}.docx`, `${name}.pdf`]);
+    await runCommand(convertDocument, { cwd, args, env: process.env });
+    /** How far up the page each table's head stands, in points. */
+    const headsOf = async (name: string) => {
+      const { document } = await openPdf(readFileSync(path.join(cwd, `${name}.pdf`)));
+      const pages = Array.from({ length: document.numPages }, async (_, index) => {
+        const { items } = await (await document.getPage(index + 1)).getTextContent();
+        return items.flatMap((item) => ("str" in item && item.str === "Law" ? [item.transform[5]] : []));
+      });
+      return Promise.all(pages);
+    };
+    expect(await headsOf("columns")).toEqual([[expect.any(Number)]]);
+    const [[first] = [], [second] = []] = await headsOf("pages");
+    expect(Math.abs(first - second)).toBeLessThan(3);
+  },
+  120_000,
+);
