@@ -480,6 +480,8 @@ test("a file outside of the workspace is kept as the user had it before a comman
   };
   let told = "";
   expect(readFileSync((await run("1", "Hello Mr Hobbs")) ?? "", "utf8")).toBe("Dear Mr Hobbs");
+  // Nothing tells of another hand, and the change was asked for.
+  expect(told).not.toContain("Compare the two");
   expect(await run("2", "Hi Mr Hobbs")).toBeUndefined();
   writeFileSync(file, "Dear Sir");
   expect(readFileSync((await run("3", "Hi")) ?? "", "utf8")).toBe("Dear Sir");

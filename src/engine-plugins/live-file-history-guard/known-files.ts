@@ -98,10 +98,6 @@ export function isUnseen(sessionID: string, file: string, { content }: LiveFile)
   );
 }
 
-/** Whether the model knows a file as it is now. */
-export const isSeen = (sessionID: string, file: string, { content }: LiveFile): boolean =>
-  memories.use(sessionID).files.get(file)?.content === content;
-
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const { files, heard, notes } = memories.use(sessionID);

@@ -10,7 +10,7 @@ import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
-import { type CallIdentity, isSeen, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
+import { type CallIdentity, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
@@ -18,8 +18,8 @@ const COPIES = "lost-files";
 
 interface KeptFile {
   readonly bytes: Buffer;
-  /** The model knew it so. */
-  readonly wasSeen: boolean;
+  /** The model has looked at the file, and knows nothing of this. */
+  readonly isNews: boolean;
 }
 
 /** By call. One that was stopped stays until it is forgotten. */
@@ -31,10 +31,11 @@ const made = new RecentlyUsed(128, () => new Map<string, string>());
 export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory: string): Promise<void> {
   for (const [file, live] of opened) {
     const isMade = made.use(call.sessionID).get(file) === live.content;
-    const isAtStake = isUnseen(call.sessionID, file, live) || (isOutside(file, directory) && !isMade);
+    const isNews = isUnseen(call.sessionID, file, live);
+    const isAtStake = isNews || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    if (bytes) kept.use(call.callID).set(file, { bytes, wasSeen: isSeen(call.sessionID, file, live) });
+    if (bytes) kept.use(call.callID).set(file, { bytes, isNews });
   }
 }
 
@@ -56,7 +57,7 @@ export async function tellOverwritten(
   kept.use(call.callID).clear();
   for (const [file, { content }] of changed) {
     if (isOutside(file, directory)) made.use(call.sessionID).set(file, content);
-    const { bytes, wasSeen } = earlier.get(file) ?? {};
+    const { bytes, isNews } = earlier.get(file) ?? {};
     // A log grows by itself, and an addition takes nothing away.
     if (!bytes || (await beginsWith(file, bytes))) continue;
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
@@ -64,10 +65,10 @@ export async function tellOverwritten(
     await writeFile(copy, bytes);
     appendNote(
       result,
-      wasSeen
-        ? `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`
-        : `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two, and put back what should not be lost.]`,
+      isNews
+        ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
+            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two, and put back what should not be lost.]`
+        : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`,
     );
   }
 }
