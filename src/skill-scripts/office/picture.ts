@@ -114,7 +114,11 @@ export async function pictureOfText(text: string, size: number, colour: string):
 }
 
 /** The largest size inside a box that keeps the picture's proportions. */
-export function fitInto({ width, height }: Picture, boxWidth: number, boxHeight: number) {
+export function fitInto(
+  { width, height }: Pick<Picture, "width" | "height">,
+  boxWidth: number,
+  boxHeight: number,
+) {
   const scale = Math.min(boxWidth / width, boxHeight / height);
   return { width: width * scale, height: height * scale };
 }

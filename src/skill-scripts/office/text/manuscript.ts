@@ -311,7 +311,7 @@ export async function manuscriptOf(
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
   const hasNoTitle = settings.title === NO_TITLE;
-  const keepsLevels = hasNoTitle || (await isPart(settings));
+  const keepsLevels = hasNoTitle || !levels().length || (await isPart(settings));
   if (hasNoTitle) settings.title = "";
   const [first] = blocks;
   const isTitle =

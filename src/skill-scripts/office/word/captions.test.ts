@@ -252,6 +252,20 @@ test("tables that are numbered by chapter are counted so, in one chapter alone a
   ]);
 });
 
+test("a second table of an annex whose captions are typed goes on after the first, not after the chapters", async () => {
+  const { run, lines } = desk({
+    "form.docx": await chapters(
+      [[text("1-"), field("SEQ Table \\s 1", "1")], [text("A-1")]],
+      text("this table"),
+    ),
+    "new.md": `---\nafter: x\nbefore: As this table\n---\nTable A-2: More${TABLE}`,
+  });
+  await run(makeWordDocument, "new.md a.docx --template form.docx");
+  expect((await lines("a.docx")).filter((line) => line.startsWith("Caption"))).toEqual([
+    ...["Caption: Table 1-{1}: Districts", "Caption: Table A-1: Reasons", "Caption: Table A-2: More"],
+  ]);
+});
+
 test("what is typed with the number of a chapter follows it, and what may mean another work is named", async () => {
   const { run, lines } = desk({
     "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),

@@ -1,6 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import {
+  Bookmark,
+  DeletedTextRun,
   Document,
   Header,
   ImageRun,
@@ -8,7 +10,11 @@ import {
   Packer,
   PageBreak,
   Paragraph,
+  SimpleField,
+  Table,
+  TableCell,
   TableOfContents,
+  TableRow,
   TextRun,
 } from "docx";
 import { estimatePageNumbers } from "docx/layout";
@@ -93,6 +99,11 @@ test("a thesis has its spacing, tables of three lines, formula numbers at the ma
   expect(formula).toMatch(/<w:tab w:val="right".*<w:tab\/>.*<\/m:oMath>.*<w:tab\/>.*\(3-1\)/s);
 });
 
+const pictureOf = (width: number) =>
+  sharp({ create: { width, height: 9, channels: 3, background: "red" } })
+    .png()
+    .toBuffer();
+
 const REPORT = `# One
 
 Text.
@@ -139,16 +150,12 @@ test.each([
 ])(
   "a figure that is %s leaves no picture behind, also where it floats",
   async (_, place, text, widths, gone) => {
-    const picture = (width: number) =>
-      sharp({ create: { width, height: 9, channels: 3, background: "red" } })
-        .png()
-        .toBuffer();
     const { make, pictures, part, ...files } = desk({
       "t.md":
         "Start.\n\n# One\n\nText.\n\n![Figure 1. Old](a.png)\n\nEnd.\n\n# Last\n\nIn Figure 1.\n\n![Figure 2. Other](a.png)",
       "new.md": `---\n${place}\n---\n${text}`,
-      "a.png": await picture(10),
-      "b.png": await picture(20),
+      "a.png": await pictureOf(10),
+      "b.png": await pictureOf(20),
     });
     await make("t.md t.docx");
     await files.change("t.docx", "f.docx", (xml) => xml.replaceAll("wp:inline", "wp:anchor"));
@@ -161,6 +168,135 @@ test.each([
     }
   },
 );
+
+/** Two pictures above one caption, with a note over the first, and a pair in a table. The text refers to both figures. */
+async function figures(): Promise<Uint8Array> {
+  const image = async (width: number) =>
+    new ImageRun({
+      type: "png",
+      data: await pictureOf(width),
+      transformation: { width: 100, height: 50 },
+    });
+  const caption = (number: string, name: string) =>
+    new Paragraph({
+      style: "Caption",
+      children: [
+        new Bookmark({
+          id: `Ref${number}`,
+          children: [new TextRun("Figure "), new SimpleField("SEQ Figure", number)],
+        }),
+        new TextRun(`: ${name}`),
+        new DeletedTextRun({ text: "STRUCK", id: 1, author: "Ann", date: "2026-01-01T00:00:00Z" }),
+      ],
+    });
+  const reference = (number: string) => new SimpleField(`REF Ref${number} \\h`, `Figure ${number}`);
+  const row = (...cells: (ImageRun | TextRun)[]) =>
+    new TableRow({
+      children: cells.map((one) => new TableCell({ children: [new Paragraph({ children: [one] })] })),
+    });
+  const made = new Document({
+    styles: { paragraphStyles: [{ id: "Caption", name: "caption" }] },
+    sections: [
+      {
+        children: [
+          new Paragraph({ children: [new TextRun("See "), reference("1"), reference("2")] }),
+          new Paragraph({ children: [await image(10), new TextRun("NOTE")] }),
+          new Paragraph({ children: [await image(11)] }),
+          ...[caption("1", "Old"), new Paragraph("Middle.")],
+          new Table({
+            rows: [
+              row(await image(12), await image(13)),
+              row(new TextRun("(a) Left"), new TextRun("(b) Right")),
+            ],
+          }),
+          ...[caption("2", "Pair"), new Paragraph("End.")],
+        ],
+      },
+    ],
+  });
+  const file = await JSZip.loadAsync(await Packer.toBuffer(made));
+  const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+  const [box, end] = [
+    "<w:pict><v:textbox><w:txbxContent><w:p><w:r>",
+    "</w:r></w:p></w:txbxContent></v:textbox></w:pict>",
+  ];
+  const note = /<w:t[^>]*>NOTE<\/w:t>/;
+  file.file("word/document.xml", xml.replace(note, `${box}$&${end}`));
+  return file.generateAsync({ type: "uint8array" });
+}
+
+test.each([
+  [
+    "See",
+    "Middle",
+    "![Figure 1: New](n.png)",
+    [20, 12, 13],
+    "Figure 1: New",
+    ["[Picture]", "[Picture]", "Figure 1: Old"],
+  ],
+  [
+    "See",
+    "Middle",
+    "Again.\n\n[Picture]\n\n![Figure 1: New](n.png)",
+    [10, 20, 12, 13],
+    "Figure 1: New",
+    ["[Picture]", "Figure 1: Old"],
+  ],
+  ["See", "Figure 1: Old", "![](n.png)\n\n[Picture]", [20, 11, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  ["See", "Figure 1: Old", "[Picture]\n\n[Picture]\n\n![](n.png)", [10, 11, 20, 12, 13], "Figure 1: Old", []],
+  ["Middle", "(a) Left", "![Left](n.png)", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
+  ["Middle", "(b) Right", "![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
+  [
+    "Middle",
+    "End",
+    "[Picture]\n\n![Figure 2: New](n.png)",
+    [10, 11, 12, 20],
+    "Figure 2: New",
+    ["[Picture]", "Figure 2: Pair"],
+  ],
+])(
+  "between %j and %j, %j takes the place of a picture, and references go on leading there",
+  async (after, before, text, widths, caption, gone) => {
+    const { make, pictures, part } = desk({
+      "t.docx": await figures(),
+      "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
+      "n.png": await pictureOf(20),
+    });
+    expect(await make("new.md o.docx --template t.docx")).toEqual({
+      ...{ ok: true, output: expect.any(String), leftOut: gone },
+    });
+    expect(await pictures("o.docx")).toEqual(widths);
+    const xml = await part("o.docx", "word/document.xml");
+    expect(xml.match(/w:name="Ref\d"/g)).toEqual(['w:name="Ref1"', 'w:name="Ref2"']);
+    expect(xml.replace(/<[^>]+>/g, "")).toMatch(new RegExp(`NOTE.*${caption}`));
+    // All are as wide as the old ones.
+    expect(new Set(xml.match(/<wp:extent cx="\d+"/g)).size).toBe(1);
+    const ids = xml.match(/<wp:docPr id="\d+"/g) ?? [];
+    expect(new Set(ids).size).toBe(ids.length);
+  },
+);
+
+test("a new text keeps an old caption with its references, but nothing that was struck out in it", async () => {
+  const { make, part } = desk({
+    "t.docx": await figures(),
+    "new.md": "---\nafter: See\n---\nAgain.\n\n![Figure 1: Old](n.png)\n\n![Figure 2: New](n.png)",
+    "n.png": PNG,
+  });
+  expect(await make("new.md o.docx --template t.docx")).not.toHaveProperty("referencesToCheck");
+  expect(await part("o.docx", "word/document.xml")).not.toMatch(/STRUCK|NOTE/);
+});
+
+test("one picture for a pair is refused with the way to say which is meant", async () => {
+  const { make } = desk({
+    "t.docx": await figures(),
+    "new.md": "---\nafter: Middle\nbefore: Figure 2: Pair\n---\n![](n.png)",
+    "n.png": PNG,
+  });
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({
+    error: "OTHER_PICTURES_THERE",
+    message: expect.stringContaining('"[Picture]" for one that stays'),
+  });
+});
 
 test("one more source names those behind it, also in a thesis with numbered chapters", async () => {
   const { make } = desk({
@@ -203,6 +339,7 @@ test("what is added to a chapter takes the document's own styles, and leaves its
     "t.docx": await Packer.toBuffer(chapter),
     "entry.md":
       "---\nafter: Carvajal\nbefore: Vautrin\n---\nIto, H. *Bread* (2021). Rome.\n\nOtt, K. *Brot* (2020). Ulm.",
+    "again.md": "---\nafter: He wrote again\nbefore: Sources\ntitle: none\n---\nNothing came.",
     "section.md":
       "---\nafter: So he wrote\nbefore: Sources\n---\n# Outlook\n\nHe wrote again:\n\n> They ask for bread.",
   });
@@ -219,7 +356,8 @@ test("what is added to a chapter takes the document's own styles, and leaves its
     "Entry: Ott, K. Brot (2020). Ulm.",
     "Entry: Vautrin, G. Le pain. Paris.",
   ]);
-  expect(await part("b.docx", "docProps/core.xml")).toBe(await part("t.docx", "docProps/core.xml"));
+  await make("again.md c.docx --template b.docx");
+  expect(await part("c.docx", "docProps/core.xml")).toBe(await part("t.docx", "docProps/core.xml"));
 });
 
 /** A cover with the contents, then numbered chapters with a head and page numbers of their own, and the thanks with others. */
@@ -358,15 +496,11 @@ test("a picture and its caption stand below each other in the user's own documen
 });
 
 test("each figure keeps its picture when chapters with others are added", async () => {
-  const picture = (width: number) =>
-    sharp({ create: { width, height: 9, channels: 3, background: "red" } })
-      .png()
-      .toBuffer();
   const { make, pictures } = desk({
     "a.md": "# 水\n\n![湖](a.png)\n\n末。\n\n# 泥",
     "b.md": "---\nafter: 末。\nbefore: 泥\n---\n![河](b.png)",
     "c.md": "---\nafter: 泥\n---\n![海](c.png)",
-    ...{ "a.png": await picture(10), "b.png": await picture(20), "c.png": await picture(30) },
+    ...{ "a.png": await pictureOf(10), "b.png": await pictureOf(20), "c.png": await pictureOf(30) },
   });
   await make("a.md a.docx");
   await make("b.md b.docx --template a.docx");

@@ -19,8 +19,10 @@ import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragra
 import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
+import { isFloating, isOldPicture, picturesIn, placeForPictures } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
-import { countNewCaptions } from "./new-captions.ts";
+import { keepFigures } from "./kept-figures.ts";
+import { countNewCaptions, partCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
@@ -47,6 +49,15 @@ const textOf = (element: Element) => joined(piecesOf(element));
 /** A picture is called as in the extracted text. */
 const seenIn = (block: Element): string =>
   textOf(block).trim() ? textOf(block) : hasOtherThanText(block) ? "[Picture]" : "";
+
+/** With what is written over it. */
+const figureIn = (block: Element): string =>
+  [
+    seenIn(block),
+    ...elementsIn(block, "txbxContent")
+      .filter((box) => !nearest(box, ["Fallback"]))
+      .map(({ textContent }) => textContent),
+  ].join(" ");
 
 const shortened = (text: string) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text);
 
@@ -172,6 +183,9 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   return old.length > 0;
 }
 
+const OLD_PICTURE_ELSEWHERE =
+  '"[Picture]" is an old picture only above the caption that it has, or in a text of pictures alone. Elsewhere, write its file, which lies in word/media of the document.';
+
 const headingLeftAlone = ({ after, before }: Place) =>
   `All text between the headings "${after}" and "${before}" would be replaced, and the first would stand there without any. ` +
   `To add a chapter between them, name the last paragraph above "${before}" as "after". ` +
@@ -185,20 +199,33 @@ export async function putInto(
 ): Promise<string[]> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
+  const exchange = placeForPictures(body, manuscript, (lines) => neighboursIn(body, lines, manuscript));
+  if (exchange) {
+    const links = await copyLinks(form, made, MAIN);
+    const pictures = elementsIn(source, "drawing").map((one) => document.importNode(one as Node, true));
+    for (const one of pictures) rename(one as Element, { styles: new Map(), links });
+    const gone = exchange(pictures as Element[]);
+    numberDrawings(document);
+    await forgetOldText(form, document);
+    return gone;
+  }
   const section = mainSection(body);
-  const { place, replaced, figures, neighbours } = placeIn(body, manuscript);
-  const leftOut = replaced
-    .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
-    .map(seenIn)
-    .filter(Boolean);
+  const { place, replaced, figures, neighbours, unitOf } = placeIn(body, manuscript);
+  const leftOut = new Map(
+    replaced
+      .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
+      .map((block) => [block, figures.includes(block) ? figureIn(block) : seenIn(block)] as const)
+      .filter(([, words]) => words),
+  );
   // A chapter that is added looks like the others.
-  const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
+  const isPart = await hasChaptersAround(form, manuscript);
+  const isAdded = isPart && !replaced.some(textOf);
   const isWithEndnotes = hasEndnotesAlone(document);
   const old = isAdded ? childrenOf(body) : replaced;
   const styles = await mapStyles(form, made);
   const [first] = manuscript.blocks;
   const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
-  if (leftOut.length && neighbours.every((one) => one && styleOf(one) === chapter))
+  if (leftOut.size && neighbours.every((one) => one && styleOf(one) === chapter))
     throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
@@ -261,28 +288,58 @@ export async function putInto(
   await keepLinesTogether(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
+  const parted = partCaptions(document, copies);
+  const kept = await keepFigures(
+    form,
+    { copies: parted, replaced, room: manuscript.page.height },
+    (copy) => isHeading(copy, styles),
+    unitOf,
+  );
+  const fresh = parted.filter((copy) => !kept.blocks.has(copy));
+  if (fresh.some(isOldPicture) && replaced.some((block) => picturesIn(block).length))
+    throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
   await countNewCaptions(
     form,
-    copies.filter((copy) => !isHeading(copy, styles)),
+    fresh.filter((copy) => !isHeading(copy, styles)),
   );
+  const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? copy);
+  const gone = replaced.filter((block) => !kept.gone.has(block));
   keepFloating(
-    replaced.filter((block) => !figures.includes(block)),
-    copies[0],
+    gone.filter((block) => !figures.includes(block)),
+    standing[0],
   );
   const hasFront = Boolean(manuscript.after || manuscript.contents);
-  if (section) keepSections(body, section, { replaced, copies, hasFront });
-  remove(...replaced);
+  if (section) keepSections(body, section, { replaced: gone, copies: standing, hasFront });
+  remove(...gone);
+  numberDrawings(document);
   await numberAsBefore(
     form,
-    copies.filter((copy) => !ofLists.has(copy)),
+    fresh.filter((copy) => !ofLists.has(copy)),
   );
-  if (manuscript.orientation === "landscape") turnPages(body, copies);
-  if (manuscript.contents) await numberContents(form, copies);
+  if (manuscript.orientation === "landscape") turnPages(body, standing);
+  if (manuscript.contents) await numberContents(form, standing);
   await forgetOldText(form, document);
-  // A chapter that grows keeps its author and its age.
-  if (!isAdded) await copyProperties(form, made);
+  // A document that grows keeps its author and its age.
+  if (!isAdded && !(isPart && !manuscript.title)) await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
-  return leftOut.map(shortened).slice(0, 40);
+  return [...leftOut]
+    .map(([block, words]) => shortened(kept.gone.get(block) ?? words))
+    .filter(Boolean)
+    .slice(0, 40);
+}
+
+/** Each picture has a number of its own, and a new one may have brought one that is taken. */
+function numberDrawings(document: Document): void {
+  const all = elementsIn(document, "docPr");
+  const taken = new Set<string | null>();
+  let highest = Math.max(0, ...all.map((one) => Number(one.getAttribute("id")) || 0));
+  for (const one of all) {
+    if (taken.has(one.getAttribute("id"))) {
+      highest += 1;
+      one.setAttribute("id", String(highest));
+    }
+    taken.add(one.getAttribute("id"));
+  }
 }
 
 /** For documents that are older than Word 2013 or tell no age, the words of a table stand at the margin, not its edge. */
@@ -378,17 +435,30 @@ function captionsIn(blocks: readonly Element[]): Set<Element> {
   );
 }
 
-/** The places of each table and picture with its caption, which may stand above or below, and a line on its source. */
-function unitsOf(blocks: readonly Element[]): number[][] {
+interface Unit {
+  readonly places: number[];
+  isCaptioned: boolean;
+}
+
+/**
+ * The places of each table and of pictures below each other with their caption, which may stand above or below, and a line
+ * on its source.
+ */
+function unitsOf(blocks: readonly Element[]): Unit[] {
   const captions = captionsIn(blocks);
-  const units: { readonly places: number[]; isCaptioned: boolean; isOpen: boolean }[] = [];
+  const units: (Unit & { isOpen: boolean })[] = [];
   const isThing = (block: Element | undefined) =>
     block !== undefined && (block.localName === "tbl" || isPicture(block));
   for (const [index, block] of blocks.entries()) {
     const unit = units.at(-1);
     const isNext = unit?.places.at(-1) === index - 1;
     const isCaption = captions.has(block);
-    if (unit && isNext && isCaption && areOneCaption(blocks[index - 1], block)) {
+    const last = unit?.places.at(-1) ?? index;
+    const isBelowOther =
+      !unit?.isCaptioned &&
+      [blocks[last] ?? null, block].every(isPicture) &&
+      !blocks.slice(last + 1, index).some(seenIn);
+    if (unit && (isCaption ? isNext && areOneCaption(blocks[last], block) : isBelowOther)) {
       unit.places.push(index);
       continue;
     }
@@ -401,13 +471,8 @@ function unitsOf(blocks: readonly Element[]): number[][] {
     } else if (isCaption || isThing(block))
       units.push({ places: [index], isCaptioned: isCaption, isOpen: isCaption });
   }
-  return units.map(({ places }) => places);
+  return units;
 }
-
-/** Of a letterhead, or beside the text. */
-const isFloating = (block: Element): boolean =>
-  !["inline", "object", "sym"].some((name) => elementsIn(block, name).length) &&
-  elementsIn(block, "pict").every((one) => /position:\s*absolute/.test(`${one}`));
 
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(body: Element, { after, before }: Place) {
@@ -417,7 +482,7 @@ function placeIn(body: Element, { after, before }: Place) {
   const lastLogo = blocks.findLastIndex((block) => elementsIn(block, "inline").length > 0);
   const start = firstText < 0 ? lastLogo + 1 : firstText;
   const units = unitsOf(blocks);
-  const unitOf = (index: number) => units.find((one) => one.includes(index)) ?? [];
+  const unitOf = (index: number) => units.find(({ places }) => places.includes(index))?.places ?? [];
   const areApart = unitOf(above) !== unitOf(below);
   const [last, first] = areApart
     ? [unitOf(above).at(-1) ?? above, unitOf(below)[0] ?? below]
@@ -426,7 +491,9 @@ function placeIn(body: Element, { after, before }: Place) {
   let to = Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
   // So does a signature above the name, or a logo, but no figure, which has a caption.
-  const isFigure = (index: number) => isPicture(blocks[index] ?? null) && unitOf(index).length > 1;
+  const isFigure = (index: number) =>
+    isPicture(blocks[index] ?? null) &&
+    units.some(({ places, isCaptioned }) => isCaptioned && places.includes(index));
   const isEmpty = (index: number) => {
     const block = blocks[index];
     return block?.localName === "p" && !textOf(block).trim() && !isFigure(index);
@@ -440,6 +507,7 @@ function placeIn(body: Element, { after, before }: Place) {
     replaced: blocks.slice(from, to),
     figures: blocks.filter((_, index) => isFigure(index)),
     neighbours: [blocks[above], blocks[below]],
+    unitOf: (block: Element) => unitOf(blocks.indexOf(block)).flatMap((index) => blocks[index] ?? []),
   };
 }
 

@@ -56,6 +56,7 @@ import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
+import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
 import {
   CODE_FONT,
@@ -95,6 +96,7 @@ export const makeWordDocument = officeCommand(
     const renewReferences = await watchReferences(form);
     const leftOut = await putInto(form, made, fitted);
     const toCheck = await renewReferences();
+    const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
     const hasOldContents = await renewContents(form, fitted.blocks);
     const written = await writeOutput(output, await form.save());
     return {
@@ -102,6 +104,7 @@ export const makeWordDocument = officeCommand(
       leftOut,
       ...(isChapter && { title: MAY_BE_CHAPTER }),
       ...toCheck,
+      ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...manuscript.warning,
     };

@@ -31,9 +31,10 @@ const OF_ONE_PLACE = ["pageBreakBefore", "framePr", "numPr", "rPr", "sectPr", "p
 const EMPHASIS = ["rStyle", "b", "bCs", "i", "iCs", "strike", "vertAlign"];
 const PARTS_OF_CAPTION = ["rPr", "t", "tab", "br", "noBreakHyphen", "fldChar", "instrText", "r"];
 
-interface Model {
+export interface Model {
   readonly paragraph: Element;
   readonly label: string;
+  readonly number: string;
   /** Null where its number is typed. */
   readonly field: Field | null;
 }
@@ -45,13 +46,14 @@ interface Model {
 export async function countNewCaptions(file: OfficePackage, blocks: readonly Element[]): Promise<boolean> {
   const document = await file.part(MAIN);
   const models = modelsIn(document, new Set(blocks));
-  // Some documents have both languages in one paragraph.
-  const areInOne = models.some(({ paragraph }) => linesOfParagraph(paragraph).includes("\n"));
-  const found = (areInOne ? blocks : blocks.flatMap(partLanguages)).flatMap(captionLineOf);
+  const found = partCaptions(document, blocks).flatMap(captionLineOf);
   if (!found.length) return false;
   const paragraphs = elementsIn(document, "p");
-  const modelOf = ({ label, paragraph }: CaptionLine) => {
-    const all = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
+  const modelOf = ({ label, paragraph, number }: CaptionLine) => {
+    const named = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
+    // An annex may count by itself, or not at all.
+    const ofAnnex = named.filter((one) => isOfAnnex(one.number));
+    const all = isOfAnnex(number) && ofAnnex.length ? ofAnnex : named;
     const counted = all.filter(({ field }) => field);
     const alike = counted.length ? counted : all;
     const place = paragraphs.indexOf(paragraph);
@@ -88,6 +90,13 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
 
 const SIDES = ["previousSibling", "nextSibling"] as const;
 
+/** Some documents have both languages in one paragraph. Answers the blocks with those that it adds. */
+export function partCaptions(document: Document, blocks: readonly Element[]): readonly Element[] {
+  const models = modelsIn(document, new Set(blocks));
+  const areInOne = models.some(({ paragraph }) => linesOfParagraph(paragraph).includes("\n"));
+  return areInOne ? blocks : blocks.flatMap(partLanguages);
+}
+
 /** Word counts and lists a caption in each language where it has a paragraph of its own. */
 function partLanguages(block: Element): Element[] {
   if (!captionLineOf(block).length) return [block];
@@ -106,6 +115,7 @@ function partLanguages(block: Element): Element[] {
 /** "3-" before the number of a table, as somebody has typed it. */
 const CHAPTER = /(?:\d+(?:[.–-]\d+)*|\p{Lu})[.–-]$/u;
 
+const isOfAnnex = (number: string) => /^\p{Lu}/u.test(number);
 const ownNumber = (number: string) => /\d+$/.exec(number)?.[0] ?? "";
 
 /** With which Word counts them as they are written: on through the text, or anew in each chapter, as in "Table 3-1". */
@@ -143,18 +153,18 @@ function areNamed(lines: readonly CaptionLine[], paragraphs: readonly Element[])
   );
 }
 
-function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model[] {
+export function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model[] {
   const counted = fieldsIn(document)
     .filter(isSequence)
     .flatMap((field) => {
       const paragraph = nearest(field.mark, ["p"]);
       const [, label, number] = (paragraph && CAPTION.exec(textOfParagraph(paragraph))) ?? [];
-      return paragraph && label && number ? { paragraph, label, field } : [];
+      return paragraph && label && number ? { paragraph, label, number, field } : [];
     });
   const typed = elementsIn(document, "p")
     .flatMap(captionLineOf)
     .filter(({ number }) => number)
-    .map(({ paragraph, label }) => ({ paragraph, label, field: null }));
+    .map(({ paragraph, label, number }) => ({ paragraph, label, number, field: null }));
   return [...counted, ...typed].filter(({ paragraph }) => !fresh.has(paragraph));
 }
 
@@ -182,7 +192,7 @@ function halvesOf({ paragraph, field }: Model): [head: Element[], tail: Element[
   return [runs.slice(0, end + 1), runs.slice(end + 1)];
 }
 
-function takeLabelOut({ paragraph, label, number }: CaptionLine): void {
+export function takeLabelOut({ paragraph, label, number }: CaptionLine): void {
   if (number) typedLabels.set(paragraph, `${label} ${number}`);
   replaceInParagraph(paragraph, new RegExp(CAPTION, "gu"), () => "");
 }
@@ -285,7 +295,7 @@ function wearStyle({ paragraph, isAboveTable }: CaptionLine, style: string): voi
 }
 
 /** All that somebody set in the document's own caption, by its style or by hand. */
-function wear(paragraph: Element, model: Model): void {
+export function wear(paragraph: Element, model: Model): void {
   const old = settingsOf(paragraph);
   const settings = settingsOf(model.paragraph).cloneNode(true) as Element;
   remove(...childrenOf(settings).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));

@@ -38,7 +38,6 @@ import {
   isAdded,
   type Line,
   OF_FIELD,
-  type TypedReference,
   typedReferences,
 } from "./typed-references.ts";
 
@@ -291,13 +290,8 @@ export async function watchReferences(
         { ...present, clauses: written(counted) },
       ),
     ]);
-    const bare = (label = "") => label.replace(/\s/g, "");
-    // A new figure may have taken its place, with its number. One that has moved up to that number is not what was meant.
-    const fresh = [...captions.now].filter(([caption]) => !was.has(caption));
-    const labels = new Set(fresh.map(([, { label }]) => bare(label)));
-    const isNamedAgain = ({ now, meant }: TypedReference) => !now && labels.has(bare(was.get(meant)?.label));
     const captionsToCheck = followReferences(
-      ofCaptions.filter((one) => !isNamedAgain(one)),
+      ofCaptions,
       { ...ofChapters, was, paragraphs: [...present.texts.keys()] },
       tracking,
     );
