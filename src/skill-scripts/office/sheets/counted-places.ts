@@ -44,7 +44,11 @@ export async function formulasReadingElsewhere(
   return found;
 }
 
-async function namedAreas(workbook: OfficePackage, parts: ReadonlyMap<string, string>): Promise<Areas> {
+/** Also of the columns of tables, as `sales[fee]`. */
+export async function namedAreas(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+): Promise<Areas> {
   const areas = new Map<string, string>();
   for (const name of elementsIn(await workbook.part("xl/workbook.xml"), "definedName"))
     areas.set(name.getAttribute("name")?.toLowerCase() ?? "", name.textContent ?? "");
@@ -55,10 +59,15 @@ async function namedAreas(workbook: OfficePackage, parts: ReadonlyMap<string, st
     const { fromColumn, toColumn, fromRow, toRow } = range;
     // Its name means the rows below its header.
     const first = fromRow + Number(table.getAttribute("headerRowCount") ?? 1);
-    areas.set(
-      table.getAttribute("displayName")?.toLowerCase() ?? "",
-      `${sheet}!${cellName(fromColumn, first)}:${cellName(toColumn, toRow)}`,
-    );
+    const name = table.getAttribute("displayName")?.toLowerCase() ?? "";
+    const cells = (from: number, to: number) =>
+      `'${sheet.replaceAll("'", "''")}'!${cellName(from, first)}:${cellName(to, toRow)}`;
+    areas.set(name, cells(fromColumn, toColumn));
+    for (const [index, one] of elementsIn(table, "tableColumn").entries())
+      areas.set(
+        `${name}[${one.getAttribute("name")?.toLowerCase()}]`,
+        cells(fromColumn + index, fromColumn + index),
+      );
   }
   return areas;
 }

@@ -207,6 +207,32 @@ export function columnContinued(
   return continued;
 }
 
+/** The places of a new column that are still empty, and get their look from the one that it is like. */
+export function placesLike(xml: string, column: number, like: number, given: readonly Change[]): Change[] {
+  const [rows, taken, merged] = [new Set<number>(), new Set(given.map(({ row }) => row)), [] as string[]];
+  let hasFigures = false;
+  let [isFilled, hasLook] = [false, false];
+  scanSheet(xml, {
+    cell: (cell) => {
+      isFilled ||= !cell.isBlank;
+      if (cell.column === like) hasLook = attributeOf(cell, "s") !== undefined;
+      if (cell.column !== column) return;
+      taken.add(cell.row);
+      hasFigures ||= isFigure(cell);
+    },
+    row: ({ row }) => {
+      if (isFilled && hasLook) rows.add(row);
+      [isFilled, hasLook] = [false, false];
+    },
+    other: (kind, element) => kind === "mergeCell" && merged.push(attributeOf(element, "ref") ?? ""),
+  });
+  if (hasFigures) return [];
+  for (const { fromColumn, toColumn, fromRow, toRow } of merged.flatMap((one) => readRange(one) ?? []))
+    for (let row = fromRow; row <= toRow; row += 1)
+      if (column >= fromColumn && column <= toColumn) taken.add(row);
+  return [...rows].filter((row) => !taken.has(row)).map((row) => ({ column, row, value: null }));
+}
+
 /** Whether its figures go on from those on its left, as a further month's do. */
 export function isGoingOnRight(xml: string, column: number): boolean {
   const [cells, withFormula] = [new Map<string, SheetCell>(), [] as SheetCell[]];

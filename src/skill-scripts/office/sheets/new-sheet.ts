@@ -40,13 +40,17 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
 /** A title and a line about it often stand above. */
 const HEADER_ROWS = [1, 2, 3, 4, 5, 6];
 
+/** A title has nothing beside it. */
+const BESIDE_FIRST = /<c [^>]*r="B([1-6])"[^>]*>(?!<\/c>)/;
+
 /** In the look of another sheet's header, if it has one: two cells side by side that differ from those below them. */
 export function withHeaderLike(xml: string, others: readonly string[]): string {
   const [first, next] =
     others.flatMap((other) => HEADER_ROWS.map((row) => headerLook(other, row))).find(Boolean) ?? [];
   if (!first || !next) return xml;
+  const [, own = "1"] = BESIDE_FIRST.exec(xml) ?? [];
   return xml.replace(
-    /<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)1")/g,
+    new RegExp(`<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)${own}")`, "g"),
     (_, letters) => `<c s="${letters === "A" ? first : next}" `,
   );
 }

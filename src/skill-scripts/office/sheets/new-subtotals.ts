@@ -3,6 +3,7 @@ import type { OfficePackage } from "../office-package.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { type CellsFound, type IsNew, isWithin } from "./growing-ranges.ts";
 import { type Area, areasIn } from "./moved-cells.ts";
+import type { Summary } from "./new-codes.ts";
 import type { Change } from "./sheet-changes.ts";
 import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 
@@ -45,14 +46,28 @@ class Formula implements Place {
 /** The subtotals that lie behind a cell, by sheets in small letters and the cells' names. */
 type Behind = Map<string, Map<string, Place & { readonly subtotals: ReadonlySet<Formula> }>>;
 
-/** The totals that lack one, on any sheet. They are found by what they read, not by where they stand. */
-export async function totalsLackingSubtotals(
+export interface Rows {
+  readonly first: number;
+  readonly last: number;
+}
+
+export interface NewSections {
+  /** The totals that lack one, on any sheet. They are found by what they read, not by where they stand. */
+  readonly lacking: CellsFound;
+  /** Whether a cell adds up the section right before a new one. */
+  readonly isComplete: (sheet: string, column: number, row: number) => boolean;
+}
+
+export async function newSections(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   changes: ReadonlyMap<string, readonly Change[]>,
   isWritten: IsNew,
-): Promise<CellsFound> {
-  const found: CellsFound = new Map();
+  /** The rows of those that begin with a heading. */
+  headed: ReadonlyMap<string, readonly Rows[]>,
+  summaries: readonly Summary[],
+): Promise<NewSections> {
+  const lacking: CellsFound = new Map();
   const columns = new Set<string>();
   for (const [sheet, ofSheet] of changes)
     for (const { column, row, value } of ofSheet) {
@@ -60,12 +75,13 @@ export async function totalsLackingSubtotals(
       if (!isFormula || columns.has(`${sheet}!${column}`) || !isWritten(sheet, column, row)) continue;
       if (isSubtotal(new Formula(sheet, { column, row }, value))) columns.add(`${sheet}!${column}`);
     }
-  if (!columns.size) return found;
+  if (!columns.size && !headed.size && !summaries.length) return { lacking, isComplete: () => false };
   const formulas: Formula[] = [];
   for (const [sheet, part] of parts)
     for (const one of formulasOf(await workbook.text(part), sheet)) formulas.push(one);
   const isNew = ({ sheet, column, row }: Formula) => isWritten(sheet, column, row);
-  for (const [old, added] of sectionsIn(formulas, columns, isNew)) {
+  const ofColumns = sectionsIn(formulas, columns, isNew, headed);
+  for (const [old, added] of [...ofColumns, ...linesIn(formulas, summaries, isNew)]) {
     const subtotals = new Set([...old, ...added]);
     const behind = followed(formulas, subtotals);
     for (const one of formulas) {
@@ -74,12 +90,55 @@ export async function totalsLackingSubtotals(
       const all = new Set(pieces.flatMap((piece) => [...piece]));
       // What builds on one total, such as the tax, has all that it needs from there.
       const isAdding = all.size > 1 && pieces.every(({ size }) => size < all.size);
-      if (!isAdding || added.every((subtotal) => all.has(subtotal))) continue;
-      const ofSheet = found.get(one.sheet) ?? [];
-      if (!ofSheet.includes(one)) found.set(one.sheet, [...ofSheet, one]);
+      // It passes over subtotals, and counts the rows themselves.
+      const hasRows = ({ reads }: Formula) =>
+        /\bSUBTOTAL\(/i.test(one.text) &&
+        reads.some((area) => one.reads.some((whole) => whole.sheet === area.sheet && isAround(whole, area)));
+      if (!isAdding || added.every((subtotal) => all.has(subtotal) || hasRows(subtotal))) continue;
+      const ofSheet = lacking.get(one.sheet) ?? [];
+      if (!ofSheet.includes(one)) lacking.set(one.sheet, [...ofSheet, one]);
     }
   }
-  return found;
+  const isComplete: NewSections["isComplete"] = (sheet, column, row) =>
+    ofColumns.some(([old, added]) => {
+      const own = old.find((one) => one.sheet === sheet && one.column === column && one.row === row);
+      const starts = added.map((one) => Math.min(one.row, ...one.reads.map(({ fromRow }) => fromRow)));
+      return own?.reads.every((area) => {
+        const start = Math.min(...starts.filter((first) => first > area.toRow));
+        const isOfAll = old.some((one) => one !== own && one.reads.every((other) => isAround(area, other)));
+        if (start === Number.POSITIVE_INFINITY || isOfAll) return false;
+        // An item of its own may stand before the new heading.
+        for (let next = area.toRow + 1; next < start; next += 1)
+          if (isWritten(sheet, area.fromColumn, next)) return false;
+        return true;
+      });
+    });
+  return { lacking, isComplete };
+}
+
+const isAround = (area: Area, other: Area): boolean =>
+  isWithin(area, other.fromColumn, other.fromRow) && isWithin(area, other.toColumn, other.toRow);
+
+/** A line for each code that has none yet stands nowhere, so that every total lacks it. */
+function linesIn(
+  formulas: readonly Formula[],
+  summaries: readonly Summary[],
+  isNew: (one: Formula) => boolean,
+) {
+  const byPlace = new Map(
+    summaries.length ? formulas.map((one) => [`${one.sheet}!${cellName(one.column, one.row)}`, one]) : [],
+  );
+  return summaries.flatMap(({ sheet, lines, lacking }) =>
+    lines.flatMap((run) => {
+      const all = run.flatMap(({ column, row }) => byPlace.get(`${sheet}!${cellName(column, row)}`) ?? []);
+      const old = all.filter((one) => !isNew(one));
+      const added = [
+        ...all.filter(isNew),
+        ...lacking.map((code) => new Formula("", { column: 0, row: 0 }, code)),
+      ];
+      return old.length > 1 && added.length ? [[old, added] as const] : [];
+    }),
+  );
 }
 
 function formulasOf(xml: string, sheet: string): Formula[] {
@@ -95,23 +154,25 @@ const isSubtotal = ({ sheet, column, row, text, reads }: Formula): boolean =>
   reads.length > 0 &&
   reads.every((one) => one.sheet === sheet.toLowerCase() && (one.fromRow > row || one.toRow < row));
 
-/** For each column that got new subtotals: those that it had, and the new ones. */
+/** For each column that got new subtotals, or should have: those that it had, and the new ones. */
 function sectionsIn(
   formulas: readonly Formula[],
   columns: ReadonlySet<string>,
   isNew: (one: Formula) => boolean,
+  headed: ReadonlyMap<string, readonly Rows[]>,
 ) {
   const byColumn = new Map<string, Formula[]>();
   for (const one of formulas) {
     const key = `${one.sheet}!${one.column}`;
-    if (!columns.has(key) || !isSubtotal(one)) continue;
+    if (!(columns.has(key) || headed.has(one.sheet)) || !isSubtotal(one)) continue;
     const ofColumn = byColumn.get(key);
     if (ofColumn) ofColumn.push(one);
     else byColumn.set(key, [one]);
   }
   return [...byColumn.values()].flatMap((ofColumn) => {
     const added = ofColumn.filter(isNew);
-    if (!added.length) return [];
+    const ofSheet = headed.get(ofColumn[0]?.sheet ?? "") ?? [];
+    if (!added.length && !ofSheet.length) return [];
     const rows = ofColumn.map(({ row }) => row).sort((one, other) => one - other);
     // What reads another one is a total of them.
     const isLowest = ({ column, reads }: Formula) =>
@@ -129,11 +190,31 @@ function sectionsIn(
           reads.some(({ fromRow, toRow }) => fromRow <= area.toRow && toRow >= area.fromRow),
         ),
       );
-    const sections = added.filter((one) => isLowest(one) && isOfOwnRows(one));
+    const withSubtotal = added.filter((one) => isLowest(one) && isOfOwnRows(one));
+    const sections = [...withSubtotal, ...sectionsWithout(ofSheet, old, withSubtotal)];
     // Cells that each show one above them may be anything.
     const isAdded = [...old, ...sections].some(({ text }) => ADDING.test(text));
     return old.length > 1 && sections.length && isAdded ? [[old, sections] as const] : [];
   });
+}
+
+/** Beside its heading a subtotal has its place, which is named as empty. Elsewhere it stands nowhere, and totals lack it. */
+function sectionsWithout(
+  headed: readonly Rows[],
+  old: readonly Formula[],
+  added: readonly Formula[],
+): Formula[] {
+  const [like] = old;
+  const [column] = like?.reads.map(({ fromColumn }) => fromColumn) ?? [];
+  if (!like || !column) return [];
+  const isAdded = ({ first, last }: Rows) =>
+    [...old, ...added].some(({ reads }) => reads.some((area) => area.fromRow <= last && area.toRow >= first));
+  return headed
+    .filter((section) => !isAdded(section))
+    .map(({ first, last }) => {
+      const place = { column: like.column === column ? 0 : like.column, row: first };
+      return new Formula(like.sheet, place, `SUM(${cellName(column, first)}:${cellName(column, last)})`);
+    });
 }
 
 /** A long list has too many to look through for each. */

@@ -51,16 +51,19 @@ import {
   formulasOnColumnBeside,
   isBesideNames,
   isGoingOnRight,
+  placesLike,
 } from "./inserted-column.ts";
-import { areFirst, insertLines } from "./inserted-lines.ts";
+import { areFirst, headingAndTotals, insertLines } from "./inserted-lines.ts";
+import { rowsReadBy } from "./moved-cells.ts";
+import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
-import { totalsLackingSubtotals } from "./new-subtotals.ts";
+import { type NewSections, newSections, type Rows } from "./new-subtotals.ts";
 import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
-import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
+import { type Change, isFormula, isWordsOnly, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
@@ -153,6 +156,15 @@ async function changeAll(
   await makeRoom(workbook, parts, requests, newColumns, styles);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
+  for (const [sheet, request] of requests)
+    for (const [column, { like }] of request.looks) {
+      if (newColumns.some((one) => one.sheet === sheet && one.start === column)) continue;
+      const given = request.changes.filter((one) => one.column === column);
+      const places = placesLike(await workbook.text(parts.get(sheet) ?? ""), column, like, given);
+      request.changes = [...request.changes, ...places];
+    }
+  const before = new Map<string, string>();
+  for (const [sheet, part] of count ? parts : []) before.set(sheet, await workbook.text(part));
   // A chart alone changes no result.
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
   const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
@@ -167,8 +179,9 @@ async function changeAll(
   const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
   const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
-  const left = await formulasLeft(workbook, parts, requests, newColumns, grown, cells, goingOn);
-  const lacking = await totalsLackingSubtotals(workbook, parts, changes, cells.isWritten);
+  const summaries = await summariesByCode(workbook, parts, before, changes, cells.isWritten);
+  const sections = await newSections(workbook, parts, changes, cells.isWritten, written.sections, summaries);
+  const left = await formulasLeft(workbook, parts, requests, newColumns, grown, cells, goingOn, sections);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
   for (const copy of copies)
@@ -194,7 +207,8 @@ async function changeAll(
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(written.filledDown.length && { formulasFilledDown: written.filledDown }),
-    ...listed("totalsWithoutNewSubtotal", formulasOf(lacking)),
+    ...listed("totalsWithoutNewSubtotal", formulasOf(sections.lacking)),
+    ...listed("codesWithoutSum", codesLacking(summaries)),
     ...(toCheck.length && { formulasToCheck: toCheck.slice(0, MAX_LISTED) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
@@ -229,6 +243,7 @@ async function makeRoom(
     const xml = await workbook.text(parts.get(insertion.sheet) ?? "");
     insertion.isFirst = areFirst(xml, insertion.at);
     insertion.isPart = partsBeside(xml, insertion, styles);
+    leaveSectionsApart(xml, insertion);
     await insertLines(workbook, parts, insertion);
   }
   for (const column of newColumns) {
@@ -243,6 +258,21 @@ async function makeRoom(
       String(given.find((one) => one.row === row)?.value ?? ""),
     );
   }
+}
+
+/** A new section belongs to the sum of all sections, and not to that of the one above it. */
+function leaveSectionsApart(xml: string, insertion: SheetRequest["insertions"][number]): void {
+  const { at, column, values, isPart } = insertion;
+  const rows = values
+    .map((row, index) => changesOf([row], column, at + index).filter(({ value }) => value !== null))
+    .filter((row) => row.length > 0);
+  const [heading, next] = rows.map((row) => row.every(({ value }) => isWordsOnly(value)));
+  if (!heading || next !== false) return;
+  const { isHeading, totals } = headingAndTotals(xml, at);
+  const hasSubtotal = rows[1]?.some(({ row, value }) => isFormula(value) && !rowsReadBy(value).has(row));
+  if (!isHeading && !hasSubtotal) return;
+  insertion.isPart = (from, to, across) =>
+    isPart?.(from, to, across) || (to < at && ![...totals].some((row) => row >= from && row <= to));
 }
 
 /** Adds to the requests what each new column has of the one beside it. */
@@ -289,6 +319,7 @@ async function writeValues(
   styles: CellStyles,
 ) {
   const newValues = new Set<string>();
+  const sections = new Map<string, readonly Rows[]>();
   const told: Record<Told, string[]> = {
     filledDown: [],
     formulasReplaced: [],
@@ -316,12 +347,13 @@ async function writeValues(
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     const whole = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
+    if (done.sections.length) sections.set(sheet, done.sections);
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }
-  return { newValues, ...told };
+  return { newValues, sections, ...told };
 }
 
 async function likenHeaders(workbook: OfficePackage, parts: Parts, added: readonly string[]): Promise<void> {
@@ -426,6 +458,7 @@ async function formulasLeft(
   { further, names }: Awaited<ReturnType<typeof growAll>>,
   { isNew, isNewBeside, rows }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
+  { isComplete }: NewSections,
 ) {
   const onColumnBeside: [string, string][] = [];
   for (const { sheet, start: at, isFirst } of [...newColumns, ...further])
@@ -437,8 +470,14 @@ async function formulasLeft(
         goingOn,
       ))
         onColumnBeside.push(found);
+  const above = await formulasEndingAbove(workbook, parts, rows, isNew);
+  for (const [sheet, cells] of above)
+    above.set(
+      sheet,
+      cells.filter(({ column, row }) => !isComplete(sheet, column, row)),
+    );
   const endingAbove = formulasOf(
-    await formulasEndingAbove(workbook, parts, rows, isNew),
+    above,
     await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew),
   );
   const inTables = newColumns

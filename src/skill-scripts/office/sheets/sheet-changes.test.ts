@@ -221,9 +221,67 @@ test("a section with its subtotal beside its heading stays out of the one above 
   const { answer, cell } = await changedBook({ S: sections }, { "S!A4": { insert: section } });
   expect(cell("B1").formula).toBe("SUM(B2:B3)");
   expect(answer.totalsWithoutNewSubtotal).toEqual({ "S!B10": "=B1+B7" });
+  // Whoever lets the one above grow counts the new section twice.
+  expect(answer.formulasEndingAbove).toBeUndefined();
 });
 
-test("a new section before all others gets its amounts, also with subtotals beside the headings", async () => {
+/** With a subtotal below each heading, and its items in a group. */
+function groupedBill(sheet: ExcelJS.Worksheet): void {
+  sheet.addRows([
+    ["A", "WALLS"],
+    [null, "Total", null, null, { formula: "SUM(E3:E4)" }],
+    ["A.1", "Brick", 2, 7, { formula: "C3*D3" }],
+    ["A.2", "Stone", 3, 7, { formula: "C4*D4" }],
+    ["B", "ROOF"],
+    [null, "Total", null, null, { formula: "SUM(E7:E7)" }],
+    ["B.1", "Slate", 3, 8, { formula: "C7*D7" }],
+    ["Sum", null, null, null, { formula: "E2+E6" }],
+  ]);
+  for (const row of [3, 4, 7]) sheet.getRow(row).outlineLevel = 1;
+}
+
+test.each([
+  { what: "with its subtotal", subtotal: [[null, "Total", null, null, "=SUM(E7:E8)"]], total: "S!E12" },
+  { what: "without one", subtotal: [], total: "S!E11" },
+])("a new section $what is named as lacking in the total only, and folds up", async ({ subtotal, total }) => {
+  const items = [
+    ["C.1", "Lamp", 1, 9],
+    ["C.2", "Sink", 1, 8],
+  ];
+  const insert = [["C", "FITTINGS"], ...subtotal, ...items];
+  const { answer, cell } = await changedBook({ S: groupedBill }, { "S!A5": { insert } });
+  expect(answer.totalsWithoutNewSubtotal).toEqual({ [total]: expect.any(String) });
+  expect(answer.formulasEndingAbove).toBeUndefined();
+  const levels = insert.map((_, index) => (cell(`A${5 + index}`) as never as { _row: ExcelJS.Row })._row);
+  expect(levels.map(({ outlineLevel = 0 }) => outlineLevel)).toEqual([0, ...subtotal.map(() => 0), 1, 1]);
+});
+
+test.each([
+  { what: "is named", codes: ["A", "B"], change: {}, lacking: { "Sum!B1:B2": "K" } },
+  { what: "has got its line", codes: ["A", "B"], change: { "Sum!A3": { insert: [["K", null]] } } },
+  { what: "is none, as others have no line", codes: ["A", "C"], change: {} },
+])("a new code that a summary by SUMIF lacks $what", async ({ codes, change, lacking }) => {
+  const list = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Code", "Amount"], ["A", 5], ["B", 6], ["A", 7], []]);
+    sheet.addRow(["All", { formula: "SUM(B2:B4)" }]);
+  };
+  const summary = (sheet: ExcelJS.Worksheet) => {
+    for (const [index, code] of codes.entries())
+      sheet.addRow([code, { formula: `SUMIF(L!$A:$A,A${index + 1},L!$B:$B)` }]);
+    sheet.addRow(["Sum", { formula: "SUM(B1:B2)" }]);
+  };
+  const { answer } = await changedBook(
+    { L: list, Sum: summary },
+    { "L!A4": { insert: [["K", 9]] }, ...change },
+  );
+  expect(answer.codesWithoutSum).toEqual(lacking);
+  expect(answer.totalsWithoutNewSubtotal).toEqual(lacking && { "Sum!B3": "=SUM(B1:B2)" });
+});
+
+test.each([
+  { what: "with its subtotal", subtotal: "=SUM(D3:D4)", told: undefined },
+  { what: "whose subtotal is missing", subtotal: null, told: ["S!E2"] },
+])("a new section $what gets its amounts before all others", async ({ subtotal, told }) => {
   const sections = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([
       ["Item", "Qty", "Rate", "Amount", "Section"],
@@ -234,12 +292,13 @@ test("a new section before all others gets its amounts, also with subtotals besi
     ]);
   };
   const section = [
-    ["Surveys", null, null, null, "=SUM(D3:D4)"],
+    ["Surveys", null, null, null, subtotal],
     ["Asbestos", 1, 1250],
     ["Radar", 1, 980],
   ];
-  const { cell } = await changedBook({ S: sections }, { "S!A2": { insert: section } });
+  const { answer, cell } = await changedBook({ S: sections }, { "S!A2": { insert: section } });
   expect(["D2", "D3", "D4"].map((place) => cell(place).formula)).toEqual([undefined, "B3*C3", "B4*C4"]);
+  expect(answer.formulasToCheck).toEqual(told);
 });
 
 test.each([
@@ -323,6 +382,11 @@ test("a new column of long texts in somebody's table is set in lines that its ro
   expect(cell("B2").alignment?.wrapText).toBe(true);
   const heights = (await parts.file("xl/worksheets/sheet1.xml")?.async("string"))?.match(/<row [^>]*>/g);
   expect(heights?.map((row) => Number(/ht="(\d+)"/.exec(row)?.[1] ?? 0) > 40)).toEqual([false, true, false]);
+});
+
+test("a new column goes on with the colour of a heading that it has nothing beside", async () => {
+  const { cell } = await changedBook({ S: bill }, { "S!G1": [["Done"]], "S!G3": 1, "S!G": { like: "E" } });
+  expect(cell("G2").fill).toMatchObject({ fgColor: { argb: "FFDDEEFF" } });
 });
 
 test("a column that is typed beside a table joins it, and formulas know a changed header", async () => {

@@ -52,7 +52,8 @@ const ROWS_LOOKED_AT = 200;
 export const isFormula = (value: CellValue): value is string =>
   typeof value === "string" && /^=./.test(value);
 
-const isWordsOnly = (value: CellValue): value is string => typeof value === "string" && !isFormula(value);
+export const isWordsOnly = (value: CellValue): value is string =>
+  typeof value === "string" && !isFormula(value);
 
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
@@ -77,6 +78,19 @@ const beginsSection = ({ row, values }: NewRow) =>
   [...values.values()].every(
     (value) => value === null || isWordsOnly(value) || (isFormula(value) && !rowsReadBy(value).has(row)),
   );
+
+/** All that `#isAlike` asks of a new row. A list of many thousands has few of them. */
+const shapeOf = ({ row, values }: NewRow): string =>
+  [...values]
+    .map(([column, value]) => {
+      if (isWordsOnly(value)) return `${column} ${/\p{Nd}/u.test(value) ? "code" : "words"}`;
+      if (isFormula(value)) return `${column} ${rowsReadBy(value).has(row) ? "of its row" : "of others"}`;
+      return value === null ? "" : `${column} figure`;
+    })
+    .join();
+
+/** In what else a row may differ from one that it is like. */
+type Leeway = "none" | "words" | "subtotal";
 
 /** Rows below each other that are given together, and begin with a heading, unlike others. */
 function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]])[] {
@@ -122,6 +136,10 @@ export class Sheet {
   readonly #rowsAfter: ReadonlyMap<number, number>;
   /** The new rows that are like one further up, such as a section's heading, items and subtotal. */
   readonly #rowsLike = new Map<number, number>();
+  /** The new rows that work out those above them. */
+  readonly #totals: ReadonlySet<number>;
+  /** The rows of those that were recognised. */
+  readonly #sections: { readonly first: number; readonly last: number }[] = [];
   /** For each row that was put in, the first of those that were put in with it. */
   readonly #firstPutIn = new Map<number, number>();
   /** Such as "30.04.2026", which sorts and counts as no date. */
@@ -155,6 +173,7 @@ export class Sheet {
     this.#styles = styles;
     this.#looks = looks;
     this.#changes = changes;
+    this.#totals = totalLines(changes).rows;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     for (const row of rowsAfter.keys()) this.#firstPutIn.set(row, this.#firstPutIn.get(row - 1) ?? row);
     const nearby = new Set(
@@ -211,15 +230,20 @@ export class Sheet {
     const around = rowsAround(section);
     // Between the entries of a section, one of words only is another entry.
     if (entry && this.#isAlike(entry, after)) return;
-    const likeIt = (given: NewRow, isByFigures = false) => {
-      const found: number[] = [];
+    const known = new Map<string, number[]>();
+    const likeIt = (given: NewRow, leeway: Leeway = "none") => {
+      const key = `${leeway} ${shapeOf(given)}`;
+      const found = known.get(key) ?? [];
+      if (known.has(key)) return found;
+      known.set(key, found);
       for (const one of around) {
-        if (this.#isAlike(given, one, isByFigures)) found.push(one);
+        if (this.#isAlike(given, one, leeway)) found.push(one);
         if (found.length > 1) break;
       }
       return found;
     };
-    const headings = likeIt(heading);
+    const exact = likeIt(heading);
+    const headings = exact.length > 1 ? exact : likeIt(heading, "subtotal");
     const continued = this.#rowAbove.get(first) ?? first - 1;
     // The first section of all stands right before another heading.
     if (headings.length < 2 || (continued < first && headings.includes(continued))) return;
@@ -228,34 +252,39 @@ export class Sheet {
     );
     if (last !== before) return;
     // An item may lack a supplier that the others have, or have a remark.
-    const likes = section.map(
-      (given) => likeIt(given)[0] ?? (isHeading(given) ? undefined : likeIt(given, true)[0]),
-    );
+    const likes = section.map((given, index) => {
+      if (given === heading) return headings[0];
+      // Words alone are a remark between items, and else a subtotal that was left empty.
+      const isRemark = [section[index - 1], section[index + 1]].every((one) => one && !isHeading(one));
+      const leeway = !isHeading(given) ? "words" : isRemark ? "none" : "subtotal";
+      return likeIt(given)[0] ?? likeIt(given, leeway)[0];
+    });
     const isTotal = (row: number) =>
       [...(this.#cells.get(row)?.keys() ?? [])].some(
         (column) => this.#formulaIn(column, row) && !this.#readsItsRow(column, row),
       );
     const usual = likes.find((like) => like && !headings.includes(like) && !isTotal(like));
+    this.#sections.push({ first, last: first + section.length - 1 });
     for (const [index, { row }] of section.entries()) {
       const like = likes[index] ?? usual;
       if (like) this.#rowsLike.set(row, like);
     }
   }
 
-  /** Whether it has words, figures and formulas in the same places, or with `isByFigures` all but the words. */
-  #isAlike({ row, values }: NewRow, other: number, isByFigures = false): boolean {
+  /** Whether it has words, figures and formulas in the same places, but for the words or a subtotal that it lacks. */
+  #isAlike({ row, values }: NewRow, other: number, leeway: Leeway = "none"): boolean {
     const cells = this.#cells.get(other);
     if (!cells || [...cells.values()].every(({ isBlank }) => isBlank)) return false;
     return [...new Set([...values.keys(), ...cells.keys()])].every((column) => {
       const [value, cell] = [values.get(column) ?? null, cells.get(column)];
       const isOfWords = !cell || cell.isBlank || !isFigure(cell);
-      if (isByFigures && isOfWords && (value === null || isWordsOnly(value))) return true;
+      if (leeway === "words" && isOfWords && (value === null || isWordsOnly(value))) return true;
       if (!cell || cell.isBlank) return value === null;
       const isOfItsRow = this.#readsItsRow(column, other);
       // It was left to its column's formula.
-      if (value === null) return isOfItsRow;
+      if (value === null) return isOfItsRow || (leeway === "subtotal" && cell.formula !== "");
       // A lump sum is no subtotal.
-      if (isByFigures && cell.formula && !isOfItsRow && !isFormula(value)) return false;
+      if (leeway === "words" && cell.formula && !isOfItsRow && !isFormula(value)) return false;
       if (isFormula(value) && cell.formula) return isOfItsRow === rowsReadBy(value).has(row);
       const isWords = isWordsOnly(value);
       return isFigure(cell) ? !isWords || /\p{Nd}/u.test(value) : isWords;
@@ -279,6 +308,7 @@ export class Sheet {
     const xml = edited(this.#xml, this.#edits([...changes, ...continued, ...goingOn]));
     return {
       xml,
+      sections: this.#sections,
       datesAsText: rangesOf(this.#datesAsText),
       unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
@@ -330,15 +360,17 @@ export class Sheet {
     readonly unclear: { readonly column: number; readonly row: number }[];
   } {
     const given = new Map(changes.map((change) => [nameOf(change), change.value]));
-    const totals = totalLines(changes).rows;
+    const totals = this.#totals;
     const continued: Change[] = [];
     const unclear: { readonly column: number; readonly row: number }[] = [];
     for (const [row, last] of this.#rowAbove) {
       const like = this.#rowsLike.get(row);
       for (const column of (like && this.#cells.get(like)?.keys()) || []) {
         const own = given.get(cellName(column, row));
-        const isLeft = (own ?? null) === null && !totals.has(row) && like && this.#readsItsRow(column, like);
-        const next = isLeft && shiftedFormula(this.#formulaIn(column, like), 0, row - like);
+        const text = (own ?? null) === null && !totals.has(row) && like ? this.#formulaIn(column, like) : "";
+        const next = text && like && rowsReadBy(text).has(like) && shiftedFormula(text, 0, row - like);
+        // Its subtotal, which only the new rows tell.
+        if (text && !next) unclear.push({ column, row });
         if (next || own === undefined) continued.push({ column, row, value: next ? `=${next}` : null });
       }
       if (like) continue;
@@ -690,14 +722,28 @@ export class Sheet {
     return [{ start: at, end: at, text }];
   }
 
+  /** So that new items fold up with their section. */
+  #levelOf(row: number): number {
+    const levelIn = (one = 0) => {
+      const beside = this.#rowsByNumber.get(one);
+      return Number((beside && attributeOf(beside, "outlineLevel")) ?? 0);
+    };
+    const like = this.#rowsLike.get(row);
+    if (like || this.#totals.has(row)) return levelIn(like);
+    return Math.max(levelIn(this.#rowBefore(row)), levelIn(this.#rowsAfter.get(row)));
+  }
+
   /** A row that had no cells. A new one is as high as the one above it. */
   #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
     const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
     const shape = present ?? this.#rowsByNumber.get(this.#rowBefore(number));
-    const kept = ["ht", "customHeight", ...(present ? ["s", "customFormat"] : [])].flatMap((name) => {
+    const own = present ? ["s", "customFormat", "outlineLevel", "collapsed"] : [];
+    const kept = ["ht", "customHeight", ...own].flatMap((name) => {
       const value = shape && attributeOf(shape, name);
       return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
     });
+    const level = present ? 0 : this.#levelOf(number);
+    if (level) kept.push(` outlineLevel="${level}"`);
     const cells = [...changes]
       .sort((one, other) => one.column - other.column)
       .map((change) => this.#textOf(change, tag.replace(/row$/, "c")));
