@@ -4,7 +4,18 @@
  */
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { layOutBundle } from "./bundle.mjs";
@@ -156,13 +167,40 @@ function compilerEnv() {
   };
 }
 
-function npm(verb, ...options) {
+function npm(args, options) {
   const isWindows = process.platform === "win32";
-  return run(
-    isWindows ? "npm.cmd" : "npm",
-    [verb, "--no-audit", "--no-fund", "--loglevel=error", ...options],
-    { env: compilerEnv(), shell: isWindows },
-  );
+  return run(isWindows ? "npm.cmd" : "npm", [...args, "--no-audit", "--no-fund", "--loglevel=error"], {
+    env: compilerEnv(),
+    shell: isWindows,
+    ...options,
+  });
+}
+
+/**
+ * Compiles the native packages in a folder of their own while npm fetches the others: both take half a minute, and one
+ * processor each. The function that it returns takes what came of it to the packages, and says whether it could.
+ */
+function compileAhead() {
+  const folder = mkdtempSync(path.join(tmpdir(), "tovix-compile-"));
+  const { allowScripts, dependencies } = JSON.parse(readFileSync(path.join(ROOT, "package.json"), "utf8"));
+  const names = Object.keys(allowScripts).filter((name) => allowScripts[name]);
+  const wanted = Object.fromEntries(names.map((name) => [name, dependencies[name]]));
+  writeFileSync(path.join(folder, "package.json"), JSON.stringify({ allowScripts, dependencies: wanted }));
+  for (const file of ["package-lock.json", ".npmrc"])
+    copyFileSync(path.join(ROOT, file), path.join(folder, file));
+  const compiling = npm(["install", "--no-save"], { cwd: folder, stdio: "ignore" });
+  return async () => {
+    try {
+      if (!(await compiling)) return false;
+      for (const build of names.map((name) => path.join("node_modules", name, "build")))
+        cpSync(path.join(folder, build), path.join(ROOT, build), { recursive: true });
+      return true;
+    } catch {
+      return false;
+    } finally {
+      rmSync(folder, { recursive: true, force: true });
+    }
+  };
 }
 
 /** `meanwhile` reads the packages' files, but runs no native package: it need not wait until those are compiled. */
@@ -182,11 +220,12 @@ export async function setUp(meanwhile = async () => undefined) {
   if (!hasPackages) console.log("Installing packages…");
   // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
   // registries do not carry all of the engine's platforms.
-  const hasFiles = hasPackages || (await npm("install", "--no-save", "--ignore-scripts"));
+  const takeCompiled = hasPackages ? undefined : compileAhead();
+  const hasFiles = hasPackages || (await npm(["install", "--no-save", "--ignore-scripts"]));
   if (hasFiles) layOutBundle(ROOT);
   const [problem, isCompiled, result] = await Promise.all([
     system,
-    hasPackages || (hasFiles && npm("rebuild")),
+    hasPackages || takeCompiled().then((isTaken) => isTaken || (hasFiles && npm(["rebuild"]))),
     hasFiles ? meanwhile() : undefined,
   ]);
   if (!isCompiled) fail("The packages could not be installed; npm says why above.");
