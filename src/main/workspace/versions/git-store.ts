@@ -422,12 +422,13 @@ export class WorkspaceGit implements VersionStore {
 
   /** Answers the newest version, which is the former one when nothing has changed. */
   async #commit(subject: string, times: string, filesLine: string): Promise<WorkspaceVersion> {
-    const [[latest], written] = await Promise.all([this.history(1), this.#vault.run(["write-tree"])]);
+    const [[former], written] = await Promise.all([
+      this.#log(1, "%H%x1f%ct%x1f%s%x1f%T%x1f%b"),
+      this.#vault.run(["write-tree"]),
+    ]);
     const tree = written.trim();
-    if (latest) {
-      const former = await this.#vault.run(["cat-file", "commit", latest.id]);
-      if (former.startsWith(`tree ${tree}`) && filesLineOf(former) === filesLine) return latest;
-    }
+    const latest = former && versionOf(former);
+    if (latest && former[3] === tree && filesLineOf(former[4] ?? "") === filesLine) return latest;
     const parent = latest ? ["-p", latest.id] : [];
     const id = (
       await this.#vault.run(["commit-tree", tree, ...parent], {
