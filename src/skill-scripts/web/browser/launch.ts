@@ -3,6 +3,17 @@ import type { Environment } from "../../base/index.ts";
 
 const FALLBACK_CHANNELS = process.platform === "win32" ? ["chrome", "msedge"] : ["chrome"];
 
+/**
+ * Saves a process at each start, as the window's browser does. This list takes the place of Playwright's own, which is why
+ * that one's features stand here too.
+ */
+const LINUX_FEATURES = [
+  "NetworkServiceInProcess2",
+  "CDPScreenshotNewSurface",
+  "SkipListAccountsWithoutGaiaCookies",
+];
+const ARGUMENTS = process.platform === "linux" ? [`--enable-features=${LINUX_FEATURES.join()}`] : [];
+
 /** The browser that shows the window, then the library's own, then those that are installed in their usual places. */
 async function launchFirst<Launched>(
   launch: (options: LaunchOptions) => Promise<Launched>,
@@ -10,7 +21,7 @@ async function launchFirst<Launched>(
   { TOVIX_SHELL_BROWSER: windowBrowser }: Environment,
 ): Promise<Launched> {
   // The sandbox refuses to start for root.
-  const options = { chromiumSandbox: process.getuid?.() !== 0, ...wanted };
+  const options = { chromiumSandbox: process.getuid?.() !== 0, args: ARGUMENTS, ...wanted };
   if (options.channel) return launch(options);
   const choices: LaunchOptions[] = [
     ...(windowBrowser ? [{ executablePath: windowBrowser }] : []),
