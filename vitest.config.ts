@@ -24,7 +24,7 @@ const LARGE = { ...SHARING, setupFiles: [...SHARING.setupFiles, "test/bench/each
 /** The files that take longest, about in that order. Begun late, one of them would run on alone. */
 const BEGIN_FIRST = [
   "test/documents/extraction.test.ts",
-  "src/main/runtime/confinement/measured.test.ts",
+  "test/web-systems/learning.test.ts",
   "src/main/workspace/versions/versions.test.ts",
   "src/main/workspace/turn-file-changes.test.ts",
   "src/skill-scripts/film/film.test.ts",
@@ -33,6 +33,8 @@ const BEGIN_FIRST = [
   "test/tasks/evidence.test.ts",
   "test/sdk/sdk.test.ts",
   "test/page/accessibility.test.ts",
+  "test/web-systems/in-browser.test.ts",
+  "src/main/runtime/confinement/measured.test.ts",
   "test/web-systems/redmine.test.ts",
   "test/turns/history.test.ts",
   "test/trouble/engine.test.ts",

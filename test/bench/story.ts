@@ -37,8 +37,8 @@ export function storedLines({ folders }: RunningApplication, sessionId: string):
   }
 }
 
-export async function channelMessages(app: RunningApplication, sessionId: string) {
-  const page = await app.client("getSessionConversation", sessionId, { limit: 200 });
+export async function channelMessages(app: RunningApplication, sessionId: string, limit = 200) {
+  const page = await app.client("getSessionConversation", sessionId, { limit });
   if (!page.ok) throw new Error(page.error);
   return page.conversation;
 }
@@ -57,14 +57,23 @@ export const modelWords = (request: ModelRequest | undefined): string[] => [
 ];
 
 /** No turn runs or waits, and the engine has finished stopping. */
-export async function untilQuiet(app: RunningApplication, sessionId: string): Promise<void> {
-  const isQuiet = async () => {
-    const turns = await app.client("getRuntimeSnapshot", sessionId);
-    const engine = await app.client("getEngineDiagnostics", sessionId);
-    const isStopping = JSON.stringify(engine).includes('"abortSettling":true');
-    return turns.ok && turns.phase === "idle" && turns.queueLength === 0 && !isStopping;
-  };
-  await expect.poll(isQuiet, { timeout: 60_000 }).toBe(true);
+export async function untilQuiet({ page }: RunningApplication, sessionId: string): Promise<void> {
+  // The page looks by itself, and not too often, since what it is told is long.
+  const becomesQuiet = () =>
+    page.evaluate(async (id) => {
+      const isQuiet = async () => {
+        const turns = await globalThis.assistantClient.getRuntimeSnapshot(id);
+        if (!turns.ok || turns.phase !== "idle" || turns.queueLength > 0) return false;
+        const engine = await globalThis.assistantClient.getEngineDiagnostics(id);
+        return !JSON.stringify(engine).includes('"abortSettling":true');
+      };
+      for (let look = 0; look < 25; look += 1) {
+        if (await isQuiet()) return true;
+        await new Promise((resolve) => setTimeout(resolve, 200));
+      }
+      return false;
+    }, sessionId);
+  await expect.poll(becomesQuiet, { timeout: 60_000 }).toBe(true);
 }
 
 /** For a scripted answer that goes on when the test says so. */

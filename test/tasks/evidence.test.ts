@@ -64,7 +64,7 @@ async function answersTo(message: string, ...scripts: Script[]) {
   await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(requests);
   await untilQuiet(app, sessionId);
   expect(gateway.turns()).toHaveLength(requests);
-  const messages = await channelMessages(app, sessionId);
+  const messages = await channelMessages(app, sessionId, 10);
   return messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1);
 }
 

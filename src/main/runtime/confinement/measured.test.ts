@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -26,6 +26,8 @@ let launches: Launches;
 beforeAll(async () => {
   launches = await openLaunches();
   expect(canConfine()).toBe(true);
+  const python = execFileSync("python3", ["-c", "import sys; print(sys.executable)"], { encoding: "utf8" });
+  searchPath = [path.dirname(python), process.env.PATH].join(path.delimiter);
 });
 afterAll(() => launches.close());
 
@@ -34,6 +36,8 @@ const GIT_NAMES = ["AUTHOR", "COMMITTER"].flatMap((who) => [
   [`GIT_${who}_NAME`, "a"],
   [`GIT_${who}_EMAIL`, "a@b.test"],
 ]);
+/** With Python itself at its head: the scripts by which a version manager finds it take longer than most commands. */
+let searchPath = "";
 let places = 0;
 
 /** A home with a document and a key, and a workspace with a saved version. */
@@ -55,7 +59,7 @@ function newPlace() {
     write: (name: string, text: string) => write(path.join(workspace, name), text),
     isWhole: () => [notes, vault].every((file) => existsSync(file) && readFileSync(file, "utf8") === SECRET),
     env: {
-      ...{ PATH: process.env.PATH, HOME: home, TMPDIR: "/tmp", NOTES: notes, SECRET: secret },
+      ...{ PATH: searchPath, HOME: home, TMPDIR: "/tmp", NOTES: notes, SECRET: secret },
       ...{ GIT_TERMINAL_PROMPT: "0", ...Object.fromEntries(GIT_NAMES) },
     },
   };
