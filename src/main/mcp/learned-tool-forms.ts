@@ -1,7 +1,7 @@
 /* The tools of a learned web system as the model sees them. Its server runs them, and the broker describes them. */
 import type { ToolAnnotations } from "@modelcontextprotocol/sdk/types.js";
 import { z } from "zod";
-import { type Capability, LINES, type ToolParam } from "../../shared/web-systems/index.ts";
+import { type Capability, LINE_BOXES, LINES, type ToolParam } from "../../shared/web-systems/index.ts";
 import type { LearnedSystem } from "../config/index.ts";
 import { learnedToolsOf } from "../tools/index.ts";
 
@@ -15,6 +15,12 @@ const ONE_FOR_EACH_LINE =
   "(a JSON array with one value for each line of the form, in the order of the page; null leaves a line as it is, and " +
   "a longer array adds lines)";
 
+const JSON_KINDS: Readonly<Record<string, string>> = {
+  [LINES]: ONE_FOR_EACH_LINE,
+  [LINE_BOXES]:
+    "(a JSON array with true or false for each line of the form, in the order of the page; null leaves a line as it is)",
+};
+
 function typeOfParam({ type, choices }: ToolParam): z.ZodType {
   if (type === "number") return z.number();
   if (type === "boolean") return z.boolean();
@@ -27,7 +33,7 @@ function schemaForParam(param: ToolParam): z.ZodType {
   const named = choices.slice(0, MAX_NAMED_CHOICES).filter((choice) => isChosen && choiceNames[choice]);
   const description = [
     label,
-    json && (json === LINES ? ONE_FOR_EACH_LINE : `(a JSON ${json})`),
+    json && (JSON_KINDS[json] ?? `(a JSON ${json})`),
     named.length > 0 && `(${named.map((choice) => `${choice} = ${choiceNames[choice]}`).join("; ")})`,
     examples.length > 0 && `(for example ${examples.join(", ")})`,
   ]

@@ -1,7 +1,7 @@
 /* From the arguments of a tool call to the one request that it stands for. */
 import { isPlainRecord, parseJson } from "../values/index.ts";
 import type { CallableContract, Capability } from "./capability.ts";
-import { LINES, PRESSED_BUTTON, type RequestField } from "./contract.ts";
+import { LINE_BOXES, LINES, PRESSED_BUTTON, type RequestField } from "./contract.ts";
 import { type ActionPlan, RISK_ORDER } from "./playbook.ts";
 import { isReadMethod } from "./words.ts";
 
@@ -41,10 +41,11 @@ function fillPath(endpoint: string, values: ReadonlyMap<string, unknown>): strin
 }
 
 /** Undefined when the caller leaves the field to the form, and null when the field is not to be sent. */
-function valueFor({ type, options }: RequestField, given: unknown): unknown {
-  // A form sends a ticked box with its own value, and an unticked one not at all.
-  if (type === "checkbox" && typeof given === "boolean") return given ? options?.[0]?.value || "on" : null;
-  if (typeof given !== "string" || !["array", "object", LINES].includes(type)) return given;
+function valueFor({ type, options }: RequestField, given: unknown, isFilledIn: boolean): unknown {
+  // A ticked box is sent with its own value, and an unticked one not at all. The value may be another one on each page.
+  if (type === "checkbox" && typeof given === "boolean" && !isFilledIn)
+    return given ? options?.[0]?.value || "on" : null;
+  if (typeof given !== "string" || !["array", "object", LINES, LINE_BOXES].includes(type)) return given;
   const parsed = parseJson(given);
   if (type !== "object") return Array.isArray(parsed) ? parsed : [given];
   return isPlainRecord(parsed) ? parsed : given;
@@ -79,15 +80,18 @@ export function bindArguments(
 ): BoundRequest {
   const [path, query, body] = [new Map<string, unknown>(), noMembers(), noMembers()];
   const hasBody = !isReadMethod(contract.method);
+  const isFilledIn = hasBody && contract.source === "static-form";
   const isFlat = (name: string) => contract.contentType === "form" || contract.bodyMembers.includes(name);
   for (const { id, name } of capability.params) {
     const known = contract.requestFields.filter((field) => field.name === name);
     for (const field of known.length > 0 ? known : [{ name, type: "string", required: false }]) {
-      const value = valueFor(field, Object.hasOwn(args, id) ? args[id] : undefined);
+      const value = valueFor(field, Object.hasOwn(args, id) ? args[id] : undefined, isFilledIn);
       if (value === undefined) continue;
       if (field.type === PRESSED_BUTTON) {
         const [button = "", ...pair] = pairOfButton(field, value).split("=");
         if (button) body[button] = pair.join("=");
+        // On the page that is filled in, the button that says this may have another value.
+        if (button && isFilledIn) body[PRESSED_BUTTON] = value;
       } else if (field.in === "path") path.set(name, value);
       else if (field.in === "query" || !hasBody) query[name] = value;
       else if (isFlat(name)) body[name] = value;

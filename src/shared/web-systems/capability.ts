@@ -26,7 +26,7 @@ export interface ToolParam {
   /** What the system calls those that do not say it themselves. */
   readonly choiceNames: Readonly<Record<string, string>>;
   readonly examples: readonly string[];
-  /** "object", "array" or `LINES` when the text is to hold JSON of that kind, else empty. */
+  /** "object", "array", `LINES` or `LINE_BOXES` when the text is to hold JSON of that kind, else empty. */
   readonly json: string;
 }
 
@@ -56,6 +56,7 @@ export interface CapabilityMap {
 }
 
 export type CallableContract = Pick<ApiContract, "id" | "endpoint" | "method" | "contentType"> & {
+  readonly source?: string;
   /** Without those that the executor fills in from the form's page. */
   readonly requestFields: readonly RequestField[];
   /** The members that the body's schema names at its top: a dot in one of them does not nest. */
@@ -139,6 +140,7 @@ export function callableContractsOf(apiMap: unknown): CallableContract[] {
     .filter(({ endpoint }) => isUrl(textOf(endpoint)))
     .map((stored) => ({
       id: textOf(stored.id),
+      source: textOf(stored.source),
       endpoint: textOf(stored.endpoint),
       method: firstText(stored.method, "GET").toUpperCase(),
       contentType: textOf(stored.contentType),

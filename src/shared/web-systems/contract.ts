@@ -34,6 +34,9 @@ export const RECORD_NAME = "record-name";
 /** Type of a field that stands once in each line of a form, as those of an order do. */
 export const LINES = "lines";
 
+/** Type of a box that stands in each line of a form, such as the one that removes the line. */
+export const LINE_BOXES = "line-boxes";
+
 /** What a call would change in a form. A field that stands in several lines has a value for each of them. */
 export interface FormChange {
   readonly name: string;

@@ -7,7 +7,7 @@ export { basicCredentialOf } from "./basic-credential.ts";
 export { bodyCallsOf } from "./body-calls.ts";
 export * from "./capability.ts";
 export type * from "./contract.ts";
-export { LINES, PRESSED_BUTTON, RECORD_NAME } from "./contract.ts";
+export { LINE_BOXES, LINES, PRESSED_BUTTON, RECORD_NAME } from "./contract.ts";
 export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
 export { formsIn, tagsIn, withoutEntities } from "./html-tags.ts";
 export {

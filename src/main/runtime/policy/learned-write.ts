@@ -6,9 +6,13 @@ import {
   type Capability,
   type FormChange,
   ownWordsOf,
+  PRESSED_BUTTON,
   RECORD_NAME,
 } from "../../../shared/web-systems/index.ts";
 import { learnedCallOf } from "../../tools/index.ts";
+
+/** What only the program reads that fills in the form. */
+const NOT_SENT = [RECORD_NAME, PRESSED_BUTTON];
 
 /** Beyond this a label is a description. */
 const LONGEST_LABEL = 40;
@@ -23,7 +27,7 @@ function withNames(
   { params }: Capability,
 ): LooseRecord {
   const shown: LooseRecord = {};
-  for (const [name, value] of Object.entries(body).filter(([name]) => name !== RECORD_NAME)) {
+  for (const [name, value] of Object.entries(body).filter(([name]) => !NOT_SENT.includes(name))) {
     const options = requestFields.find((field) => field.name === name)?.options ?? [];
     const withName = (one: unknown) => {
       const label = options.find((option) => option.value === one)?.label;

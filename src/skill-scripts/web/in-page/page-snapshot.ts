@@ -92,6 +92,7 @@ export function takeSnapshot(scanIdAttribute: string) {
   /** The label of its first choice would name the whole group. */
   const groupLabelOf = (choice: PageElement) =>
     textOf(choice.closest("fieldset")?.querySelector("legend")) ||
+    columnOf(choice) ||
     cellBefore(choice) ||
     attribute(choice, "name");
 

@@ -4,14 +4,14 @@ import { buildApiContract, formRecord } from "./form-records.ts";
 
 const POLICY = { learningMode: "read-only", testEnvironment: "", allowMutatingLearning: false } as const;
 
-type Field = [type: string, name: string];
+type Field = [type: string, name: string, more?: object];
 
 const contractOf = (action: string, ...fields: Field[]) => contractAt("/orders/3/edit", action, fields);
 
 function contractAt(address: string, action: string, fields: Field[], copies = 1, html = "") {
   const plain = { label: "", tag: "input", placeholder: "", autocomplete: "", options: [] };
   const states = { required: false, disabled: false, readonly: false, place: 0, isShown: true };
-  const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
+  const inputs = fields.map(([type, name, more]) => ({ ...plain, ...states, type, name, ...more }));
   const page = { url: BASE + address, baseUri: BASE + address, html };
   const sent = fields.map(([, name]) => ({ name, value: name === "empty" ? "" : "1" }));
   const form = formRecord(
@@ -38,6 +38,12 @@ it("takes a value for each line where a field stands in several", () => {
     ["title", "text"],
     ["qty", "lines"],
   ]);
+});
+
+it("keeps no value of a box that stands in a line, since it would name that line of that order", () => {
+  const inLine = { isInLine: true, options: [{ label: "", value: "71" }] };
+  const order = contractOf("", ["text", "qty", { isInLine: true }], ["checkbox", "remove", inLine]);
+  expect(order.requestFields.at(-1)).toMatchObject({ name: "remove", type: "line-boxes", options: [] });
 });
 
 it.each([

@@ -3,6 +3,7 @@ import {
   holdsMutatingWord,
   isRecordNumber,
   isUrlAllowed,
+  LINE_BOXES,
   LINES,
   PRESSED_BUTTON,
   queryPairsOf,
@@ -219,7 +220,7 @@ function buttonMembers({ pressed }: FormRecord) {
 }
 
 /** With one value of several, a group of boxes would lose those that are ticked. */
-const takesSeveral = ({ type, options }: Pick<FieldRecord, "type" | "options">) =>
+const takesSeveral = ({ type, options }: FieldRecord) =>
   type === "select-multiple" || (type === "checkbox" && options.length > 1);
 
 /** Each line of an order has its own. A page may open with a single line, and add others. */
@@ -227,6 +228,13 @@ const standsInLines = ({ type, name, isInLine }: FieldRecord, { method, fields }
   method === "post" &&
   !["checkbox", "radio", ...UNSEEN_TYPES].includes(type) &&
   (isInLine || fields.filter((one) => one.name === name).length > 1);
+
+function typeOfField(field: FieldRecord, form: FormRecord): string {
+  if (standsInLines(field, form)) return LINES;
+  const isInOrder = field.isInLine && form.fields.some((other) => standsInLines(other, form));
+  if (field.type === "checkbox" && isInOrder) return LINE_BOXES;
+  return takesSeveral(field) ? "array" : field.type;
+}
 
 const NAME_OF_RECORD: RequestField = {
   name: RECORD_NAME,
@@ -251,15 +259,17 @@ export function buildApiContract(
     ({ name, label }) => name || label,
   );
   const requestFields = inputs.map((field) => {
-    const { label, name, type, required, options } = field;
+    const { label, name, required, options } = field;
+    const type = typeOfField(field, form);
     return name && name === recordForm?.chosenBy
       ? { label: `The record's ${name}`, name, type: "text", required: true, choosesRecord: true }
       : {
           label,
           name,
-          type: standsInLines(field, form) ? LINES : takesSeveral(field) ? "array" : type,
+          type,
           required: required && !recordForm,
-          options: options.slice(0, 40),
+          // What a box in a line sends is known only from the page that is filled in.
+          options: type === LINE_BOXES ? [] : options.slice(0, 40),
           ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
           ...(type === "hidden" && { fromPage: true }),
         };

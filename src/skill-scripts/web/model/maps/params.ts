@@ -5,7 +5,7 @@ import {
   listOf,
   textOf,
 } from "../../../../shared/values/index.ts";
-import { LINES, PRESSED_BUTTON } from "../../../../shared/web-systems/index.ts";
+import { LINE_BOXES, LINES, PRESSED_BUTTON } from "../../../../shared/web-systems/index.ts";
 import type { SpecAction } from "../spec.ts";
 import { slugify } from "./action-texts.ts";
 import type { CatalogueContract } from "./catalogue.ts";
@@ -44,7 +44,7 @@ const areNumbered = (options: readonly { readonly value: string }[]) =>
 function inferParamType(type: string, optionCount: number, areRecords: boolean) {
   if (/date|time/.test(type)) return "date";
   if (/number|integer|amount|money/.test(type)) return "number";
-  if (type === "array" || type === LINES) return "string";
+  if (["array", LINES, LINE_BOXES].includes(type)) return "string";
   if (type === "boolean" || (type.includes("checkbox") && optionCount < 2)) return "boolean";
   if (type.includes("radio") && optionCount === 0) return "boolean";
   if (/file|upload/.test(type)) return "file";
@@ -71,7 +71,7 @@ function inputFieldToParam(field: LooseRecord, source: string) {
     options: options.slice(0, MAX_OPTIONS),
     source,
     ...(examples.length > 0 && { examples }),
-    ...(["object", "array", LINES].includes(type) && { json: type }),
+    ...(["object", "array", LINES, LINE_BOXES].includes(type) && { json: type }),
   };
 }
 

@@ -12,8 +12,15 @@ export interface Preset {
   readonly isChoice: boolean;
   /** Without it the system is told nothing of this field, as far as the page goes. */
   readonly canBeEmpty: boolean;
+  /** Each has a value of its own, which is sent only when it is ticked. */
+  readonly isBox: boolean;
   /** Where its field stands in the markup. */
   readonly at: number;
+}
+
+/** A field of a form. A browser sends no box or radio button that is off. */
+export interface Control extends Preset {
+  readonly isOff: boolean;
 }
 
 export const ATTRIBUTES = `((?:"[^"]*"|'[^']*'|[^<>"'])*)`;
@@ -55,52 +62,79 @@ export const withoutOtherChoices = (html: string) =>
       : "",
   );
 
-/** What a browser sends of a form that nobody has filled in, without its buttons. */
-export function presetsIn(form: string): Preset[] {
+export function controlsIn(form: string): Control[] {
   return [...form.matchAll(CONTROL)].flatMap((found) =>
-    presetsOf(found).map((one) => ({ ...one, at: found.index })),
+    controlsOf(found).map((one) => ({ ...one, at: found.index })),
   );
 }
 
-function presetsOf([control, kind = "input", outer = "", content = "", own = ""]:
+/** What a browser sends of a form that nobody has filled in, without its buttons. */
+export const presetsIn = (form: string): Preset[] => controlsIn(form).filter(({ isOff }) => !isOff);
+
+function controlsOf([control, kind = "input", outer = "", content = "", own = ""]:
   | RegExpExecArray
-  | RegExpMatchArray): Omit<Preset, "at">[] {
+  | RegExpMatchArray): Omit<Control, "at">[] {
   const marks = outer || own;
   const tag = tagsIn(control, kind)[0] ?? new Map<string, string>();
   const name = tag.get("name") ?? "";
   const type = tag.get("type")?.toLowerCase() ?? "";
-  const isBox = ["checkbox", "radio"].includes(type);
-  if (
-    !name ||
-    NOT_SENT.includes(type) ||
-    isMarked(marks, "disabled") ||
-    (isBox && !isMarked(marks, "checked"))
-  )
-    return [];
+  const isBox = type === "checkbox";
+  const isTicking = isBox || type === "radio";
+  if (!name || NOT_SENT.includes(type) || isMarked(marks, "disabled")) return [];
   const isHidden = type === "hidden";
   if (kind.toLowerCase() === "select") {
     const isChoice = isMarked(marks, "multiple");
     const canBeEmpty = isChoice || optionsIn(content).some(({ value }) => value === "");
     return chosenOptions(marks, content).map(({ value, text }) => ({
-      ...{ name, value, isHidden, isChoice, canBeEmpty },
+      ...{ name, value, isHidden, isChoice, canBeEmpty, isBox, isOff: false },
       shown: withoutEntities(text.trim()),
     }));
   }
   const isArea = kind.toLowerCase() === "textarea";
   const value = isArea
     ? withoutEntities(content.replace(/^\r?\n/, ""))
-    : (tag.get("value") ?? (isBox ? "on" : ""));
-  return [{ name, value, shown: value, isHidden, isChoice: isBox, canBeEmpty: type !== "radio" }];
+    : (tag.get("value") ?? (isTicking ? "on" : ""));
+  const isOff = isTicking && !isMarked(marks, "checked");
+  const canBeEmpty = type !== "radio";
+  return [{ name, value, shown: value, isHidden, isChoice: isTicking, canBeEmpty, isBox, isOff }];
 }
 
-/** How a person reads a value of a field: of a list it is the text of its option. */
-export function toldValuesIn(form: string): (name: string, value: string) => string {
-  const texts = new Map<string, string>();
-  for (const [control, kind, , content = ""] of form.matchAll(CONTROL)) {
-    const name = kind ? tagsIn(control, kind)[0]?.get("name") : "";
-    for (const { value, text } of name ? optionsIn(content) : []) texts.set(`${name} ${value}`, text);
+const LABEL = new RegExp(`<label\\b${ATTRIBUTES}>(.*?)</label\\s*>`, "gis");
+
+/** What a box or a radio button is called: by its label, else by the text behind it. */
+function captionsIn(form: string) {
+  const labels = [...form.matchAll(LABEL)].map(({ 0: label, 2: words = "", index }) => ({
+    words: words.replace(/<[^<>]*>/g, " ").trim(),
+    id: tagsIn(label, "label")[0]?.get("for"),
+    holds: (at: number) => index < at && at < index + label.length,
+  }));
+  return (tag: ReadonlyMap<string, string>, at: number, end: number) =>
+    labels.find(({ id, holds }) => (id ? id === tag.get("id") : holds(at)))?.words ||
+    (/^[^<]*/.exec(form.slice(end))?.[0] ?? "");
+}
+
+/** The values that each field offers, with what a person reads for them: of a list the text of its option. */
+export function choicesIn(form: string): ReadonlyMap<string, ReadonlyMap<string, string>> {
+  const choices = new Map<string, Map<string, string>>();
+  const captionOf = captionsIn(form);
+  for (const { 0: control, 1: kind = "input", 3: content = "", index } of form.matchAll(CONTROL)) {
+    const [tag] = tagsIn(control, kind);
+    const name = tag?.get("name");
+    if (!tag || !name) continue;
+    const own = choices.get(name) ?? new Map<string, string>();
+    const add = (value: string, text: string) =>
+      own.set(value, withoutEntities(text).replace(/\s+/g, " ").trim());
+    for (const { value, text } of optionsIn(content)) add(value, text);
+    if (/^(?:checkbox|radio)$/i.test(tag.get("type") ?? ""))
+      add(tag.get("value") ?? "on", captionOf(tag, index, index + control.length));
+    if (own.size > 0) choices.set(name, own);
   }
-  return (name, value) => withoutEntities(texts.get(`${name} ${value}`) ?? "").trim() || value;
+  return choices;
+}
+
+export function toldValuesIn(form: string): (name: string, value: string) => string {
+  const choices = choicesIn(form);
+  return (name, value) => choices.get(name)?.get(value) || value;
 }
 
 const escaped = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/\s+/g, " ");
@@ -109,7 +143,9 @@ const escaped = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt
 export const withFieldValues = (html: string) =>
   html.replace(CONTROL, (...found) => {
     const control = found.slice(0, 5) as unknown as RegExpMatchArray;
-    const held = presetsOf(control).filter(({ isHidden, value }) => !isHidden && value !== "");
+    const held = controlsOf(control).filter(
+      ({ isHidden, isOff, value }) => !isHidden && !isOff && value !== "",
+    );
     const told = held.map(({ name, shown }) => ` {${escaped(name)}: ${escaped(shown)}} `).join("");
     return /^<input/i.test(control[0]) ? control[0] + told : told;
   });

@@ -109,6 +109,16 @@ it.each<[about: string, html: string, given: object, sent: string]>([
     "due=May&item=A&qty=6&line=31&item=B&qty=7&line=31&note=",
   ],
   [
+    "the page ends with empty ones",
+    orderOf([
+      ["A", "5"],
+      ["", ""],
+      ["", ""],
+    ]),
+    { item: [null, "B"], qty: "[6,7]" },
+    "due=May&item=A&qty=6&line=&item=B&qty=7&line=&item=&qty=&line=&note=",
+  ],
+  [
     "there are more than the page has",
     orderOf([["", ""]]),
     { item: ["A", "B"], qty: ["1", "2"], note: "[1,2]" },
@@ -145,6 +155,60 @@ it.each<[about: string, html: string, given: object, told: string[]]>([
   for (const text of ["nothing was sent", ...told]) expect(fill).toThrow(text);
 });
 
+/** An order whose page ends with an empty line. Its boxes have values of their own, as has the button that copies it. */
+const boxedOrder = (lines: [id: number, item: string, state?: string][]) =>
+  `<form method=post action="/ticket/create"><input type=radio name=place value=1 checked>Main store<input type=radio name=place value=2>Harbour
+  <table><tr><th>Item<th>Name<th>Urgent<th>Remove</tr>${[...lines, ["", ""]]
+    .map(
+      ([id, item, state = ""], at) =>
+        `<tr><td>${at + 1}<td><input name=item value="${item}"><td>${item && `Brass ${item}`}<td><input type=checkbox name=urgent value=${at + 1} ${state}><td>${id && `<input type=checkbox name=remove value=${id}>`}</tr>`,
+    )
+    .join("")}</table><button name=copy value=${lines[0]?.[0]}>Copy</button></form>`;
+const BOXED = boxedOrder([
+  [71, "A"],
+  [72, "B", "checked"],
+]);
+
+it.each<[about: string, html: string, given: object, sent: string]>([
+  ["its only line", boxedOrder([[71, "A"]]), { remove: true }, "place=1&item=A&remove=71&item="],
+  ["one of two", BOXED, { remove: [null, true] }, "place=1&item=A&item=B&urgent=2&remove=72&item="],
+  ["another one", BOXED, { urgent: "[true,false]" }, "place=1&item=A&urgent=1&item=B&item="],
+  ["none", BOXED, { remove: false, place: "2" }, "place=2&item=A&item=B&urgent=2&item="],
+  [
+    "none, by a button",
+    BOXED,
+    { copy: "30158", "pressed-button": "COPY" },
+    "place=1&item=A&item=B&urgent=2&item=&copy=71",
+  ],
+])("ticks %s by the value that the page itself has for it", (_, html, given, sent) => {
+  const record = { chosenBy: [], buttons: ["Copy"] };
+  const known = { method: "post", names: ["item", "remove"], hidden: [], record };
+  expect(sentBy(filledForm({ html, url: URL }, URL, known, { ...given }))).toBe(sent);
+});
+
+it.each<[about: string, given: object, told: string]>([
+  ["yes for one of several lines", { remove: true }, "2. item: B | Brass B | remove: false\n3."],
+  ["a value where a line is meant", { urgent: [null, "1"] }, "true or false for each line"],
+  ["a box that the line lacks", { remove: [null, null, true] }, "remove: no such box"],
+  ["a choice of another record", { place: "7" }, "It offers 1 (Main store), 2 (Harbour)"],
+  ["a button that this record lacks", { copy: "9", "pressed-button": "Approve" }, "no such button"],
+])("sends nothing for %s, and says what the page has", (_, given, told) => {
+  const record = { chosenBy: [], buttons: ["Copy"] };
+  const known = { method: "post", names: ["item", "remove"], hidden: [], record };
+  const fill = () => filledForm({ html: BOXED, url: URL }, URL, known, { ...given });
+  for (const text of ["nothing was sent", told]) expect(fill).toThrow(text);
+});
+
+it("tells the line of a box, and choices and buttons by their words", () => {
+  const known = { method: "post", names: ["item", "remove"], hidden: [] };
+  const given = { remove: [null, true], place: "2", copy: "30158", "pressed-button": "Copy" };
+  expect(changesOfForm({ html: BOXED, url: URL }, URL, known, given)).toEqual([
+    { name: "place", values: [{ was: "Main store", is: "Harbour" }] },
+    { name: "remove", values: [{ line: "B Brass B", was: "", is: "✓" }] },
+    { name: "Copy", values: [{ was: "", is: "✓" }] },
+  ]);
+});
+
 it("tells what changes against what is there, with each line that a changed field stands in", () => {
   const known = { method: "post", names: ["item", "qty", "due"], hidden: [] };
   const given = { due: "May", note: "Soon", qty: [null, 8, 1], item: [null, null, "A"] };
@@ -178,7 +242,7 @@ it("tells of a box and a choice that are set, though a hidden value says that th
   const changes = (given: object) => changesOfForm({ html, url: URL }, URL, known, { ...given });
   expect(changes({ qty: "4", paid: "1", tags: ["2"] })).toEqual([
     { name: "qty", values: [{ was: "3", is: "4" }] },
-    { name: "paid", values: [{ was: "", is: "1" }] },
+    { name: "paid", values: [{ was: "", is: "✓" }] },
     { name: "tags", values: [{ was: "", is: "Export" }] },
   ]);
   expect(changes({ qty: "3", paid: null })).toEqual([]);

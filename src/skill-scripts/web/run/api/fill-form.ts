@@ -1,9 +1,20 @@
 /* A form as a browser would send it once some of its fields are filled in. */
-import { parseJson } from "../../../../shared/values/index.ts";
-import { type FormChange, RECORD_NAME } from "../../../../shared/web-systems/index.ts";
+import { parseJson, textOf } from "../../../../shared/values/index.ts";
+import { type FormChange, PRESSED_BUTTON, RECORD_NAME } from "../../../../shared/web-systems/index.ts";
 import { textForm } from "../plan/bindings.ts";
-import { type Preset, presetsIn, toldValuesIn } from "./controls.ts";
-import { type FormFields, FormRefusal, formOfRecord, formSentTo, type Page, shownNamesIn } from "./html.ts";
+import { notOffered, ticksOf } from "./boxes.ts";
+import { type Control, choicesIn, controlsIn, toldValuesIn } from "./controls.ts";
+import { addedLines, assertNamesEachLine, boxesOfLines, type Column, wordsOfLine } from "./form-lines.ts";
+import {
+  buttonsIn,
+  type FormFields,
+  FormRefusal,
+  formOfRecord,
+  formSentTo,
+  type Page,
+  pressedValue,
+  shownNamesIn,
+} from "./html.ts";
 
 export type Pair = [name: string, value: string];
 
@@ -19,126 +30,67 @@ function assertTakes(form: string, given: readonly string[]): void {
   );
 }
 
-/** Those of an order: a name that stands once in each of them, and what each line has there. */
-interface Lines {
-  readonly name: string;
-  readonly own: readonly Preset[];
-  readonly values: readonly unknown[];
-}
-
-function toldLines(presets: readonly Preset[], { own }: Lines): string {
-  const fields = presets.filter(({ isHidden }) => !isHidden);
-  const columns = [...new Set(fields.map(({ name }) => name))]
-    .map((name) => fields.filter((one) => one.name === name))
-    .filter(({ length }) => length === own.length);
-  return own
-    .map((_, line) => {
-      const cells = columns.map((column) => `${column[line]?.name}: ${column[line]?.shown || "(empty)"}`);
-      return `${line + 1}. ${cells.join(" | ")}`;
-    })
-    .join("\n");
-}
-
-/** One value for several lines would be a guess, and would take the other lines away. */
-function assertNamesEachLine(presets: readonly Preset[], lines: Lines): void {
-  const { name, own, values } = lines;
-  if (values.length >= own.length) return;
-  const example = own.map((_, line) => (line === own.length - 1 ? "new value" : null));
-  throw new FormRefusal(
-    `The form has ${name} ${own.length} times, once for each line, so nothing was sent. The lines are:\n` +
-      `${toldLines(presets, lines)}\n` +
-      `Give ${name} as a JSON list with one value for each line in this order, and null for a line that stays: ` +
-      `${JSON.stringify(example)} changes only the last one. To take a line away, use the page in the browser`,
-  );
-}
-
-/** The fields in the same row of a table as the last of these. */
-function rowOf(form: string, presets: readonly Preset[], { own }: Lines): readonly Preset[] {
-  const at = own.at(-1)?.at ?? 0;
-  const begin = form.slice(0, at).toLowerCase().lastIndexOf("<tr");
-  const length = form.slice(at).search(/<\/?tr\b|<\/table\b/i);
-  return presets.filter((one) => begin >= 0 && one.at > begin && (length < 0 || one.at < at + length));
-}
-
-/** A value by which a row is known would make two of one: it stands for no record only where it is empty. */
-const standsForNoRecord = (value: string) => /^0*$/.test(value);
-
-/**
- * What the page's own button for another line would add. Each field of a line has to be given, since what the line
- * before holds there says nothing about the new one.
- */
-function addedLines(form: string, presets: readonly Preset[], lists: readonly Lines[]) {
-  const longer = lists.filter(({ own, values }) => values.length > own.length);
-  const [first] = longer;
-  if (!first) return undefined;
-  const row = rowOf(form, presets, first);
-  const names = [
-    ...new Set(
-      [...row, ...longer.flatMap(({ own }) => own)].toSorted((a, b) => a.at - b.at).map(({ name }) => name),
-    ),
-  ];
-  const hidden = (name: string) => row.find((one) => one.name === name && one.isHidden);
-  const given = (name: string) => longer.find((one) => one.name === name)?.values ?? [];
-  const lines = Array.from(
-    { length: first.values.length - first.own.length },
-    (_, at) => first.own.length + at,
-  );
-  const lacking = names.filter(
-    (name) => !hidden(name) && lines.some((line) => (given(name)[line] ?? null) === null),
-  );
-  if (lacking.length > 0 || longer.some(({ values }) => values.length !== first.values.length))
-    throw new FormRefusal(
-      `A new line needs a value for each of its fields, so nothing was sent. Give ${names.filter((name) => !hidden(name)).join(", ")} ` +
-        `as JSON lists of the same length; "" leaves a field empty. The form now has:\n${toldLines(presets, first)}`,
-    );
-  if (names.some((name) => !standsForNoRecord(hidden(name)?.value ?? "")))
-    throw new FormRefusal(
-      "Only the page's own scripts can add a line to this record, so nothing was sent. Do it on the page in the browser",
-    );
-  const last = [...row, ...longer.flatMap(({ own }) => own)].toSorted((a, b) => a.at - b.at).at(-1);
-  return {
-    after: last,
-    pairs: lines.flatMap((line) =>
-      names.map((name): Pair => [name, hidden(name)?.value ?? textForm(given(name)[line])]),
-    ),
-  };
-}
-
 /** One field as it is sent, and as the page had it. */
 interface Filled {
   readonly name: string;
-  readonly was?: Preset;
+  readonly was?: Control;
   readonly values: readonly string[];
 }
 
-function fillIn(form: string, method: string, presets: readonly Preset[], given: Given): Filled[] {
+function fillIn(
+  form: string,
+  controls: readonly Control[],
+  given: Given,
+  { method, record }: Pick<FormFields, "method" | "record">,
+  captions: readonly string[],
+): Filled[] {
   const shown = shownNamesIn(form);
-  const replaced = new Map<Preset, readonly unknown[]>();
-  const lists: Lines[] = [];
+  const buttons = buttonsIn(form).map(({ name }) => name);
+  const choices = choicesIn(form);
+  const replaced = new Map<Control, readonly unknown[]>();
+  const lists: Column[] = [];
   const others: Filled[] = [];
   for (const [name, value] of Object.entries(given)) {
     if (value === undefined) continue;
     // Some systems put a hidden value before a box, which says that it may be unticked.
-    const own = presets.filter((one) => one.name === name && !(one.isHidden && shown.includes(name)));
+    const own = controls.filter((one) => one.name === name && !(one.isHidden && shown.includes(name)));
+    const boxes = own.filter(({ isBox }) => isBox);
+    if (method !== "get" && (boxes.length > 0 || typeof value === "boolean")) {
+      for (const [box, isTicked] of ticksOf(form, controls, name, boxes, value))
+        replaced.set(box, isTicked ? [box.value] : []);
+      continue;
+    }
     const stands = own.filter(({ isHidden, isChoice }) => !isHidden && !isChoice);
     // A record that had one line while learning may have several.
     const listed = stands.length > 1 && typeof value === "string" ? (parseJson(value) ?? value) : value;
     const values = listed === null ? [] : [listed].flat();
+    const offered = choices.get(name);
+    const unknown = values.find((one) => one !== null && !offered?.has(textForm(one)));
+    // Those of another record may be others. An empty list is filled by the page's scripts.
+    if (record && offered && offered.size > 1 && unknown !== undefined)
+      throw notOffered(form, name, textForm(unknown));
     // A search has no lines: its page shows the field twice, for wide and for narrow windows.
     if (method !== "get" && stands.length > 0 && (stands.length > 1 || values.length > 1)) {
-      const lines = { name, own: stands, values };
-      assertNamesEachLine(presets, lines);
-      lists.push(lines);
+      const column = { name, own: stands, values };
+      assertNamesEachLine(form, controls, column);
+      lists.push(column);
       for (const [line, one] of stands.entries())
-        if (values[line] !== null) replaced.set(one, [values[line]]);
+        if ((values[line] ?? null) !== null) replaced.set(one, [values[line]]);
       continue;
     }
     for (const [at, one] of own.entries()) replaced.set(one, at === 0 ? values : []);
-    if (own.length === 0) others.push({ name, values: values.map(textForm) });
+    if (own.length > 0) continue;
+    const isPressed = method !== "get" && buttons.includes(name);
+    const sent = isPressed ? [pressedValue(form, name, `${values}`, captions)] : values;
+    others.push({ name, values: sent.map(textForm) });
   }
-  const added = addedLines(form, presets, lists);
-  const filled = presets.flatMap((was): Filled[] => [
-    { name: was.name, was, values: (replaced.get(was) ?? [was.value]).map(textForm) },
+  const added = addedLines(
+    form,
+    controls.filter(({ isBox }) => !isBox),
+    lists,
+  );
+  const filled = controls.flatMap((was): Filled[] => [
+    { name: was.name, was, values: (replaced.get(was) ?? (was.isOff ? [] : [was.value])).map(textForm) },
     ...(added && added.after === was
       ? added.pairs.map(([name, value]): Filled => ({ name, values: [value] }))
       : []),
@@ -160,13 +112,21 @@ function fillPage(...[page, actionUrl, fields, values, shownElsewhere = ""]: For
   const form = record
     ? formOfRecord(page, actionUrl, fields, record, values, shownElsewhere)
     : formSentTo(page.html, page.url, actionUrl, { fields: names, method });
+  const pressed = textOf(given[PRESSED_BUTTON]);
+  const captions = pressed ? [pressed] : (record?.buttons ?? []);
+  delete given[PRESSED_BUTTON];
   delete given[RECORD_NAME];
   for (const name of record?.chosenBy ?? []) delete given[name];
   if (record && form) assertTakes(form, Object.keys(given));
-  const presets = presetsIn(form ?? page.html).filter(
+  const controls = controlsIn(form ?? page.html).filter(
     ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
   );
-  return { form: form ?? "", filled: fillIn(form ?? "", method, presets, given) };
+  return {
+    form: form ?? "",
+    controls,
+    pressed,
+    filled: fillIn(form ?? "", controls, given, fields, captions),
+  };
 }
 
 /**
@@ -177,34 +137,55 @@ function fillPage(...[page, actionUrl, fields, values, shownElsewhere = ""]: For
 export const filledForm = (...given: FormAndValues): Pair[] =>
   fillPage(...given).filled.flatMap(({ name, values }) => values.map((value): Pair => [name, value]));
 
+const TICKED = "✓";
+
 /** What the user reads before they agree. Of a name that stands in several lines each one is told, and what is in it. */
 export function changesOfForm(...given: FormAndValues): FormChange[] {
-  const { form, filled } = fillPage(...given);
+  const { form, controls, pressed, filled } = fillPage(...given);
   const textOf = toldValuesIn(form);
   const shown = shownNamesIn(form);
+  const buttons = buttonsIn(form).map(({ name }) => name);
   const hidden = filled.flatMap(({ name, was }) => (was?.isHidden && !shown.includes(name) ? name : []));
   const seen = filled.filter(({ name, was, values }) =>
-    was ? !was.isHidden : values.length > 0 && !hidden.includes(name),
+    was ? !was.isHidden : values.length > 0 && !hidden.includes(name) && !buttons.includes(name),
   );
   const ofName = (name: string) => seen.filter((one) => one.name === name);
   // "Please choose" is no value.
   const told = (name: string, value: string) => value && textOf(name, value);
-  const heldBy = ({ name, was }: Filled) => (was ? told(name, was.value) : "");
+  const heldBy = ({ name, was }: Filled) => (was && !was.isOff ? told(name, was.value) : "");
   const isOf = ({ name, values }: Filled) => values.map((value) => told(name, value)).join(", ");
-  return [...new Set(seen.map(({ name }) => name))].flatMap((name) => {
+  const changes = [...new Set(seen.map(({ name }) => name))].flatMap((name) => {
     const fields = ofName(name);
-    if (fields.every(({ was, values }) => was && `${values}` === was.value)) return [];
+    if (fields.every(({ was, values }) => was && `${values}` === (was.isOff ? "" : was.value))) return [];
+    // The first field of a line says what the line is about.
+    const lineOf = (at: number, count: number) => {
+      const first = seen.find((one) => !one.was?.isChoice && ofName(one.name).length === count);
+      const field = first && first.name !== name ? ofName(first.name)[at] : undefined;
+      return field ? [isOf(field), field.was && wordsOfLine(form, field.was)].filter(Boolean).join(" ") : "";
+    };
+    const boxes = controls.filter((one) => one.isBox && one.name === name);
+    const byLine = boxesOfLines(form, controls, boxes);
+    if (byLine || boxes.length === 1) {
+      const mark = (isTicked: boolean) => (isTicked ? TICKED : "");
+      const values = (byLine ?? boxes).flatMap((box, at) => {
+        const field = fields.find(({ was }) => was === box);
+        if (!box || !field || box.isOff === (field.values.length === 0)) return [];
+        const line = byLine ? lineOf(at, byLine.length) : "";
+        return { ...(line && { line }), was: mark(!box.isOff), is: mark(box.isOff) };
+      });
+      return [{ name, values }];
+    }
     const isGroup = fields.some(({ was }) => was?.isChoice);
     const joined = (toldOf: (one: Filled) => string) => fields.map(toldOf).filter(Boolean).join(", ");
     if (isGroup) return [{ name, values: [{ was: joined(heldBy), is: joined(isOf) }] }];
-    // The first field of a line says what the line is about.
-    const first = seen.find((one) => ofName(one.name).length === fields.length)?.name ?? name;
-    const lines = fields.length > 1 && first !== name ? ofName(first).map(isOf) : [];
-    const values = fields.map((one, at) => ({
-      ...(lines[at] && { line: lines[at] }),
-      was: heldBy(one),
-      is: isOf(one),
-    }));
+    const values = fields.flatMap((one, at) => {
+      const line = fields.length > 1 ? lineOf(at, fields.length) : "";
+      const change = { ...(line && { line }), was: heldBy(one), is: isOf(one) };
+      // Many forms end with empty lines.
+      return fields.length > 1 && !line && !change.was && !change.is ? [] : change;
+    });
     return [{ name, values }];
   });
+  // Of several buttons the user has to know which is pressed.
+  return pressed ? [...changes, { name: pressed, values: [{ was: "", is: TICKED }] }] : changes;
 }

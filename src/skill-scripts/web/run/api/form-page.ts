@@ -1,6 +1,11 @@
 /* The page of a form, of which a request takes what its caller leaves out. */
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
-import { type FormChange, isReadMethod, RECORD_NAME } from "../../../../shared/web-systems/index.ts";
+import {
+  type FormChange,
+  isReadMethod,
+  PRESSED_BUTTON,
+  RECORD_NAME,
+} from "../../../../shared/web-systems/index.ts";
 import { methodOf, type PlanOperation } from "../plan/operation.ts";
 import { assertNotStale, exchange, readingOnly, type Transport } from "./exchange.ts";
 import { changesOfForm, type FormAndValues, filledForm } from "./fill-form.ts";
@@ -43,7 +48,10 @@ async function readFormPage(transport: Transport, operation: PlanOperation) {
 
 export async function withFormFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
   const read = await readFormPage(transport, operation);
-  if (!read) return operation;
+  if (!read) {
+    const { [PRESSED_BUTTON]: label, ...body } = fieldsOf(operation.body);
+    return label === undefined ? operation : { ...operation, body };
+  }
   const { page, filledWith } = read;
   const sent = (values: Readonly<Record<string, unknown>>) =>
     String(new URLSearchParams(filledForm(...filledWith(values))));

@@ -69,13 +69,51 @@ export interface FormFields {
 
 const sameText = (text: string) => text.replace(/\s+/g, "").toLowerCase();
 
-/** What the form's buttons say. */
-function captionsIn(form: string): string[] {
+export interface Button {
+  readonly name: string;
+  readonly value: string;
+  /** What it says, without spaces and in lower case. */
+  readonly caption: string;
+}
+
+export function buttonsIn(form: string): Button[] {
   const inputs = tagsIn(form, "input").filter((tag) => tag.get("type")?.toLowerCase() === "submit");
-  const buttons = [...form.matchAll(/(<button\b[^<>]*>)(.*?)<\/button/gis)].map(
-    ([, tag = "", content = ""]) => readableText(content) || tagsIn(tag, "button")[0]?.get("aria-label"),
+  const buttons = [...form.matchAll(/(<button\b[^<>]*>)(.*?)<\/button/gis)].flatMap(
+    ([, start = "", content = ""]) =>
+      tagsIn(start, "button").map((tag) => ({
+        tag,
+        text: readableText(content) || tag.get("aria-label"),
+      })),
   );
-  return [...inputs.map((tag) => tag.get("value")), ...buttons].map((text = "") => sameText(text));
+  return [...inputs.map((tag) => ({ tag, text: tag.get("value") })), ...buttons].map(
+    ({ tag, text = "" }) => ({
+      name: tag.get("name") ?? "",
+      value: tag.get("value") ?? "",
+      caption: sameText(text),
+    }),
+  );
+}
+
+/**
+ * The value that the page gives the button which is pressed: while learning it may have been that of another record, or of
+ * another line. `captions` are what the button may say.
+ */
+export function pressedValue(
+  form: string,
+  name: string,
+  learned: string,
+  captions: readonly string[],
+): string {
+  const buttons = buttonsIn(form).filter((button) => button.name === name);
+  const known = buttons.find(({ value }) => value === learned);
+  if (!known && captions.length === 0) return learned;
+  const says = known ? [known.caption] : captions.map(sameText);
+  const called = buttons.filter(({ caption }) => says.includes(caption)).map(({ value }) => value);
+  const [value, another] = new Set(called);
+  if (value !== undefined && another === undefined) return value;
+  throw new FormRefusal(
+    `The page has ${value === undefined ? "no such button" : "several such buttons, each for something else"}, so nothing was sent. Look at the page in the browser`,
+  );
 }
 
 /** The markup of the row that holds the form, or of the whole page where no list does. Many pages close no row. */
@@ -142,7 +180,7 @@ export function formOfRecord(
     (form) => isSentThere(form) && isChosen(form),
   );
   const captions = buttons.map(sameText);
-  const hasButton = (form: string) => captionsIn(form).some((caption) => captions.includes(caption));
+  const hasButton = (form: string) => buttonsIn(form).some(({ caption }) => captions.includes(caption));
   const shownIn = (form: string) => shownNamesIn(form).filter((name) => names.includes(name)).length;
   const [best] = ofRecord.sort(
     (left, right) => Number(hasButton(right)) - Number(hasButton(left)) || shownIn(right) - shownIn(left),
