@@ -228,44 +228,34 @@ test("a form is sent once, with the token of its page", async () => {
   expect(office.log().slice(3)).toEqual(["GET /tickets/new", "GET /login"]);
 });
 
-test.each([
-  ["its own page and nothing new", "taken", (form: string) => form],
+test.each<[answer: string, isShown: boolean, body: (form: string) => string, told: string]>([
+  ["the saved record", true, () => "<table><tr><td>Chair<td>Ann Lee<td>7</table>", ""],
+  ["words that name what was sent", false, () => "<p>Chair is too dear for Ann Lee</p>", "too dear"],
+  ["words that only sound like a refusal", false, () => "<p class=error>Saved, 2 left</p>", "Saved, 2 left"],
   [
-    "a notice of success beside a complaint",
-    "taken",
-    (form: string) => `<p class="alert alert-success">Saved</p><p>2 left</p>${form}`,
+    "words of a script that leads on",
+    false,
+    () => '<script>alert("No such chair");location.href="/"</script>',
+    "No such",
   ],
-  ["the saved record", "taken", () => "<h1>Chair</h1><p>Ordered today</p>"],
-  ["words that lead on", "taken", () => `<script>alert("Saved");location.href="/tickets"</script>`],
-  [
-    "its own page and a marked complaint",
-    "refused",
-    (form: string) => `<p class=error>The Chair is too dear</p>${form}`,
-  ],
-  ["its own page and plain words", "open", (form: string) => `<p>Your changes have been saved.</p>${form}`],
-  ["words that may follow a success too", "open", () => "<h1>Busy, try again later</h1>"],
-])("a form that is answered with %s is told as %s", async (_, outcome, answer) => {
-  const form =
-    '<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"></form>';
+  ["the form, still filled in", false, (form) => `<td>Chair<td>Ann Lee${form}`, "still filled in"],
+])("a form that is answered with %s is taken for saved: %s", async (_, isShown, answer, told) => {
+  const form = (title = "", buyer = "") =>
+    `<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"><input name="title" value="${title}"><input name="buyer" value="${buyer}"></form>`;
   const routes = {
-    "GET /tickets/new": () => ({ body: form }),
-    "POST /tickets": () => ({ body: answer(form.replace("3", "4")) }),
+    "GET /tickets/new": () => ({ body: form() }),
+    "POST /tickets": () => ({ body: answer(form("Chair", "Ann Lee").replace("3", "4")) }),
   };
   const { office, execute } = await startOfficeRun({ routes });
-  const send = api({ contractId: "form", method: "POST", body: { title: "Chair" } });
-  const result = await execute("web.write", [send], "--confirmed");
-  expect([result.ok, result.mayHaveWritten, result.recovery?.[0].includes("Do not send it again")]).toEqual(
-    outcome === "refused" ? [false, true, true] : [true, undefined, undefined],
+  const send = api({ contractId: "form", method: "POST", body: { title: "Chair", buyer: "Ann Lee" } });
+  const [response] = (await execute("web.write", [send], "--confirmed")).apiResponses;
+  const doubt = expect.stringMatching(
+    new RegExp(`Look in the system before you send it again.*${told}`, "s"),
   );
-  expect(result.apiResponses[0].unconfirmed).toEqual(
-    outcome === "open"
-      ? expect.stringMatching(/look in the system before you send it again.*\n.*(?:saved|Busy)/s)
-      : undefined,
-  );
+  expect(response.unconfirmed).toEqual(isShown ? undefined : doubt);
+  // The next step may build on what was not saved.
   const further = await execute("web.write", [send, LIST], "--confirmed");
-  expect([further.ok, office.log().includes("GET /api/tickets")]).toEqual(
-    outcome === "taken" ? [true, true] : [false, false],
-  );
+  expect([further.ok, office.log().includes("GET /api/tickets")]).toEqual([isShown, isShown]);
 });
 
 const ORDERS = [

@@ -104,6 +104,9 @@ export const answeredInWords = (words: string): string =>
 /** Part of each refusal of what a card would have asked, in a turn that nobody watches. */
 export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 
+/** Begins the refusal of a call that nobody was asked about, since the system would not take what it sends. */
+export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
+
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {
   if (message?.startsWith(ANSWERED)) return message;
@@ -114,11 +117,14 @@ export function refusalText(message?: string): string {
  * What the error of a tool call says of one that was refused and never ran, as its metadata. Null for any other. The
  * engine keeps nothing else of a refusal.
  */
-export function refusalIn(error: string): { refused: true; userAnswer?: "words" | "none" } | null {
+export function refusalIn(
+  error: string,
+): { refused: true; userAnswer?: "words" | "none" | "notAsked" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
   const isRefusal = error.startsWith(HOOK_DENIED)
     ? !error.endsWith(CALL_WAS_MADE)
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
   if (!isRefusal) return null;
+  if (error.includes(USER_NOT_ASKED)) return { refused: true, userAnswer: "notAsked" };
   return error.includes(NOBODY_AGREES_NOW) ? { refused: true, userAnswer: "none" } : { refused: true };
 }

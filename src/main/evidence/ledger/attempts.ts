@@ -91,6 +91,7 @@ export const ranOffline = ({ metadata }: ToolRecord): boolean => metadata?.[RAN_
 const NOT_RUN: Readonly<Record<string, string>> = {
   none: "not run, since the user had not answered whether it may",
   words: "not run, since the user answered in words whether it may",
+  notAsked: "not run, since the system's form does not take it",
 };
 
 /** Of a call that was refused. */

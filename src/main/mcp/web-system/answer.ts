@@ -23,9 +23,20 @@ export function withFailedRelogin(result: LooseRecord, code: string): LooseRecor
   return { ...result, relogin: { code, message: WHY_NOT_RENEWED[code] } };
 }
 
-/** To the executor a read that the system answered with 500 has completed. */
+/**
+ * To the executor a read that the system answered with 500 has completed. Whether a form was taken that was answered in
+ * words, only who reads them can tell: such a result says neither "ok" nor "failed", and begins with that.
+ */
 export function withTrueOutcome(result: LooseRecord): LooseRecord {
   const failed = recordsOf(result.apiResponses).find(({ ok, body }) => ok === false || tellsOfFailure(body));
+  const open = recordsOf(result.apiResponses).find(({ unconfirmed }) => unconfirmed);
+  if (open && !failed && result.ok === true) {
+    const { ok: _completed, ...rest } = result;
+    const apiResponses = recordsOf(result.apiResponses).map(
+      ({ ok: _arrived, unconfirmed: _told, ...response }) => response,
+    );
+    return { unconfirmed: open.unconfirmed, ...rest, apiResponses };
+  }
   if (!failed || result.ok === false) return result;
   const message = `The system answered with a failure (status ${failed.status})`;
   return { ...result, ok: false, code: "WEB_ACTION_FAILED", message };
@@ -41,7 +52,7 @@ function boundedResponse(response: LooseRecord, maxChars: number): LooseRecord {
 /** Without `extracted`, which for one request only repeats the beginning of its body. */
 export function bounded({ extracted: _repeated, ...result }: LooseRecord): LooseRecord {
   if (!result.apiResponses) return result;
-  const maxChars = result.ok ? MAX_BODY_CHARS.ofAnswer : MAX_BODY_CHARS.ofFailure;
+  const maxChars = result.ok !== false ? MAX_BODY_CHARS.ofAnswer : MAX_BODY_CHARS.ofFailure;
   return {
     ...result,
     apiResponses: recordsOf(result.apiResponses).map((one) => boundedResponse(one, maxChars)),

@@ -165,6 +165,11 @@ test("a read that the system failed is a failure, and a huge body is cut and say
   await expect(answer({ status: 200, ok: true, body: { success: false } })).rejects.toThrow(
     "WEB_ACTION_FAILED",
   );
+  // Only its words say whether such a form was taken.
+  const open = await answer({ status: 200, ok: true, unconfirmed: "Read it", body: "Too dear" });
+  expect(JSON.stringify(open)).toBe(
+    '{"unconfirmed":"Read it","apiResponses":[{"status":200,"body":"Too dear"}]}',
+  );
   const [cut] = (await answer({ status: 200, ok: true, body: huge })).apiResponses;
   expect([cut.body.length, cut.bodyChars, cut.truncated]).toEqual([2_000_000, 3_000_000, expect.any(String)]);
 });

@@ -323,6 +323,8 @@ describe("requests of the engine", () => {
     expect(view.respondPermission.mock.calls).toEqual([
       ["8", { reply: "reject", message }, expect.anything()],
     ]);
+    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "notAsked" });
   });
 
   it("ask once in a turn before a command changes files that no version holds", async () => {

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
-import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
+import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
@@ -225,7 +225,7 @@ async function askAboutForm(
   }
   const { changes, refusal }: FormLook = await looking.catch(() => ({ changes: [] }));
   if (!turn.open) return;
-  const message = `The user was not asked, since the system's form does not take this. ${refusal}`;
+  const message = `${USER_NOT_ASKED} ${refusal}`;
   const request = { rawRequestId: effect.requestId, subject };
   if (refusal && (await answerForTurn(run, request, { reply: "reject", message }))) return;
   if (turn.open) askPermission(run, effect, { ...subject, changes });

@@ -61,6 +61,7 @@ export function writeToolStatus(status: Element, label: string, duration: string
 
 const MARKS: Readonly<Record<string, string>> = {
   ended: minus,
+  replied: minus,
   failed: cross,
   unconfirmed: alert,
   partial: alert,
@@ -68,6 +69,7 @@ const MARKS: Readonly<Record<string, string>> = {
   refused: ban,
   unanswered: ban,
   answered: ban,
+  notTaken: ban,
   stopped: ban,
 };
 

@@ -119,6 +119,8 @@ test.each([
   ],
   ["unconfirmed", "web_learned_crm__save", answered({ ok: false, mayHaveWritten: true })],
   ["unconfirmed", "web_learned_crm__save", { status: "failed" as const, result: undefined }],
+  ["replied", "web_learned_crm__save", answered({ unconfirmed: "Read it" })],
+  ["notTaken", "web_learned_crm__save", { metadata: { refused: true, userAnswer: "notAsked" } }],
 ])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {
   expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);
 });

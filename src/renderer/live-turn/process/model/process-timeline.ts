@@ -22,7 +22,11 @@ export function timelineForProcessView(turn: LiveTurn, sealed: boolean): Process
 }
 
 /** By what the user said when asked about the call. */
-const NOT_RUN: Readonly<Record<string, string>> = { none: "unanswered", words: "answered" };
+const NOT_RUN: Readonly<Record<string, string>> = {
+  none: "unanswered",
+  words: "answered",
+  notAsked: "notTaken",
+};
 
 /** The ends of turns that the user or a crash has stopped. */
 const CUT_SHORT = ["turn.interrupted", "turn.dispatch_outcome_unknown"];
@@ -46,19 +50,23 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
   if (wasCutShort && CUT_SHORT.includes(turn.final?.type ?? "")) return { ...entry, status: "stopped" };
   if (metadata.exit === null) return { ...entry, status: "failed" };
-  const status = reportedFailure(entry) ?? (metadata.exit ? "ended" : null);
+  const status = reportedOutcome(entry) ?? (metadata.exit ? "ended" : null);
   return status ? { ...entry, status, metadata } : entry;
 }
 
 /** What such a call had sent when it was cut short may have arrived. */
 const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLearnedSystemTool(name);
 
+type Outcome = "failed" | "unconfirmed" | "partial" | "replied";
+
 /**
  * Only tool servers and our own scripts answer in such records; what another command prints or a file holds may be
  * anything, but for the record with which the mail script says that a mail did not go, or may not have gone.
  */
-function reportedFailure({ name, input, result }: ToolEntry): "failed" | "unconfirmed" | "partial" | null {
+function reportedOutcome({ name, input, result }: ToolEntry): Outcome | null {
   const answer = textOf(fieldsOf(result).content ?? result);
+  // Only who reads the answer knows whether the system has taken what was sent.
+  if (isLearnedSystemTool(name) && /^[^{]*\{"unconfirmed":/.test(answer)) return "replied";
   // The mail server took the message, but not for all addresses.
   if (name === "mail_send_mail" && /"rejected": ?\[/.test(answer)) return "partial";
   // Asked of every call at every drawing, so most answers are not parsed.

@@ -1,25 +1,13 @@
-/* Whether a page that answers a form shows that it was taken. */
-import { toldValuesIn } from "./controls.ts";
-import { formSentTo, readableText, UNSEEN } from "./html.ts";
+/* Whether what answers a form shows that the form was taken. */
+import { formsIn } from "../../../../shared/web-systems/index.ts";
+import { controlsIn, presetsIn, toldValuesIn } from "./controls.ts";
+import { readableText } from "./html.ts";
 
-const COMPLAINT = "The system's answer marks an error, so it has probably refused the form. It says:";
 const OPEN =
-  "Read in the answer whether the system has taken the form, and look in the system before you send it again: the record may be there even where the answer says to try again. The answer says:";
-
-/** Not a mere green badge. */
-const SUCCESS =
-  /<(div|ul|p|span)\b[^<>]*\b(?:id|class)=["'][^"']*(?:(?:alert|flash|message|toast|notif)[^"']*success|success[^"']*(?:alert|flash|message)|flash notice)[^<>]*>.*?<\/\1>/gis;
-
-const COMPLAINTS =
-  /<(div|ul|p|span|li|label|td|small|strong|em|h\d)\b[^<>]*\b(?:id|class)=(?:"[^"]*|'[^']*|[^\s"'<>]*)(?:error|invalid|alert-danger)[^<>]*>.*?<\/\1>/gis;
-
-const noticesIn = (html: string, kind: RegExp) =>
-  [...html.replace(UNSEEN, "").matchAll(kind)].map(([notice]) => readableText(notice)).filter(Boolean);
-
-function hasNew(kind: RegExp, html: string, before: string): boolean {
-  const earlier = noticesIn(before, kind);
-  return noticesIn(html, kind).some((notice) => !earlier.includes(notice));
-}
+  "This answer does not show the saved record, so only its words tell whether the system has taken the form: read them. " +
+  "Look in the system before you send it again, since the record may be there even where the answer says to try again.";
+const STILL_FILLED =
+  "The form came back still filled in, which speaks against success unless the words say that it was saved.";
 
 /** A badge "3 overdue" says nothing new with another number. */
 const withoutNumbers = (line: string) => line.replace(/\d+/g, "");
@@ -27,37 +15,40 @@ const withoutNumbers = (line: string) => line.replace(/\d+/g, "");
 /** A short number stands on any page. */
 const isTelling = (value: string) => value.length >= (/^\d+$/.test(value) ? 4 : 2);
 
-export interface Doubt {
-  readonly text: string;
-  /** The page itself marks what it says as an error. */
-  readonly isComplaint: boolean;
+interface FormAnswer {
+  readonly html: string;
+  /** What the model gets of it. */
+  readonly said: string;
+  /** What was sent. */
+  readonly body: string;
+  /** The page of the form as it was. */
+  readonly before?: string | undefined;
 }
 
 /**
- * What the caller has to know of an answer that says something in place of the saved record or a notice of success, else
- * undefined. Only who understands the words can tell whether the form was taken: "saved" may stand in plain text above
- * the form, and "busy, try again later" may come after the record was saved.
- * `before` is the page of the form as it was.
+ * What the caller has to know of an answer that does not show the saved record, else undefined. No mark of the page
+ * decides: "saved" may stand in plain text above the form, a refusal may name what was sent, and "busy, try again later"
+ * may come after the record was saved. A record shows its values each by itself, in a cell or a line.
  */
-export function doubtAboutForm(
-  html: string,
-  actionUrl: string,
-  body: string,
-  before = "",
-): Doubt | undefined {
+export function doubtAboutForm({ html, said, body, before = "" }: FormAnswer): string | undefined {
   const earlier = readableText(before).split("\n").map(withoutNumbers);
-  const fresh = readableText(html)
+  const fresh = (readableText(html) || said)
     .split("\n")
     .filter((line) => line && !earlier.includes(withoutNumbers(line)));
-  const isFormAgain = formSentTo(html, actionUrl, actionUrl) !== undefined;
-  if (hasNew(SUCCESS, html, before)) return undefined;
-  if (isFormAgain && fresh.length === 0) return undefined;
   const told = toldValuesIn(before);
-  const values = [...new URLSearchParams(body)].map(([name, value]) => told(name, value)).filter(isTelling);
-  // A complaint may name a single value: "A-17 is too expensive".
-  const isOfRecord = (line: string) =>
-    values.filter((value) => line.includes(value)).length > (isFormAgain && !line.includes(" | ") ? 1 : 0);
-  if (fresh.some(isOfRecord)) return undefined;
-  const isComplaint = hasNew(COMPLAINTS, html, before);
-  return { text: `${isComplaint ? COMPLAINT : OPEN}\n${fresh.join("\n")}`, isComplaint };
+  const hidden = controlsIn(before).flatMap(({ name, isHidden }) => (isHidden ? name : []));
+  const sent = new Map(
+    [...new URLSearchParams(body)].flatMap(([name, value]) =>
+      hidden.includes(name) || !isTelling(told(name, value)) ? [] : [[value, told(name, value)]],
+    ),
+  );
+  const isMost = (count: number) => count > 1 && count >= sent.size / 2;
+  const cells = new Set(fresh.flatMap((line) => line.replace(/ \[[^[\]]*\]$/, "").split(/\s*\|\s*/)));
+  const isStillFilled = formsIn(html).some((form) => {
+    const held = presetsIn(form).map(({ value }) => value);
+    return sent.size > 0 && [...sent.keys()].filter((value) => held.includes(value)).length >= sent.size / 2;
+  });
+  const isShown = isMost([...sent.values()].filter((value) => cells.has(value)).length);
+  if (isShown && !isStillFilled) return undefined;
+  return [OPEN, ...(isStillFilled ? [STILL_FILLED] : []), "The answer says:", ...fresh].join("\n");
 }

@@ -1,6 +1,6 @@
 import { fieldsOf } from "../../../../shared/values/index.ts";
 import { isReadMethod, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
-import { isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
+import { isForm, isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
 import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import {
@@ -20,7 +20,7 @@ import { leavesListOpen, UNFILLED } from "./unfilled-list.ts";
 const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
 const REASON_CHARS = 600;
-const DOUBT_CHARS = 900;
+const DOUBT_CHARS = 1200;
 
 const EMPTY_ANSWER =
   "The system answered with an empty page, which does NOT say that there is nothing. Try once more, or look at the page in the browser";
@@ -129,16 +129,22 @@ export async function execApiRequest(
   const body = await toldBody(run, transport, operation, answer);
   const readOther = (other: PlanOperation) => readAgain(transport, other).then((further) => further?.body);
   const goesOn = ok && !isWrite(operation) && (await noteOfFurtherPages(sent, answer, readOther));
-  const sentBody = requestOf(whole).body ?? "";
-  const doubt =
-    ok && isWrite(operation) && answer.directPage
-      ? doubtAboutForm(answer.directPage, operation.url ?? "", sentBody, whole.formHtml)
+  const isInWords = typeof body === "string" && (isForm(operation) || /^\s*</.test(answer.text));
+  const unconfirmed =
+    ok && isWrite(operation) && isInWords
+      ? doubtAboutForm({
+          html: answer.text,
+          said: body,
+          // Not as the page's own charset has it.
+          body: typeof whole.body === "string" ? whole.body : (requestOf(whole).body ?? ""),
+          before: whole.formHtml,
+        })
       : undefined;
   run.sinks.apiResponses.push({
     ...{ label, contractId, method, url, status, ok },
     ...(limits && { limits }),
     ...(goesOn && { goesOn }),
-    ...(doubt && !doubt.isComplaint && { unconfirmed: doubt.text.slice(0, DOUBT_CHARS) }),
+    ...(unconfirmed && { unconfirmed: unconfirmed.slice(0, DOUBT_CHARS) }),
     body,
   });
   if (operation.extract !== false)
@@ -159,6 +165,5 @@ export async function execApiRequest(
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
   if (ok && tellsOfFailure(body))
     throw new Error(`The system answered that the write has failed\n${stringifyApiBody(body, REASON_CHARS)}`);
-  if (doubt?.isComplaint) throw new Error(doubt.text.slice(0, DOUBT_CHARS));
   return answer;
 }
