@@ -320,13 +320,47 @@ test("an order whose fate nobody knows is not sent twice", async () => {
   });
 });
 
+/** Drop-downs as component libraries make them, and a line that goes by a button without words. */
+const LIBRARY_FORM = `<style>.box, li { cursor: pointer }</style>${["Supplier", "Store", "Goods", "Unit"]
+  .map((name) => `<p><span>${name}</span> <span class="box" onclick="open_(this)">Choose</span></p>`)
+  .join("")}<div id="line"><span>Amount</span> <button type="button">−</button><input value="1"></div>
+  <button type="button" title="Remove" onclick="line.remove()"><svg width="9" height="9"></svg></button>
+  <script>const open_ = (box) => {
+    const list = document.body.appendChild(document.createElement("ul"));
+    list.innerHTML = "<li>First</li>";
+    list.onclick = () => { box.textContent = "First"; list.remove(); };
+  };</script>`;
+
+test("an autonomous run goes on while choices of a library's own change the page, and presses a picture", async () => {
+  const input = { instruction: "Order it", mode: "authorized", confirmedDestructive: ["Remove"] };
+  const [question = ""] = (await autorun(LIBRARY_FORM, input, { done: false })).questions;
+  expect(question).toContain('<input> Amount = "1"');
+  const boxes = [...question.matchAll(/\[(\d+)\] <span> Choose/g)].map(([, index]) => Number(index));
+  expect(boxes).toHaveLength(4);
+  const remove = indexOf(question, /\[(\d+)\] <button:button> Remove/);
+  const choices = boxes.flatMap((index) => [{ index }, { index: remove + 1 }]);
+  const { result, questions } = await autorun(
+    LIBRARY_FORM,
+    input,
+    ...choices.map((choice) => ({ ...choice, changes: false })),
+    { index: remove },
+    { done: true },
+  );
+  expect(questions.at(-1)).not.toContain("Amount");
+  expect(result).toMatchObject({ success: true, steps: 10 });
+});
+
 test("an autonomous run ends that only reloads a page, though each time a hidden token is new", async () => {
   let looks = 0;
   const body = () =>
     `<title>Task</title><a href="/task">Orders</a><form><input type="hidden" name="token" value="${looks++}"><input name="q"></form>`;
   const input = { instruction: "Find order 7", routes: { "GET /task": () => ({ body: body() }) } };
   const { result } = await autorun("", input, ...Array(6).fill({ index: 0, kind: "read" }), { done: true });
-  expect(result).toMatchObject({ success: false, stopReason: "no-progress" });
+  expect(result).toMatchObject({
+    success: false,
+    stopReason: "no-progress",
+    trajectory: { finalState: { signal: expect.stringContaining("it is not done") } },
+  });
 });
 
 test("an autonomous run signs in again when its login has ended", async () => {

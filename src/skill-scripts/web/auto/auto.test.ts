@@ -52,7 +52,7 @@ test("a click is judged by what it does, whatever the model or the control calls
   expect(decisionToAction({ index: null }, [link])).toBeNull();
 });
 
-test("four looks at the same page end a run, unless a field is filled in meanwhile", () => {
+test("a run ends that sees the same page four times, or only pages that it has seen", () => {
   const stopAfter = (...paths: string[]) =>
     shouldStop(
       1,
@@ -63,6 +63,7 @@ test("four looks at the same page end a run, unless a field is filled in meanwhi
       }),
     );
   expect(stopAfter("/a", "/a?p=2", "/a#top", "/a")).toBe("no-progress");
+  expect(stopAfter(..."aababababab".replace(/./g, " /$&").trim().split(" "))).toBe("no-progress");
   const goingOn = [
     ["/a", "/a", "/a"],
     ["/#/a", "/#/b", "/#/c", "/#/d"],

@@ -11,6 +11,8 @@ const READ_TYPES = ["click", "navigate", "goto", "wait", "extract", "read", "scr
 const CRITERION_CHARS = { least: 4, most: 16 };
 const DEFAULT_MAX_STEPS = 40;
 const MAX_NO_PROGRESS = 4;
+/** A menu that is opened and closed in turn leads nowhere either. */
+const MAX_SEEN_BEFORE = 8;
 
 export interface ProposedAction {
   readonly type: string;
@@ -85,7 +87,7 @@ export function validateAction(
   return verdict(true, "authorized");
 }
 
-/** What a field holds counts, the query does not, nor does a fragment unless it is a route. */
+/** Whatever the page shows counts, the query does not, nor does a fragment unless it is a route. */
 export function progressSignature({
   url,
   title,
@@ -105,7 +107,9 @@ export function progressSignature({
 export function shouldStop(steps: number, maxSteps: number, sigHistory: readonly string[]) {
   if (steps >= (maxSteps || DEFAULT_MAX_STEPS)) return "step-cap";
   const last = sigHistory.slice(-MAX_NO_PROGRESS);
-  return last.length === MAX_NO_PROGRESS && new Set(last).size === 1 ? "no-progress" : "";
+  const lastNew = sigHistory.findLastIndex((signature, at) => sigHistory.indexOf(signature) === at);
+  const isStuck = last.length === MAX_NO_PROGRESS && new Set(last).size === 1;
+  return isStuck || sigHistory.length - 1 - lastNew >= MAX_SEEN_BEFORE ? "no-progress" : "";
 }
 
 /** Only guarantees an end: whether the task is done is the model's to judge. */

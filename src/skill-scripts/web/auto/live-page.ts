@@ -26,7 +26,7 @@ export interface PageObservation {
   readonly candidates: readonly Candidate[];
   readonly text: string;
   readonly lines: readonly string[];
-  /** What its fields hold. */
+  /** What its fields hold, and how its parts are marked. */
   readonly held: string;
 }
 

@@ -53,6 +53,9 @@ const SENT_BEFORE =
 const LOOK_FIRST =
   "A button that sends was pressed, and nothing shows that everything was saved. It may have been, or have been refused. Look in the system before sending again, and tell the user what is there.";
 
+const GAVE_UP =
+  "The run ended before the task was done: its last steps changed nothing on the page, or there were too many of them. Look at what the steps have brought about, and tell the user that it is not done.";
+
 const stopped = (stopReason: string, signal = ""): Ending => ({
   stopReason,
   success: false,
@@ -167,11 +170,11 @@ async function workOn(run: TaskRun): Promise<Ending> {
     if (cycle === 0 && !task.completionCriteria && !isComplete(seen, [task.instruction]))
       criteria = [task.instruction];
     // An order that was sent leads on, though the form may stay as it is.
-    const held = `${seen.held} ${run.traffic.sendings.length}`;
+    const held = `${seen.held} ${seen.lines.join("\n")} ${run.traffic.sendings.length}`;
     sigHistory.push(progressSignature({ ...seen, held }));
     const reason = shouldStop(cycle, task.maxSteps, sigHistory);
-    const ending = reason ? stopped(reason) : await decideAndAct(run, seen);
+    const ending = reason ? stopped(reason, GAVE_UP) : await decideAndAct(run, seen);
     if (ending) return ending;
   }
-  return stopped("step-cap");
+  return stopped("step-cap", GAVE_UP);
 }

@@ -34,9 +34,18 @@ export function markPressable({ controls, attribute }: { controls: string; attri
     );
 }
 
-/** What the fields of a page hold. Runs inside the page. */
-export const heldBy = (fields: (Element & Partial<HTMLInputElement>)[]): string =>
-  JSON.stringify(fields.map(({ type, checked, value }) => [type, checked, value]));
+/**
+ * What the fields of a page hold, and how its parts are marked: a library's own drop-downs and boxes are no fields, and
+ * show by a class what is chosen. Runs inside the page.
+ */
+export function heldBy(fields: (Element & Partial<HTMLInputElement>)[]): string {
+  const MARKS = ["class", "aria-checked", "aria-selected", "aria-expanded", "aria-pressed"];
+  const marked = document.querySelectorAll(MARKS.map((name) => `body [${name}]`).join());
+  return JSON.stringify([
+    fields.map(({ type, checked, value }) => [type, checked, value]),
+    [...marked].map((element) => MARKS.map((name) => element.getAttribute(name) ?? "").join(" ")),
+  ]);
+}
 
 /** The controls that a model may choose from, and the texts of the page, line by line. Runs inside the page. */
 export function describePage(elements: HTMLElement[]): { candidates: Candidate[]; lines: string[] } {
@@ -125,10 +134,22 @@ export function describePage(elements: HTMLElement[]): { candidates: Candidate[]
     let [before, words] = [field.previousSibling, ""];
     for (; before && !words; before = before.previousSibling) {
       if (before instanceof Element && (before.matches(FIELD) || before.querySelector(FIELD))) return "";
-      words = oneLine(wordsOf(before));
+      // Many quantities stand between two buttons.
+      words =
+        before instanceof Element && before.matches("button, [role=button]") ? "" : oneLine(wordsOf(before));
     }
     return words;
   };
+  /** Of a button that is only a picture or a sign. */
+  const wordsOfPicture = (element: Element) =>
+    [element, ...element.querySelectorAll("*")]
+      .flatMap((one) => [
+        one.getAttribute("title"),
+        one.getAttribute("alt"),
+        one.getAttribute("aria-label"),
+        one.localName === "title" ? one.textContent : "",
+      ])
+      .find((words) => words?.trim()) ?? "";
   const nameOf = (element: HTMLElement): string => {
     const attribute = (name: string) => element.getAttribute(name) ?? "";
     const names = element.matches(FIELD)
@@ -143,8 +164,10 @@ export function describePage(elements: HTMLElement[]): { candidates: Candidate[]
         ]
       : [
           () => attribute("aria-label"),
-          () => wordsOf(element),
+          () => wordsOf(element).replace(/^[^\p{L}\p{N}]+$/u, ""),
           () => (element.matches("input") ? (element as HTMLInputElement).value : ""),
+          () => wordsOfPicture(element),
+          () => wordsOf(element),
           () => attribute("name"),
         ];
     for (const read of names) {
