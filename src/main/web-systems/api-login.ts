@@ -45,7 +45,8 @@ export async function reloginViaApi(
 ): Promise<LoginResult> {
   const { domain, loginUrl, username, password } = credential;
   const mayVisit = (address: string) =>
-    isUrlAllowed(address, [domain]) || normalizeDomain(address) === normalizeDomain(loginUrl);
+    isUrlAllowed(address, [normalizeDomain(domain)]) ||
+    normalizeDomain(address) === normalizeDomain(loginUrl);
   const isDowngrade = (address: string) => /^https:/i.test(loginUrl) && !/^https:/i.test(address);
   const isFit = (address: string) => isUrl(address) && mayVisit(address) && !isDowngrade(address);
   const described = {

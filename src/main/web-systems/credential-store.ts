@@ -12,9 +12,30 @@ export type CredentialWithSecret = WebCredential & { readonly password: string }
 /** Members that this release does not know are written back as they are. */
 type CredentialsFile = LooseRecord & { readonly credentials: LooseRecord[] };
 
+type Login = { readonly domain?: unknown; readonly loginUrl?: unknown };
+
+const hostOf = ({ domain }: Login) => normalizeDomain(plainText(domain));
+/** Only a further login for a host has a port in its domain. */
+const portInDomain = ({ domain }: Login) => /:(\d+)$/.exec(plainText(domain))?.[1] ?? "";
+
+function portOfUrl(url: string): string {
+  const { port, protocol } = new URL(url);
+  return port || (protocol === "http:" ? "80" : "443");
+}
+
+/** Tells the systems on one host apart. Empty where neither the sign-in page nor the domain names one. */
+function portOf(login: Login): string {
+  const loginUrl = plainText(login.loginUrl);
+  const isOnHost = isUrl(loginUrl) && normalizeDomain(loginUrl) === hostOf(login);
+  return isOnHost ? portOfUrl(loginUrl) : portInDomain(login);
+}
+
 const defaultCredentialsPath = () => userDataPath("web-system-credentials.json");
 
-/** One login for each web site. Each call reads the file anew; a change that cannot be written throws. */
+/**
+ * One login for each web site, and for each system on a host that has several. Each call reads the file anew; a change
+ * that cannot be written throws.
+ */
 export class WebCredentialStore {
   readonly #secrets: Secrets;
   readonly #document: JsonDocument<CredentialsFile>;
@@ -30,21 +51,27 @@ export class WebCredentialStore {
 
   /** A blank password keeps the stored one. Without a key store none is stored, which `secretSet` tells. */
   async saveCredential(input: LooseRecord): Promise<WebCredential> {
-    const domain = normalizeDomain(plainText(input.domain));
-    if (!domain) throw new Error("domain is required");
+    const host = hostOf(input);
+    if (!host) throw new Error("domain is required");
     const password = plainText(input.password);
     // Sealed first, so that nothing waits between reading the record and writing it.
     const secret = password.trim() ? await this.#protect(password) : undefined;
-    const old = this.#list().find((record) => record.domain === domain) ?? {};
+    const port = portOf(input);
+    const ofHost = this.#list().filter((record) => hostOf(record) === host);
+    const isFirst = ofHost.every(({ domain }) => domain !== host);
+    const old =
+      ofHost.find((record) => (port ? portOf(record) === port : record.domain === host)) ??
+      ofHost.find((record) => !port || !portOf(record));
+    const domain = plainText(old?.domain) || (isFirst ? host : `${host}:${port}`);
     const now = new Date().toISOString();
-    const field = (name: string) => plainText(input[name] === undefined ? old[name] : input[name]);
+    const field = (name: string) => plainText(input[name] === undefined ? old?.[name] : input[name]);
     const saved = {
-      id: old.id ?? `webcred-${domain.replace(/[^a-z\d-]+/g, "-")}`,
+      id: old?.id ?? `webcred-${domain.replace(/[^a-z\d-]+/g, "-")}`,
       domain,
       loginUrl: field("loginUrl"),
       username: field("username"),
-      secretProtected: secret === undefined ? (old.secretProtected ?? null) : secret,
-      createdAt: old.createdAt ?? now,
+      secretProtected: secret === undefined ? (old?.secretProtected ?? null) : secret,
+      createdAt: old?.createdAt ?? now,
       updatedAt: now,
     };
     this.#change((records) => [...records.filter((record) => record.domain !== domain), saved]);
@@ -64,12 +91,15 @@ export class WebCredentialStore {
     return { ...publicView(record), password: await this.#secrets.unprotectSecret(record.secretProtected) };
   }
 
-  /** The longest domain wins, so that a site with a login of its own never gets its parent's. */
+  /** The longest host wins, so that a site with a login of its own never gets its parent's, and then the port. */
   findCredentialForUrl(url: string): WebCredential | null {
     if (!isUrl(url)) return null;
     const { hostname } = new URL(url);
-    const fitting = this.listCredentialsPublic().filter(({ domain }) => isHostAllowed(hostname, [domain]));
-    return fitting.sort((a, b) => b.domain.length - a.domain.length)[0] ?? null;
+    const fitting = this.listCredentialsPublic().filter(
+      (one) => isHostAllowed(hostname, [hostOf(one)]) && ["", portOfUrl(url)].includes(portInDomain(one)),
+    );
+    const rank = (one: WebCredential) => hostOf(one).length * 2 + (portInDomain(one) ? 1 : 0);
+    return fitting.sort((a, b) => rank(b) - rank(a))[0] ?? null;
   }
 
   #list(): LooseRecord[] {

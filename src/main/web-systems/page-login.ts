@@ -24,7 +24,7 @@ export const createPageLogin =
       timeout: LIMIT_MS,
     });
     child.stdin.on("error", () => undefined);
-    const allowedDomains = [domain, normalizeDomain(loginUrl)];
+    const allowedDomains = [domain, loginUrl].map(normalizeDomain);
     child.stdin.end(JSON.stringify({ loginUrl, allowedDomains, username, password }));
     const [answer] = await Promise.all([text(child.stdout), once(child, "close")]);
     const { ok, state, obstacle } = fieldsOf(parseJson(answer));

@@ -3,6 +3,7 @@ import { fieldsOf, type LooseRecord, plainText } from "../../shared/values/index
 import {
   isUrlAllowed,
   mergeCookiesIntoStorageState,
+  normalizeDomain,
   SESSIONS_FOLDER,
   type StorageState,
   storageStateOf,
@@ -54,7 +55,7 @@ async function handleWebSystemRelogin(request: unknown, access: LoginAccess) {
   if (!credential?.password) return { ok: false, code: "NO_SECRET" };
 
   const spec = fieldsOf(loginSpec);
-  if ("url" in spec && !isUrlAllowed(plainText(spec.url), [credential.domain]))
+  if ("url" in spec && !isUrlAllowed(plainText(spec.url), [normalizeDomain(credential.domain)]))
     return { ok: false, code: "RELOGIN_FAILED", status: 0 };
   const { ok, status, cookies, page, wantsMore } = await attempts.attempt(JSON.stringify([found, spec]), () =>
     signIn(credential, spec, access),

@@ -46,6 +46,26 @@ describe("stored logins", () => {
     const found = urls.map((url) => store.findCredentialForUrl(url)?.domain);
     expect(found).toEqual(["hr.crm.test", "crm.test", undefined, undefined]);
   });
+
+  test("two systems on one host have one each, also beside a login that an earlier version has saved", async () => {
+    const at = (port: number, username: string) =>
+      store.saveCredential({
+        ...ANN,
+        domain: `10.0.0.8:${port}`,
+        loginUrl: `http://10.0.0.8:${port}/login`,
+        username,
+      });
+    await at(8080, "ann");
+    await at(8090, "li");
+    await at(8080, "bo");
+    await store.saveCredential({ domain: "10.0.0.8:8090", password: "chestnut" });
+    const found = [8080, 8090, 8081].map(
+      (port) => store.findCredentialForUrl(`http://10.0.0.8:${port}/`)?.username,
+    );
+    expect(found).toEqual(["bo", "li", "bo"]);
+    expect(store.listCredentialsPublic().map(({ domain }) => domain)).toEqual(["10.0.0.8", "10.0.0.8:8090"]);
+    expect(await store.getCredentialWithSecret("10.0.0.8:8090")).toMatchObject({ password: "chestnut" });
+  });
 });
 
 describe("signing in again", () => {
