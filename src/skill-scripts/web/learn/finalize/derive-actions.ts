@@ -28,6 +28,11 @@ const SUBMIT = { risk: "submit", confirmation: "explicit" } as const;
 
 const labelOf = (text = "") => compactText(text, 80);
 const examples = (label: string, ...verbs: string[]) => verbs.map((verb) => verb + label);
+const withoutNumbers = (text = "") =>
+  text
+    .replace(/[\w-]*\d[\w-]*/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
 const idOf = (prefix: string, value: string) => slug(`${prefix}-${value}`);
 
 function routeLabel(url: string): string {
@@ -64,6 +69,10 @@ function pageNames(scan: ScanDocument): Map<string, string> {
           .map(({ text }) => text),
         title,
       ]
+        // "Change order PO-7" is what each such page says, but for the number.
+        .flatMap((text, _, all) =>
+          concernsRecord(url) && text === all.at(-1) ? [text, withoutNumbers(text)] : text,
+        )
         .map(labelOf)
         .filter(Boolean),
     }),

@@ -113,11 +113,13 @@ it("names a form after its page's main heading, and never after a part of a reco
     pageOf("/orders/2", ["h3 Notes (0)", "h2 Order 2"], "/orders/{id}", ofRecord),
     pageOf("/drafts", ["h3 Sort by", "h2 Drafts"], "/drafts"),
   ];
-  expect(
-    derive({ pages })
+  const namesOf = (all: typeof pages) =>
+    derive({ pages: all })
       .spec.actions.slice(0, 2)
-      .map(({ name }) => name),
-  ).toEqual(["Save (orders)", "Save (Drafts)"]);
+      .map(({ name }) => name);
+  expect(namesOf(pages)).toEqual(["Save (orders)", "Save (Drafts)"]);
+  const titled = pages.map((page, at) => ({ ...page, title: at < 2 ? `修改订货单PO-${at}` : "" }));
+  expect(namesOf(titled)).toEqual(["Save (修改订货单)", "Save (Drafts)"]);
 });
 
 it("learns a list once, though its page has two addresses and its search a third way to it", () => {
