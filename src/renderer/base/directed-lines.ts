@@ -3,22 +3,31 @@ import {
   directionOf,
   directionOfFirstWord,
   directionWithin,
-  GROUPED_DIGITS,
   numbersOfLine,
+  partsInOrder,
 } from "../../shared/text-direction/index.ts";
 
-/** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
-const SIGNED_NUMBER =
-  /(?<=^|[\s\p{Cf}\p{Ps}\p{Pi}\p{Sm}:،/])(?<![\p{N}\p{Sc}%٪°)]\p{Zs})([-−+]\p{Sc}?\d(?:[\d.,]*\d)?(?:\/?[\p{Sc}\p{sc=Latin}\d%٪°²³])*)/u;
-
 export const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
-  text
-    .split(GROUPED_DIGITS)
-    .flatMap((part, index) => (index % 2 ? inOrder(part) : part.split(SIGNED_NUMBER).map(keepEachSecond)));
+  partsInOrder(text).map((part, index) => (index % 2 ? directed("bdo", "ltr", [part]) : part));
 
-const keepEachSecond = (part: string, index: number) => (index % 2 ? inOrder(part) : part);
-
-const inOrder = (text: string) => directed("bdo", "ltr", [text]);
+/** The same for the texts that make up one line. */
+export function keepNumbersOfLineInOrder(texts: readonly Text[]): void {
+  let end = 0;
+  const ends = texts.map(({ length }) => (end += length));
+  const parts = partsInOrder(texts.map(({ data }) => data).join(""));
+  for (const [index, part] of [...parts.entries()].reverse()) {
+    const start = end - part.length;
+    const [first, last] = [ends.findIndex((one) => one > start), ends.findIndex((one) => one >= end)];
+    const [from, to] = [texts[first], texts[last]];
+    if (index % 2 && from && to) {
+      const range = document.createRange();
+      range.setStart(from, start - (ends[first - 1] ?? 0));
+      range.setEnd(to, end - (ends[last - 1] ?? 0));
+      range.insertNode(directed("bdo", "ltr", [range.extractContents()]));
+    }
+    end = start;
+  }
+}
 
 function directed(tag: "bdi" | "bdo", dir: "ltr" | "rtl", parts: readonly (string | Node)[]): HTMLElement {
   const element = document.createElement(tag);

@@ -615,16 +615,35 @@ test("a list stays on its side while the Arabic names of its files are written",
 
 test("signs, codes and foreign cells keep their order in Arabic, and a range is none", async () => {
   await render(
-    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| Turn it off. | أطفئه |",
+    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031، شحنة 1.6×10<sup>-19</sup> **C** تقريبًا\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| Turn it off. | أطفئه |",
   );
   expect(await host().locator("bdo").allTextContents()).toEqual([
-    ...["−15.6٪", "-270.50", "2026-031"],
+    ...["−15.6٪", "-270.50", "2026-031", "1.6×10-19 C"],
     ...["+8%", "-$1,200"],
   ]);
   expect(await host().locator("td > bdi[dir=ltr]").allTextContents()).toEqual([
     "-5°C",
     "7.5 kW",
     "Turn it off.",
+  ]);
+});
+
+test("an equation in Arabic words is read from the right, and its formulas from the left", async () => {
+  await render(
+    "$$\\text{القوة} = \\text{الكتلة} \\times \\text{التسارع} = 5 \\times 9$$\n\n$v = \\text{المسافة} / t$",
+  );
+  const shown = await host()
+    .locator(".katex-html")
+    .evaluateAll((equations) =>
+      equations.map((equation) =>
+        [...equation.querySelectorAll(".mord:not(:has(*))")]
+          .sort((one, other) => one.getBoundingClientRect().left - other.getBoundingClientRect().left)
+          .map(({ textContent }) => textContent),
+      ),
+    );
+  expect(shown).toEqual([
+    ["5", "9", "التسارع", "الكتلة", "القوة"],
+    ["v", "المسافة", "/", "t"],
   ]);
 });
 

@@ -3,7 +3,7 @@
  * little: a sign that a typeface lacks comes before or after its line, and some writers draw Arabic from the left.
  */
 
-import { GROUPED_DIGITS } from "../text-direction/index.ts";
+import { GROUPED_DIGITS, partsInOrder } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { shiftedFigure } from "./shifted-figures.ts";
 
@@ -63,6 +63,14 @@ const KEPT_IN_ORDER = new RegExp(
 );
 /** Of a line from the left as it looks, which read from the right. */
 const TURNED = /#(?:\P{L}*#)?/gu;
+/** Seen from the left, a number stands before its unit or power only where these keep their order. */
+const IS_KEPT = /\p{N}[ °/-]{0,2}\p{L}|[\p{L}\p{N}][⁺⁻°]|\p{L}\+/u;
+const SIGNED = /^[-−+]\p{Sc}?\d/u;
+const BEFORE_COMMA = / (?=[.,:;!?])/g;
+/** A point of a list may begin with "1-", which looks like a number with its sign. */
+const NUMBER_OF_POINT = /أ -\d\d?$/u;
+/** It is read from the right where an Arabic word is calculated with, as in "4200 JOD = 350 × شهر 12". */
+const EQUALS = / = (?=[^\p{L}]* [-−+×÷*/] أ)/gu;
 const RANGE = /^(\p{Nd}+)-(\p{Nd}+)$/u;
 
 export const hasTextFromTheRight = (text: string): boolean => LETTER.test(text);
@@ -251,7 +259,15 @@ function isReversed(part: readonly Sign[], isPageReversed: boolean): boolean {
 }
 
 function seenFromTheRight(signs: readonly Sign[]): Sign[] {
-  return stretchesOf(signs, KEPT_IN_ORDER)
+  let end = 0;
+  const shown = kindsOf(signs).replaceAll(REVERSED, "أ").replace(EQUALS, " ؛ ").replace(BEFORE_COMMA, "؛");
+  const stretches = partsInOrder(shown).flatMap((kinds, index) => {
+    const stretch = signs.slice(end, end + kinds.length);
+    end += kinds.length;
+    const isKept = IS_KEPT.test(kinds) || (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
+    return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
+  });
+  return stretches
     .map(({ kinds, stretch }) => (isTurnedRange(kinds) ? rangeFromTheRight(kinds, stretch) : stretch))
     .reverse()
     .flat();

@@ -1,3 +1,7 @@
+import { GROUPED_DIGITS, partsInOrder } from "./expressions.ts";
+
+export { equationFromTheRight, GROUPED_DIGITS, partsInOrder, partsOfLineInOrder } from "./expressions.ts";
+
 export type Direction = "ltr" | "rtl";
 
 const RIGHT_TO_LEFT = /^[\p{sc=Arabic}\p{sc=Hebrew}]/u;
@@ -142,29 +146,32 @@ export function blockDirections(around: Direction, blocks: readonly string[]): D
 export const directionOfFirstWord = (line: string): Direction =>
   RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "") ? "rtl" : "ltr";
 
-/**
- * For `split`, which then answers telephone numbers and codes such as 2026-031 and 4711-B at odd places. Arabic text
- * around such groups would put the last one first. A telephone number has nine digits or more, so that no date is among
- * them. The second part of a code has a letter, is shorter or begins with 0, while a range rises, and is read from the
- * right. In a file's name, words may be tied to a code, and the ending goes with it.
- */
-export const GROUPED_DIGITS =
-  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:+]|(?<!\p{sc=Arabic})[-/])(?:\p{Nd}{3,}[-_][0٠]\p{Nd}+|\p{Nd}{3}[-_]\p{Nd}{1,2}|\p{Nd}{4,}[-_]\p{Nd}{1,3}|\p{Nd}+(?:[-/]\p{Nd}+)*[-/]\p{sc=Latin}[\p{sc=Latin}\p{Nd}/-]*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[-/](?!\p{sc=Arabic})|[.,:_]\p{N}))/u;
-
 /** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
 export const isFigure = (text: string): boolean =>
   /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text);
 
-/** For office programs, which go by the characters. Word goes by the run that a number stands in. */
-export const withDigitsInOrder = (grouped: string): string => `\u200e${grouped.replaceAll(" ", "\u00a0")}`;
+/**
+ * For office programs, which go by the characters. Word goes by the run that a number stands in. `between` stands behind
+ * the expression before: without an Arabic word there, the two would follow each other as in an English list.
+ */
+export function withDigitsInOrder(kept: string, between = "أ"): string {
+  const start = /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(between) ? "\u200e" : "\u200f\u200e";
+  const end = /[\p{L}\p{N}]$/u.test(kept) ? "" : "\u200e";
+  return start + kept.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
+}
 
 export const withAllDigitsInOrder = (text: string): string =>
-  text
-    .split(GROUPED_DIGITS)
+  partsInOrder(text)
     .map((part, index, parts) =>
-      index % 2 && !parts[index - 1]?.endsWith("\u200e") ? withDigitsInOrder(part) : part,
+      index % 2 && !parts[index - 1]?.endsWith("\u200e")
+        ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined)
+        : part,
     )
     .join("");
+
+/** For a line of a chart. Office programs take each for one from the left. */
+export const asChartLine = (text: string): string =>
+  directionOf(text) === "rtl" ? `\u202b${withAllDigitsInOrder(text)}\u202c` : text;
 
 /** Arabic digits are of that script too. */
 const REVERSED = "(?:(?!\\p{Nd})[\\p{sc=Arabic}\\p{sc=Hebrew}])";
@@ -232,14 +239,18 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   });
 }
 
-const SIGNED_NUMBER = /[\u200e\u200f](\+?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)/gu;
+const SIGNED_EXPRESSION =
+  /[\u200e\u200f]{1,2}(?![\s\p{sc=Arabic}\p{sc=Hebrew}])([^\p{L}\p{N}]?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)?|(?<=[^\p{L}\p{N}\s])\u200e/gu;
 
 /** Without the signs that keep numbers in order. Nobody sees them, and a text with one is another text to a formula. */
 export const asTyped = (text: string): string =>
-  text.replace(SIGNED_NUMBER, (_, number: string) => number.replaceAll("\u00a0", " "));
+  text.replace(SIGNED_EXPRESSION, (_, number = "") => number.replaceAll("\u00a0", " "));
 
 /** A price or a date is written with marks that keep their place among Arabic words. */
 const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
+
+/** "kg 5" tells the same, and "x = 2" stays as it is. */
+const IS_READABLE = /^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}]$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string): boolean {
@@ -248,11 +259,12 @@ export function turnsNumbers(text: string): boolean {
     const line = text.replace(ENDS_IN_FIGURE, "");
     return withNumbersInPlace([line])[0] !== line;
   }
-  const parts = text.split(GROUPED_DIGITS);
+  const parts = partsInOrder(text);
   return parts.some((part, index) => {
     const before = parts.slice(0, index).join("");
     const isFirst = !/[\p{L}\u200e]/u.test(before);
-    return index % 2 === 1 && (BEHIND_WORD.test(before) || (isFirst && /\s/.test(part)));
+    const isMeant = index % 2 === 1 && !IS_READABLE.test(part);
+    return isMeant && (BEHIND_WORD.test(before) || (isFirst && /\s/.test(part)));
   });
 }
 

@@ -4,7 +4,8 @@ import {
   directionOfColumn,
   directionOfLines,
   directionWithin,
-  GROUPED_DIGITS,
+  partsInOrder,
+  partsOfLineInOrder,
   turnsNumbers,
   withNumbersInPlace,
 } from "./index.ts";
@@ -18,9 +19,26 @@ test.each([
   ["جناحك 4711-B، والشقة 12/A، والطراز HC-22، من 5-10", ["4711-B", "12/A"]],
   ["فاتورة-2027-001.pdf وعقود/2027_002-نهائي.docx وتقرير-2026-12-28.pdf", ["2027-001.pdf", "2027_002"]],
   ["JO94 CBJO 0010 0000 0000 0131 0003 02", []],
-])("in %j telephone numbers and codes are found, and no date, range, count or account", (text, numbers) => {
-  const parts = text.split(GROUPED_DIGITS);
-  expect(parts.filter((_, index) => index % 2)).toEqual(numbers);
+  ["الشحنة 1.6×10⁻¹⁹ C، والتسارع (9.8 m/s²).", ["1.6×10⁻¹⁹ C", "9.8 m/s²"]],
+  ["من -196 °C إلى +8%، بزاوية 30° أو بين 20°-25°", ["-196 °C", "+8%", "30°"]],
+  ["بما أن 3x + 5 = 11 فإن س = -2، و2π√((m+M)/k)", ["3x + 5 = 11", "-2", "2π√((m+M)/k)"]],
+  ["التفاعل 2NaHCO₃ → Na₂CO₃ + H₂O + CO₂ ينتج Ca²⁺", ["2NaHCO₃ → Na₂CO₃ + H₂O + CO₂", "Ca²⁺"]],
+  ["شبكة 5G وسعة 16 GB من 10 000 V - أو 5-10 kg", ["5G", "16 GB", "10 000 V", "5-10 kg"]],
+  ["3 أشهر × 350 = 1050 JOD، س + 2 = 7 m، و3 × 5 = 15 دينارًا، A) 5 m B) 7 m", ["1050 JOD", "7 m"]],
+  ["دفع عمر 340 Samir 200، خصم 25% وسعر 95 € في 2024 Microsoft", []],
+  ["الأطوال 3, 5, 8 أو 3 5 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", []],
+])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
+  expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
+});
+
+test("an expression goes on in the next text of its line, as with a raised power", () => {
+  expect(partsOfLineInOrder(["شحنة 1.6×10", "-19", " C أو ", "", "5"])).toEqual([
+    ["شحنة ", "1.6×10"],
+    ["", "-19"],
+    ["", " C", " أو "],
+    [""],
+    ["5"],
+  ]);
 });
 
 test.each([
@@ -105,10 +123,28 @@ test.each([
 });
 
 test.each([
-  [true, ["فاتورة 2027-003", "0341 555-0177 هاتف", "Rabatt / خصم 25 %", "Schürze / مئزر 36-38"]],
+  [
+    true,
+    [
+      "شحنة 1.6×10⁻¹⁹ C",
+      "حرارة -5",
+      "فاتورة 2027-003",
+      "0341 555-0177 هاتف",
+      "Rabatt / خصم 25 %",
+      "Schürze / مئزر 36-38",
+    ],
+  ],
   [
     false,
-    ["2027-003 فاتورة", "فاتورة \u200e2027-003", "خصم 25 %", "مقاس 36-38", "Datum / التاريخ 29.12.2026"],
+    [
+      "سعة 5-10 GB",
+      "الناتج x = 2",
+      "2027-003 فاتورة",
+      "فاتورة \u200e2027-003",
+      "خصم 25 %",
+      "مقاس 36-38",
+      "Datum / التاريخ 29.12.2026",
+    ],
   ],
 ])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
   expect(texts.filter((text) => turnsNumbers(text) !== isTurned)).toEqual([]);

@@ -386,6 +386,28 @@ test("an Arabic document runs from the right around English names, empty lines, 
   expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
 });
 
+test("in Arabic a quantity keeps its order, and charts and equations in words are read from the right", async () => {
+  const title = "السرعة (m/s)";
+  const chart = { type: "column", title, labels: ["أ", "ب"], series: [{ name: "س", values: [1, 2] }] };
+  const { run, part } = desk({
+    "a.md":
+      "الأطوال 3 m، 5 m وشحنة 1.6×10<sup>-19</sup> C سالبة\n\n$$\\text{القوة} = 2 \\times 3 + (\\text{الكتلة} - 1)$$",
+    "a.json": { title: "سرعة", slides: [{ title: "سرعة", chart }] },
+    "rows.json": { sheets: [{ name: "S", columns: [{ header: "أ" }, { header: "ب" }], rows: [["ج", 1]] }] },
+    "c.json": { D1: { chart: "column", of: "A1:B2", title } },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  const kept = xml.match(/<w:rtl w:val="false"\/>.*?<\/w:t>/gs) ?? [];
+  expect(kept.map(wordsOf).join("")).toBe("\u200e3 m\u200f\u200e5 m\u200e1.6×10\u200e-19\u200e C");
+  expect(wordsOf(xml)).toContain("(1−الكتلة)+2×3=القوة");
+  await run(makePresentation, "a.json a.pptx");
+  await run(makeWorkbook, "rows.json a.xlsx");
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const charts = [part("a.pptx", "ppt/charts/chart1.xml"), part("b.xlsx", "xl/charts/chart1.xml")];
+  for (const one of await Promise.all(charts)) expect(one).toContain(`\u202b${title}\u202c`);
+});
+
 test("names with their Arabic spelling leave a German document and a column of a sheet as they are", async () => {
   const names = ["Omar Haddad (عمر حداد)", "Laila Al-Qasem (ليلى عبد الرحمن القاسم)"];
   const rows = names.map((name) => `| ${name} | تاريخ الميلاد |`).join("\n");

@@ -100,6 +100,12 @@ test("a line of Arabic that a browser draws from the left, in many texts, reads 
   );
 });
 
+test("among Arabic words a quantity keeps its order, and a number with a dash at the beginning is that of its line", async () => {
+  expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"]])).toBe(
+    "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO",
+  );
+});
+
 test.each([
   [
     "between words",

@@ -1,4 +1,4 @@
-import { GROUPED_DIGITS } from "../../../shared/text-direction/index.ts";
+import { partsInOrder } from "../../../shared/text-direction/index.ts";
 
 const BEGIN = "\u2068";
 const BEGIN_LEFTWARD = "\u2067";
@@ -8,7 +8,7 @@ export const isolated = (text: string): string => `${BEGIN}${withCodesInOrder(te
 
 /** Behind Arabic letters, the parts of 2027-001 would change places, and a line could end between them. */
 const withCodesInOrder = (text: string): string =>
-  (hasArabic(text) ? text.split(GROUPED_DIGITS) : [text])
+  (hasArabic(text) ? partsInOrder(text) : [text])
     .map((part, index) => (index % 2 ? `\u2066\u202d${part.replaceAll("-", "-\u2060")}\u202c\u2069` : part))
     .join("");
 

@@ -2,9 +2,11 @@ import {
   blockDirections,
   type Direction,
   directionOfColumn,
+  directionOfFirstWord,
   directionWithin,
+  equationFromTheRight,
 } from "../../../shared/text-direction/index.ts";
-import { el, keepNumbersBehindNames, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
+import { el, keepNumbersBehindNames, keepNumbersOfLineInOrder, namesInOrder } from "../../base/index.ts";
 
 const FIRST_LINE = ":scope > p:first-child";
 const BLOCKS_OF_WORDS =
@@ -130,24 +132,50 @@ export function keepAmountsBesideNames(tree: DocumentFragment, host: HTMLElement
   for (const line of lines.values()) keepNumbersBehindNames(line);
 }
 
-/** In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. */
+/**
+ * In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. A
+ * power may stand in an element of its own.
+ */
 export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): void {
   const isFromRight = ({ data, parentElement }: Text) =>
     RIGHT_TO_LEFT.test(data) ||
     ((parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl" &&
       !parentElement?.closest("a, code"));
-  const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
-  const found: Text[] = [];
-  for (let node = texts.nextNode(); node; node = texts.nextNode())
-    if (
-      node instanceof Text &&
-      /\p{Nd}{2}|[-−+]\p{Sc}?\d|\p{Nd}[-/]\p{sc=Latin}/u.test(node.data) &&
-      isFromRight(node) &&
-      !node.parentElement?.closest(KEPT_AS_WRITTEN)
-    )
-      found.push(node);
-  for (const text of found) {
-    const parts = withNumbersInOrder(text.data);
-    if (parts.length > 1) text.replaceWith(...parts);
+  const lines: Text[][] = [];
+  let [last, isGoingOn]: [Element | null, boolean] = [null, false];
+  const nodes = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
+    if (!(node instanceof Text)) {
+      isGoingOn &&= !(node instanceof HTMLBRElement);
+      continue;
+    }
+    const block = node.parentElement?.closest(LINES) ?? null;
+    const isMeant = isFromRight(node) && !node.parentElement?.closest(KEPT_AS_WRITTEN);
+    if (isMeant && isGoingOn && block === last) lines.at(-1)?.push(node);
+    else if (isMeant) lines.push([node]);
+    [last, isGoingOn] = [block, isMeant];
+  }
+  for (const line of lines)
+    if (line.some(({ data }) => /[\p{N}\p{Sm}]|-\p{L}/u.test(data))) keepNumbersOfLineInOrder(line);
+}
+
+/** Those in Arabic words are set from the left too. */
+export function turnEquations(tree: DocumentFragment): void {
+  for (const equation of tree.querySelectorAll(".katex-html")) {
+    const isTied = equation.querySelector(
+      ":scope > * > :is(.mopen, .mclose) > .msupsub, :scope > :not(.katex-base)",
+    );
+    if (directionOfFirstWord(equation.textContent) === "ltr" || isTied) continue;
+    const [first, ...others] = equation.children;
+    const parts = [...equation.children].flatMap(({ children }) => [...children]);
+    const kindOf = (part: Element) => {
+      if (RIGHT_TO_LEFT.test(part.textContent)) return "#";
+      if (part.matches(".mopen, .mclose")) return part.matches(".mopen") ? "(" : ")";
+      return part.matches(".mbin, .mrel, .mpunct, .mspace, .katex-strut") ? "=" : "a";
+    };
+    // Else two Arabic words with a sign between them would change places again.
+    for (const part of parts) part.setAttribute("dir", "auto");
+    first?.append(...equationFromTheRight(parts, parts.map(kindOf).join("")));
+    for (const other of others) other.remove();
   }
 }

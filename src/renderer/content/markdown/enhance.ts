@@ -9,6 +9,7 @@ import {
   keepPathsInOrder,
   turnBlocks,
   turnCells,
+  turnEquations,
 } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
@@ -35,6 +36,7 @@ export function enhanceRenderedMarkdown(
   keepPathsInOrder(tree);
   keepAmountsBesideNames(tree, host);
   keepNumbersInOrder(tree, host);
+  turnEquations(tree);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";
   for (const image of tree.querySelectorAll<HTMLElement>("img.markdown-image")) {

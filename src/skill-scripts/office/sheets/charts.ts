@@ -2,6 +2,7 @@
 import path from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
 import * as z from "zod";
+import { asChartLine } from "../../../shared/text-direction/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { ACCENT, COLOURS, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
@@ -239,7 +240,7 @@ function chartText(
   const heading =
     title &&
     '<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1200" b="1"/></a:pPr><a:r>' +
-      `<a:rPr lang="en-US" sz="1200" b="1"/><a:t>${escapeXml(title)}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`;
+      `<a:rPr lang="en-US" sz="1200" b="1"/><a:t>${escapeXml(asChartLine(title))}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`;
   const legend =
     drawn.length > 1 || isPie ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' : "";
   return (

@@ -5,8 +5,8 @@ import {
   directionOf,
   directionOfColumn,
   directionWithin,
-  GROUPED_DIGITS,
   hasReversedWord,
+  partsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
@@ -224,7 +224,7 @@ function addSheet(
       const wrapText = needed > 1;
       const text = typeof cell.value === "string" ? cell.value : "";
       const isFromRight = hasReversedWord(text) && directionWithin(side, text) === "rtl";
-      const isNumber = rightToLeft && !/\p{L}/u.test(text) && GROUPED_DIGITS.test(text);
+      const isNumber = rightToLeft && !/\p{L}/u.test(text) && partsInOrder(text).length > 1;
       const kind = [role, cell.format, isRight, wrapText, isFromRight, isNumber].join();
       styles[kind] ??= {
         ...styleOf(role, look),

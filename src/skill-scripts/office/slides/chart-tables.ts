@@ -1,11 +1,13 @@
 /* Behind each chart lies a table, from which PowerPoint draws it anew when somebody changes it there. */
+import { asChartLine } from "../../../shared/text-direction/index.ts";
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { linksOf, targetOf } from "../package-links.ts";
 
 const SHEET = "xl/worksheets/sheet1.xml";
 const SERIES = /<c:val>.*?<c:f>[^<]*\$([A-Z]+)\$\d+<\/c:f>(.*?)<\/c:val>/gs;
 
-/** The library leaves a 0 out there, and writes an empty number for a missing value. */
+/** The library leaves a 0 out there, and writes an empty number for a missing value. Arabic words need their order. */
 export async function mendChartTables(deck: OfficePackage): Promise<void> {
   for (const name of deck.names(/^ppt\/charts\/chart\d+\.xml$/)) {
     const chart = await deck.text(name);
@@ -16,7 +18,10 @@ export async function mendChartTables(deck: OfficePackage): Promise<void> {
         ),
       ),
     );
-    deck.write(name, chart.replace(/<c:pt idx="\d+"><c:v><\/c:v><\/c:pt>/g, ""));
+    const mended = chart
+      .replace(/<c:pt idx="\d+"><c:v><\/c:v><\/c:pt>/g, "")
+      .replace(/(?<=<(?:a:t|c:v)>)[^<]+/g, (text) => escapeXml(asChartLine(decodeXml(text))));
+    deck.write(name, mended);
     for (const link of elementsIn(await linksOf(deck, name), "Relationship")) {
       const part = targetOf(name, link);
       const table = await OfficePackage.open(await deck.bytes(part), part);

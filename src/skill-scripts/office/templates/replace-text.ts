@@ -65,16 +65,17 @@ const BESIDE_TEXT =
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
 const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
 
-/** Nobody sees it, and it keeps a number in order among Arabic words. */
-const SIGN_OF_NUMBER = /[\u200e\u200f](?=[+\p{Nd}])/gu;
+/** Nobody sees them, and they keep a number in order among Arabic words, with its sign and unit. */
+const SIGNS_OF_ORDER = /[\u200e\u200f]{1,2}(?=[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s])\u200e/gu;
 /** Within a phrase, whose escapes end in none. */
-const BEFORE_NUMBER = /(?<=[^\p{L}\p{N}\\])(?=(?:\\\+)?\p{Nd})/gu;
+const MAY_HAVE_SIGNS =
+  /(?<=[^\p{L}\p{N}\\]|\p{sc=Arabic}|\p{sc=Hebrew})(?=\\?[^\s\\\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s\\])(?=\s)/gu;
 
-const asRead = (text: string) => text.replace(SIGN_OF_NUMBER, "").replace(ROOM, " ");
+const asRead = (text: string) => text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ");
 
 export const phrasePattern = (phrase: string): string =>
-  escapeRegExp(phrase.replace(SIGN_OF_NUMBER, ""))
-    .replace(BEFORE_NUMBER, "[\\u200e\\u200f]?")
+  escapeRegExp(phrase.replace(SIGNS_OF_ORDER, ""))
+    .replace(MAY_HAVE_SIGNS, "[\\u200e\\u200f]{0,2}")
     .replace(ROOM, "[ \\u00a0\\u3000]+");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
@@ -318,7 +319,7 @@ export function replacePhrases(
     changes.has(found) ? found : (asSeen.get(asRead(found)) ?? found);
   const wordingFor = (match: RegExpMatchArray) => {
     const wording = changes.get(phraseOf(match)) ?? match[0];
-    return match[0].search(SIGN_OF_NUMBER) < 0 ? wording : withNumbersInOrder(wording, match.input);
+    return match[0].search(SIGNS_OF_ORDER) < 0 ? wording : withNumbersInOrder(wording, match.input);
   };
   const isLeft = (match: RegExpMatchArray) =>
     headings.has(phraseOf(match)) && match.input?.trim() !== match[0];

@@ -6,8 +6,8 @@ import {
   directionOf,
   directionOfLines,
   directionWithin,
-  GROUPED_DIGITS,
   isFigure,
+  partsOfLineInOrder,
   withAllDigitsInOrder,
   withDigitsInOrder,
   withNumbersInPlace,
@@ -19,6 +19,7 @@ import {
   childOf,
   childrenOf,
   formatArabic,
+  formulaAround,
   linesOfParagraph,
   nearest,
   piecesOf,
@@ -170,21 +171,37 @@ function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null)
   }
 }
 
-/** Word goes by the run that a number stands in, so each such group of digits gets a run of its own. */
+/** An equation has an order of its own. */
+const partsOfPieces = (pieces: readonly Element[]): string[][] =>
+  partsOfLineInOrder(
+    pieces.map((piece) => {
+      const text = piece.textContent ?? "";
+      return formulaAround(piece) ? "\n".repeat(text.length) : text;
+    }),
+  );
+
+/** Word goes by the run that a number stands in, so each expression gets a run of its own. */
 function keepDigitsInOrder(paragraph: Element, tracking: Tracking | null = null): Set<Element> {
   const runs = new Set<Element>();
-  const open = piecesOf(paragraph);
-  for (let piece = open.shift(); piece; piece = open.shift()) {
-    const text = piece.textContent ?? "";
-    const [before = "", digits] = text.split(GROUPED_DIGITS);
-    if (!digits) continue;
-    const end = before.length + digits.length;
-    const run = runWith(piece, before.length, end);
-    const [own] = elementsIn(run, "t");
-    if (tracking && !isNew(run)) addSign(run, tracking);
-    else if (own) setText(own, withDigitsInOrder(digits));
-    runs.add(run);
-    if (end < text.length) open.unshift(...elementsIn(run.nextSibling as Element, "t").slice(0, 1));
+  const pieces = piecesOf(paragraph);
+  for (const [index, parts] of partsOfPieces(pieces).entries()) {
+    let rest = pieces[index];
+    let start = 0;
+    for (let place = 1; rest && place < parts.length; place += 2) {
+      const [before = "", expression = ""] = parts.slice(place - 1);
+      start += before.length;
+      if (before.endsWith("\u200e") || expression.startsWith("\u200e")) {
+        start += expression.length;
+        continue;
+      }
+      const run = runWith(rest, start, start + expression.length);
+      start = 0;
+      const [own] = elementsIn(run, "t");
+      if (tracking && !isNew(run)) addSign(run, tracking);
+      else if (own) setText(own, withDigitsInOrder(expression, place > 1 ? before : undefined));
+      runs.add(run);
+      rest = run.nextSibling ? elementsIn(run.nextSibling as Element, "t")[0] : undefined;
+    }
   }
   return runs;
 }
@@ -224,14 +241,15 @@ function keepNumbersInOrder(paragraph: Element): void {
   else
     for (const piece of piecesOf(paragraph)) {
       const text = piece.textContent ?? "";
-      if (GROUPED_DIGITS.test(text)) setText(piece, withAllDigitsInOrder(text));
+      const inOrder = withAllDigitsInOrder(text);
+      if (inOrder !== text) setText(piece, inOrder);
     }
 }
 
 /** Those that Arabic words in the same line would turn. */
 export function keepNumbers(paragraph: Element, direction = directionOf(textOfParagraph(paragraph))): void {
   if (direction === "ltr") keepNumbersInPlace(paragraph);
-  else if (!textOfParagraph(paragraph).includes("\u200e")) keepNumbersInOrder(paragraph);
+  else keepNumbersInOrder(paragraph);
 }
 
 function keepNewNumbers(paragraph: Element): void {

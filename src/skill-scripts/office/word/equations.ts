@@ -3,6 +3,11 @@ import { DOMParser, type Element } from "@xmldom/xmldom";
 import { ImportedXmlComponent, type ParagraphChild } from "docx";
 import katex from "katex";
 import "katex/contrib/mhchem";
+import {
+  directionOfFirstWord,
+  equationFromTheRight,
+  hasReversedWord,
+} from "../../../shared/text-direction/index.ts";
 import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 import type { Span } from "../text/manuscript.ts";
@@ -90,7 +95,23 @@ const isFence = (element: Element | undefined) =>
 const isUprightLetter = (element: Element | undefined) =>
   element?.getAttribute("mathvariant") === "normal" && /^\p{L}$/u.test(textOf(element));
 
-function partsOf(elements: readonly Element[]): Part[] {
+/** Word sets each equation from the left. */
+function inArabicOrder(row: readonly Element[]): readonly Element[] {
+  const isTied = (element: Element) => {
+    const [base] = childrenOf(element);
+    return largeOperator(element) || (base && isBracket(base));
+  };
+  if (directionOfFirstWord(row.map(textOf).join(" ")) === "ltr" || row.some(isTied)) return row;
+  const kindOf = (element: Element) => {
+    if (hasReversedWord(textOf(element))) return "#";
+    if (isBracket(element)) return /\p{Ps}/u.test(textOf(element)) ? "(" : ")";
+    return element.localName === "mo" ? "=" : "a";
+  };
+  return equationFromTheRight(row, row.map(kindOf).join(""));
+}
+
+function partsOf(row: readonly Element[]): Part[] {
+  const elements = inArabicOrder(row);
   const parts: Part[] = [];
   for (let index = 0; index < elements.length; index += 1) {
     const element = elements[index];

@@ -27,9 +27,9 @@ import {
   directionOfColumn,
   directionOfLines,
   directionWithin,
-  GROUPED_DIGITS,
   hasReversedWord,
   isFigure,
+  partsOfLineInOrder,
   withDigitsInOrder,
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
@@ -463,7 +463,9 @@ function paragraph(
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
   const texts = spans.map((span) => span.text);
-  const inOrder = isReversed ? texts : withNumbersInPlace(texts);
+  const inOrder = isReversed
+    ? partsOfLineInOrder(spans.map(({ text, formula }) => (formula ? "\n" : text)))
+    : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
@@ -497,17 +499,17 @@ function paragraph(
         font: code ? CODE_FONT : undefined,
         style: link && "Hyperlink",
       };
-      const runs = (inOrder[place] ?? "").split("\n").flatMap((line, row) =>
-        (isReversed ? line.split(GROUPED_DIGITS) : [line]).map((part, index) => {
-          const isGrouped = index % 2 === 1;
-          return new TextRun({
-            ...marks,
-            text: isGrouped ? withDigitsInOrder(part) : part,
-            break: row && !index ? 1 : 0,
-            rightToLeft: isReversed && !isGrouped,
-          });
-        }),
-      );
+      const parts = inOrder[place] ?? [];
+      const runs = parts.flatMap((part, index) => {
+        const isKept = index % 2 === 1;
+        const text = isKept ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined) : part;
+        return text
+          .split("\n")
+          .map(
+            (line, row) =>
+              new TextRun({ ...marks, text: line, break: row ? 1 : 0, rightToLeft: isReversed && !isKept }),
+          );
+      });
       return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
     },
   );

@@ -1,0 +1,111 @@
+/* What keeps its order among Arabic words: telephone numbers, codes, and numbers with signs, powers and units. */
+
+/**
+ * For `split`, which then answers telephone numbers and codes such as 2026-031 at odd places. Arabic text around such
+ * groups would put the last one first. A telephone number has nine digits or more, so that no date is among them. The
+ * second part of a code is shorter or begins with 0, while a range rises, and is read from the right. In a file's name,
+ * words may be tied to a code, and the ending goes with it.
+ */
+export const GROUPED_DIGITS =
+  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:+]|(?<!\p{sc=Arabic})[-/])(?:\p{Nd}{3,}[-_][0٠]\p{Nd}+|\p{Nd}{3}[-_]\p{Nd}{1,2}|\p{Nd}{4,}[-_]\p{Nd}{1,3})(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[-/](?!\p{sc=Arabic})|[.,:_]\p{N}))/u;
+
+/** Letters and digits. A percent sign follows other digits too. */
+const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}]";
+/** As in "2π√(L/g)". Other brackets belong to the sentence. */
+const BRACKETS_OF_FORMULA =
+  `(?:(?<=[^\\s(])(?<!${ARABIC})\\(|\\((?=[^()\\n]*\\) ?[\\p{Sm}(/^²³]))` +
+  `(?:(?!${ARABIC})[^()\\n]|\\([^()\\n]*\\))*\\)`;
+/**
+ * What stands between Arabic words, up to a comma or a stop. A sign that ties it to such a word is none of its own. In
+ * "A) 5 m B) 7 m", all runs from the left anyway.
+ */
+const STRETCH = new RegExp(
+  `(?:(?!${ARABIC}|[.,:;!?…]{1,3}(?:\\s|$)|(?<=${ARABIC})[-–/\\p{No}]|[-–+×÷=/](?=${ARABIC}))[^()\\n\\t،؛]|(?<=(?<!\\S)[A-Za-z])\\)|${BRACKETS_OF_FORMULA})+`,
+  "gu",
+);
+/** Units, variables and chemical elements have fewer small letters than words and names. */
+const FROM_WORD = /(?<!\p{L})\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5}).*/su;
+/** With the signs that stand right at it. */
+const NOTATION = /[-−+±<>≤≥≈~√#|°\p{Sc}(]{0,3}[\p{L}\p{N}](?:.*[\p{L}\p{N}])?[)%‰٪°′″+⁺⁻#|]{0,3}/su;
+/** It has a sign, an operator or a unit. Dates, ranges and prices have none, and are read from the right in Arabic. */
+const IS_EXPRESSION = /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d[ /-]?\p{L}|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$/u;
+/** Words, an address or the name of a file. */
+const IS_OTHER = /\p{L} \p{L}+ \p{L}|[.@_]\p{L}/u;
+/** In a list without commas. Thousands may be parted by blanks. */
+const FROM_SECOND_NUMBER = /(?<=\d) (?!\d{3}(?!\d))[-−+]?\d.*/su;
+/** An equation with Arabic words is read from the right, as "س + 2 = 7" and "3 × 5 = 15 دينار" are. */
+const GOES_ON = { behindWord: /^\s*[-−+×÷*/] \P{L}*= /u, atWord: /^\d+ \P{L}*= /u };
+const IS_CALCULATION = /^[\d.,%()=×÷*/+−-]+ [\d.,%()=×÷*/+−\s-]+$/u;
+
+/** Such as 1.6×10⁻¹⁹ C, -5 °C, 3x + 5 = 11 or 12/A. */
+function expressionIn(stretch: string, isAtWord: boolean, isBeforeWord: boolean): string {
+  const own = stretch.replace(isAtWord ? GOES_ON.atWord : GOES_ON.behindWord, "");
+  const start = own.replace(FROM_WORD, "");
+  // The words go on, as in "5 in stock".
+  if (start !== own && /\p{L}\s*$/u.test(start)) return "";
+  const [notation = ""] = NOTATION.exec(start.replace(FROM_SECOND_NUMBER, "")) ?? [];
+  if ((isAtWord || isBeforeWord || /^\s*=/.test(own)) && IS_CALCULATION.test(notation)) return "";
+  return IS_EXPRESSION.test(notation) && !IS_OTHER.test(notation) ? notation : "";
+}
+
+/**
+ * A text from the right in parts. Those at odd places are read from the left as a whole, and Arabic words before them would
+ * turn them around.
+ */
+export function partsInOrder(text: string): string[] {
+  return text.split(GROUPED_DIGITS).flatMap((part, index) => {
+    if (index % 2) return [part];
+    const parts: string[] = [];
+    let end = 0;
+    for (const { 0: stretch, index } of part.matchAll(STRETCH)) {
+      const isAtWord = index > 0 && /^\p{L}\S/u.test(part.slice(index - 1, index + 1));
+      const isBeforeWord = /\p{L}/u.test(part.charAt(index + stretch.length));
+      const expression = expressionIn(stretch, isAtWord, isBeforeWord);
+      if (!expression) continue;
+      const start = index + stretch.indexOf(expression);
+      parts.push(part.slice(end, start), expression);
+      end = start + expression.length;
+    }
+    return [...parts, part.slice(end)];
+  });
+}
+
+/** The same of each of the texts that make up a line. A power may be one of its own. */
+export function partsOfLineInOrder(texts: readonly string[]): string[][] {
+  const parts = partsInOrder(texts.join("")).entries();
+  let [place, rest] = [0, ""];
+  return texts.map((text) => {
+    const own = [""];
+    for (let start = 0; start < text.length; ) {
+      while (!rest) [place, rest] = parts.next().value ?? [0, text];
+      const part = rest.slice(0, text.length - start);
+      if (place % 2 === own.length % 2) own.push(part);
+      else own[own.length - 1] += part;
+      start += part.length;
+      rest = rest.slice(part.length);
+    }
+    return own;
+  });
+}
+
+/** A formula among Arabic words, as in "السرعة = 9.8 m/s". */
+const FORMULA = /(?:a|\([^#()]*\))(?:(?:[=a]|\([^#()]*\))*(?:a|\([^#()]*\)))?|./g;
+
+/**
+ * An equation in Arabic words is read from the right, where programs set each from the left. `kinds` has a sign for each of
+ * its parts: # for Arabic words, = for operators, brackets, and a for others. Answers the parts in the order to be set.
+ */
+export function equationFromTheRight<Part extends { textContent: string | null }>(
+  parts: readonly Part[],
+  kinds: string,
+): Part[] {
+  const groups = [...kinds.matchAll(FORMULA)].map(({ 0: group, index }) => {
+    const own = parts.slice(index, index + group.length);
+    for (const bracket of /^[()]$/.test(group) ? own : [])
+      bracket.textContent = (bracket.textContent ?? "").replace(/[()[\]]/, (sign) =>
+        ")(][".charAt("()[]".indexOf(sign)),
+      );
+    return own;
+  });
+  return groups.reverse().flat();
+}
