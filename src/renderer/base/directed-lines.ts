@@ -6,6 +6,7 @@ import {
   numbersOfLine,
   partsInOrder,
 } from "../../shared/text-direction/index.ts";
+import { directionAround } from "./surroundings.ts";
 
 export const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
   partsInOrder(text).map((part, index) => (index % 2 ? directed("bdo", "ltr", [part]) : part));
@@ -73,9 +74,9 @@ const BORDER = /( · | (?=<)|(?<=>), )/;
  * Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. With `hasLabels`,
  * what stands behind a label has directions of its own.
  */
-export function directedLines(text: string, hasLabels = false): (string | HTMLElement)[] {
+export function directedLines(text: string, hasLabels = false, whole?: Direction): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
-  const around = directionOf(text);
+  const around = whole ?? directionOf(text, directionAround());
   return text.split(/(\n+)/).flatMap((line) => {
     const label = hasLabels ? (LABEL.exec(line)?.[0] ?? "") : "";
     if (label) return [label, ...line.slice(label.length).split(BORDER).flatMap(besideOthers)];
@@ -87,8 +88,11 @@ export function directedLines(text: string, hasLabels = false): (string | HTMLEl
 }
 
 /** Each runs in its own direction, so that the first one stands first. */
-const besideOthers = (part: string, index: number) =>
-  index % 2 ? part : directed("bdi", directionOf(part), inDirection(part, directionOf(part)));
+function besideOthers(part: string, index: number): string | HTMLElement {
+  if (index % 2) return part;
+  const direction = directionOf(part, directionAround());
+  return directed("bdi", direction, inDirection(part, direction));
+}
 
 const inDirection = (line: string, direction: Direction) =>
   direction === "rtl" ? withNumbersInOrder(line) : fromTheLeft(line);

@@ -22,6 +22,7 @@ export * from "./session-gone.ts";
 export * from "./shortcuts.ts";
 export * from "./skill-tree.ts";
 export * from "./store.ts";
+export * from "./surroundings.ts";
 export * from "./texts/index.ts";
 export * from "./toasts.ts";
 export * from "./type-text.ts";

@@ -371,7 +371,10 @@ test("a file whose name has blanks is taken by Enter, however fast, and the word
 
 test("in an Arabic page a text runs from the right although it begins with a name in Latin letters", async () => {
   const runsFromRight = () =>
-    input().evaluate((field) => getComputedStyle(field).unicodeBidi !== "plaintext");
+    input().evaluate((field) => {
+      const { direction, unicodeBidi } = getComputedStyle(field);
+      return direction === "rtl" && unicodeBidi !== "plaintext";
+    });
   await inPage(({ setLocale }) => setLocale("ar"));
   await input().fill("Excel ملف المبيعات\n2026");
   expect(await runsFromRight()).toBe(true);

@@ -181,6 +181,81 @@ test("a selected part reaches a letter with its table or list, and without the c
   );
 });
 
+const OWED = "مخبز كريم zahlte 200,00 € am 12.12., بقالة النور 155,85 €";
+
+test("a line of Arabic customers runs as the conversation around it, in answers and messages", async () => {
+  const sides = await bench.page.evaluate(async (line) => {
+    const { drawAmong, renderMarkdownFinal, writeWords } = globalThis.content;
+    const sidesAmong = (content: string) => {
+      const [answer, message] = [document.createElement("div"), document.createElement("div")];
+      drawAmong([{ role: "user", content }], false, () => {
+        void renderMarkdownFinal(answer, line);
+        writeWords(message, line);
+      });
+      return [answer.dir, message.querySelector("bdi")?.dir ?? "as its first word"];
+    };
+    return [sidesAmong("wer hat schon gezahlt?"), sidesAmong("من دفع من الزبائن حتى الآن هذا الشهر؟")];
+  }, OWED);
+  expect(sides).toEqual([
+    ["ltr", "ltr"],
+    ["rtl", "as its first word"],
+  ]);
+});
+
+test("what is copied keeps each amount beside its customer, and cells, names and code as they are", async () => {
+  await render(
+    `${"Sehr geehrte Frau Weber, ".repeat(20)}\n\n${OWED}\n\n| Kunde |\n|---|\n| بقالة النور 5 €, مخبز كريم 6 € |\n\n\`cp فاتورة-2027-001.pdf x\``,
+  );
+  const signed = OWED.replace("155", "\u200e155").replace(/^/, "\u200e");
+  expect(await copied("p:nth-of-type(2)")).toEqual({ html: `<p>${signed}</p>`, plain: signed });
+  const all = await copied("p", "p:last-of-type");
+  for (const text of Object.values(all)) expect(text?.match(/\u200e/g)).toHaveLength(2);
+  await render("هاتف المدرسة 079 555 0142 وموعدنا الأحد");
+  expect((await copied("p")).plain).toBe("هاتف المدرسة \u200e079\u00a0555\u00a00142 وموعدنا الأحد");
+  expect((await copied("bdo")).plain).toBe("079 555 0142");
+});
+
+test("an answer reaches a plain field as a person would type it", async () => {
+  const code = Array.from({ length: 20 }, (_, index) => `a${index} = "**"`).join("\n");
+  const answer = `## Reply
+
+> **Subject:** Your bike
+>
+> Dear Lode, see [our page](https://a.test/x).
+
+3. one
+4. two
+   - [x] paid
+
+| Name | Sum |
+|--|--|
+| Ada | 1 |
+
+\`\`\`
+${OWED}
+\`\`\`
+
+\`\`\`python
+${code}
+\`\`\``;
+  // The clipboard of a page that is not served securely is closed, so the copy command has to do.
+  const words = await bench.page.evaluate(async (text) => {
+    let copy = "";
+    document.addEventListener("copy", () => {
+      if (document.activeElement instanceof HTMLTextAreaElement) copy = document.activeElement.value;
+    });
+    await globalThis.content.copyFormatted(text);
+    return copy;
+  }, answer);
+  expect(words).toBe(
+    [
+      ...["Reply", "Subject: Your bike", "Dear Lode, see our page (https://a.test/x)."],
+      ...["3. one\n4. two\n   [x] paid", "Name\tSum\nAda\t1"],
+      ...[`\u200e${OWED.replace("155", "\u200e155")}`, code],
+    ].join("\n\n"),
+  );
+});
+
 test.each([
   ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2H₂O"],
   ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
@@ -528,7 +603,8 @@ test.each([
     else
       await host().evaluate((place: HTMLElement, text) => {
         place.dir = "auto";
-        globalThis.content.writeWords(place, text);
+        const around = [{ role: "user", content: "لخّص هذه الملفات كلها في صفحة واحدة" }] as const;
+        globalThis.content.drawAmong(around, false, () => globalThis.content.writeWords(place, text));
       }, words);
     const lefts = await host().evaluate(
       (paragraph, groups) =>

@@ -1,6 +1,7 @@
 import { copyText } from "./copy-text.ts";
 import { writeOutFormulas } from "./formula-text.ts";
 import { renderMarkdownFinal } from "./markdown/complete.ts";
+import { WITHOUT_SIGNS, writeOutOrder } from "./written-order.ts";
 
 /** What other programs understand; all else belongs to this page. */
 const KEPT_ATTRIBUTES = ["href", "colspan", "rowspan", "start", "dir", "align", "alt", "src"];
@@ -9,25 +10,53 @@ const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table";
 const NOT_SAID = "button, summary, svg, style, script, input, .katex-html, .markdown-image-error";
 
 /**
- * Copies an answer so that a letter or a worksheet gets it as it looks, and a plain field as it was written. Answers
- * whether it is in the clipboard.
+ * Copies an answer so that a letter or a worksheet gets it as it looks, and a plain field as a person would type it.
+ * Answers whether it is in the clipboard.
  */
 export async function copyFormatted(markdown: string): Promise<boolean> {
+  const host = document.createElement("div");
+  await renderMarkdownFinal(host, markdown);
+  writeOutOrder(host);
+  // Of a drawing alone there are no words.
+  const words = typedWords(host) || markdown;
   try {
-    const html = new Blob([await formattedText(markdown)], { type: "text/html" });
-    const plain = new Blob([markdown], { type: "text/plain" });
+    const html = new Blob([cleaned(host)], { type: "text/html" });
+    const plain = new Blob([words], { type: "text/plain" });
     await navigator.clipboard.write([new ClipboardItem({ "text/html": html, "text/plain": plain })]);
     return true;
   } catch (error) {
     console.warn("[clipboard] an answer is copied without its formatting:", error);
-    return copyText(markdown);
+    return copyText(words);
   }
 }
 
-async function formattedText(markdown: string): Promise<string> {
-  const host = document.createElement("div");
-  await renderMarkdownFinal(host, markdown);
-  return cleaned(host);
+/** With the marks of lists, which are drawn only, and the addresses behind links. */
+function typedWords(host: HTMLElement): string {
+  const typed = host.cloneNode(true) as HTMLElement;
+  for (const point of typed.querySelectorAll("li")) {
+    const line = point.querySelector(":scope > p:first-child") ?? point;
+    const mark = document.createElement("span");
+    mark.style.whiteSpace = "pre";
+    mark.textContent = markOf(point, line.querySelector(":scope > input"));
+    line.prepend(mark);
+  }
+  for (const link of typed.querySelectorAll("a"))
+    if (/^https?:/.test(link.href) && !link.href.includes(link.textContent)) link.append(` (${link.href})`);
+  for (const part of typed.querySelectorAll(".markdown-part")) part.replaceWith(...part.childNodes);
+  for (const code of typed.querySelectorAll("details")) code.open = true;
+  return wordsOnPage(typed, ({ children }) => [...children])
+    .map((words) => words.replace(/^\n+|\s+$/g, ""))
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+function markOf(point: Element, box: HTMLInputElement | null): string {
+  const list = point.parentElement;
+  const outer = list?.closest("li");
+  const room = outer ? markOf(outer, null).replace(/\S/g, " ") : "";
+  if (box) return `${room}[${box.checked ? "x" : " "}]`;
+  if (!(list instanceof HTMLOListElement)) return `${room}- `;
+  return `${room}${list.start + [...list.children].indexOf(point)}. `;
 }
 
 /** Lets what is selected in an answer leave without the page's colours: a letter is not dark when the page is. */
@@ -37,17 +66,21 @@ export function initCopying(): void {
     if (event.defaultPrevented || !selection || selection.isCollapsed) return;
     const range = withWholeFormulas(selection.getRangeAt(0));
     const { commonAncestorContainer: common } = range;
-    const within = common instanceof Element ? common : common.parentElement;
-    if (!within?.closest(".markdown-body") || !selection.toString().trim()) return;
+    const within = common instanceof HTMLElement ? common : common.parentElement;
+    if (!within || !selection.toString().trim()) return;
     const host = document.createElement("div");
     host.dir = within.closest<HTMLElement>("[dir]")?.dir ?? "";
+    host.style.whiteSpace = getComputedStyle(within).whiteSpace;
     host.append(withFrame(range.cloneContents(), within));
     const hasFormula = host.querySelector(".katex") !== null;
-    const words = hasFormula ? plainWords(host) : selection.toString();
-    const html = cleaned(host);
     // Where the page shows other words than it holds, the browser knows better.
-    if (!hasFormula && withoutSpace(host.textContent) !== withoutSpace(words)) return;
-    event.clipboardData?.setData("text/html", html);
+    if (!hasFormula && withoutSpace(host.textContent) !== withoutSpace(selection.toString())) return;
+    const hasSigns = !within.closest(WITHOUT_SIGNS) && writeOutOrder(host);
+    const isFormatted = within.closest(".markdown-body") !== null;
+    if (!isFormatted && !hasSigns) return;
+    const copy = host.cloneNode(true) as HTMLElement;
+    const words = hasFormula || hasSigns ? wordsOnPage(copy, (all) => [all]).join("") : selection.toString();
+    if (isFormatted) event.clipboardData?.setData("text/html", cleaned(host));
     event.clipboardData?.setData("text/plain", words);
     event.preventDefault();
   });
@@ -65,14 +98,14 @@ function withWholeFormulas(selected: Range): Range {
 }
 
 /** The browser counts the signs of a formula twice, each on a line of its own. */
-function plainWords(host: HTMLElement): string {
-  const shown = host.cloneNode(true) as HTMLElement;
+function wordsOnPage(shown: HTMLElement, partsOf: (shown: HTMLElement) => Element[]): string[] {
   writeOutFormulas(shown, true);
   for (const element of shown.querySelectorAll(NOT_SAID)) element.remove();
-  shown.style.cssText = "position: fixed; left: -9999px";
+  shown.style.position = "fixed";
+  shown.style.left = "-9999px";
   document.body.append(shown);
   // biome-ignore lint/performance/useDomNodeTextContent: paragraphs and cells would run into each other
-  const words = shown.innerText;
+  const words = partsOf(shown).map((part) => (part as HTMLElement).innerText);
   shown.remove();
   return words;
 }

@@ -22,6 +22,7 @@ export {
   renderMarkdownContent,
 } from "./markdown/content-blocks.ts";
 export { fencedCode } from "./markdown/fences.ts";
+export { directionAroundHost } from "./markdown/host.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { drawingCost } from "./markdown/syntax/sections.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";

@@ -12,8 +12,11 @@ const WORD = new RegExp(`${EAST_ASIAN.source}|\\p{L}[^\\s\\u3000-\\u9fff\\uff00-
 /** The beginning decides, so that a growing text does not turn around late. */
 const DECIDING_LENGTH = 400;
 const FEWEST_WORDS = 3;
-/** No name. */
-const IN_SENTENCE = new RegExp(`^(?:\\p{Ll}|${EAST_ASIAN.source})`, "u");
+/** Words that are no names, nor belong to that of a file. */
+const IN_SENTENCE = new RegExp(
+  `(?<![^\\s\\p{Ps}\\p{Pi}\\p{Pf}"'*])\\p{Ll}(?!\\S*[./\\\\_]\\p{L})|${EAST_ASIAN.source}`,
+  "gu",
+);
 /** In words, as "مؤسسة الفرات للتجارة العامة" is one. */
 const LONGEST_NAME = 4;
 const DECIDING_CELLS = 100;
@@ -28,6 +31,7 @@ const BEHIND_STROKE =
   /(?<=(?![\p{sc=Arabic}\p{sc=Hebrew}])\p{L}[^\p{L}\n]*)(?:[/|=–—]|\s-)\s*[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}\n]*/gu;
 
 const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
+const inSentence = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(IN_SENTENCE) ?? [];
 const isReversed = (word: string) => RIGHT_TO_LEFT.test(word);
 
 /**
@@ -40,7 +44,10 @@ export function directionOf(text: string, around?: Direction): Direction {
   const words = wordsOf(start);
   const rightToLeft = words.filter(isReversed);
   if (!rightToLeft.length || WHOLE_PATH.test(text)) return "ltr";
-  if (around === "ltr") return firstClearDirection(start) ?? directionWithin(around, start);
+  if (around === "ltr") {
+    const said = start.split("\n").filter((line) => !WHOLE_PATH.test(line));
+    return firstClearDirection(start) ?? directionWithin(around, said.join("\n"));
+  }
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
   // An Arabic answer may go on with English sentences and the names of files.
@@ -50,13 +57,14 @@ export function directionOf(text: string, around?: Direction): Direction {
   return 2 * saidOnce.filter(isReversed).length >= saidOnce.length ? "rtl" : "ltr";
 }
 
-/** Undefined for a line that may hold nothing but names, or too many of them to tell. */
+/** Undefined for a path, and for a line that may hold nothing but names, or too many of them to tell. */
 function clearDirectionOf(line: string): Direction | undefined {
+  if (WHOLE_PATH.test(line)) return undefined;
   const words = wordsOf(line);
   const reversed = words.filter(isReversed).length;
   if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !namesWithAmounts(line)) return "rtl";
   if (reversed) return prevailsIn(line, "ltr") ? "ltr" : undefined;
-  return words.length >= FEWEST_WORDS || words.some((word) => IN_SENTENCE.test(word)) ? "ltr" : undefined;
+  return words.length >= FEWEST_WORDS || inSentence(line).length > 0 ? "ltr" : undefined;
 }
 
 const firstClearDirection = (text: string): Direction | undefined => {
@@ -66,6 +74,14 @@ const firstClearDirection = (text: string): Direction | undefined => {
   }
   return undefined;
 };
+
+/** How most of the texts run that are clear; undefined where none of them tells. */
+export function directionOfMost(texts: readonly string[]): Direction | undefined {
+  const clear = texts.map((text) => firstClearDirection(text.slice(0, DECIDING_LENGTH)));
+  const lead = clear.filter((one) => one === "ltr").length - clear.filter((one) => one === "rtl").length;
+  if (lead === 0) return undefined;
+  return lead > 0 ? "ltr" : "rtl";
+}
 
 /** As "Offen: بقالة النور 95,00 €, مطعم الشام 340,00 €". In an Arabic sentence, words follow the amounts, or an Arabic comma. */
 const namesWithAmounts = (line: string): boolean =>
@@ -81,18 +97,18 @@ export function directionWithin(around: Direction, text: string): Direction {
   if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
   const reversed = words.filter(isReversed).length;
-  if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text) || namesWithAmounts(text)) return "ltr";
+  if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
   // "نشرة = the leaflet" is no Arabic sentence, while one may hold many names, and a German one several Arabic customers.
-  const inSentence = words.filter((word) => IN_SENTENCE.test(word)).length;
-  const isOfNames = inSentence > 0 && reversed <= LONGEST_NAME * inSentence;
+  const others = inSentence(text).length;
+  const isOfNames = others > 0 && reversed <= LONGEST_NAME * others;
   return isOfNames || prevailsIn(text, "ltr") ? "ltr" : "rtl";
 }
 
-/** As a German address is that begins with an Arabic name. */
+/** As a German address is that begins with an Arabic name, or a list of what Arabic customers owe. */
 function isMostlyWithout(text: string): boolean {
   const lines = text.split("\n").filter((line) => wordsOf(line).length > 0);
-  return 2 * lines.filter((line) => !hasReversedWord(line)).length > lines.length;
+  return 2 * lines.filter((line) => !hasReversedWord(line) || namesWithAmounts(line)).length > lines.length;
 }
 
 /** For a text that is whole. A letter may begin with an address of the other side, and hold many names of it. */

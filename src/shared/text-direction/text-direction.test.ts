@@ -3,6 +3,7 @@ import {
   directionOf,
   directionOfColumn,
   directionOfLines,
+  directionOfMost,
   directionWithin,
   partsInOrder,
   partsOfLineInOrder,
@@ -62,7 +63,9 @@ test.each([
   ["Gewährleistungsfrist / مدة ضمان العيوب", "ltr"],
   ["عمر حداد signs the contract on behalf of the buyer", "ltr"],
   ["حارس المبنى = caretaker; عامل الصيانة would be the technician.", "ltr"],
+  ["مخبز كريم: 168,08 €\nبقالة النور 155,85 €, مطعم الشام 340,00 €\nRechnung R-12", "ltr"],
   ["ثبّت Microsoft Visual Studio Code", "rtl"],
+  ["لخّص ملف report-2027.pdf", "rtl"],
   ["مدة ضمان العيوب (Gewährleistung) 24 شهرًا", "rtl"],
   ["Excel يفتح الملف بعد تحويله إلى الصيغة الجديدة", "rtl"],
 ])("among German lines %j runs from its side, and from the right among Arabic ones", (line, direction) => {
@@ -78,6 +81,18 @@ test.each([
   ["السيد كريم المحترم،\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.\nSabine Kremer, Buchhaltung", "rtl"],
 ])("after German texts %j runs from its side, however many Arabic customers it names", (text, direction) => {
   expect(directionOf(text, "ltr")).toBe(direction);
+});
+
+test("a conversation runs as most of its messages do, whatever names and paths are sent between them", () => {
+  const german = [
+    "wer hat schon gezahlt?",
+    "مخبز كريم",
+    "اكتب رسالة قصيرة إلى مخبز كريم من فضلك",
+    "weiter bitte",
+  ];
+  expect(directionOfMost(german)).toBe("ltr");
+  expect(directionOfMost(["لخّص هذه الملفات كلها في صفحة واحدة", "/home/ada/My New Work"])).toBe("rtl");
+  expect(directionOfMost(["مخبز كريم", "/home/ada/My New Work"])).toBeUndefined();
 });
 
 test("a letter runs from the side of its sentences, whatever its address and its customers", () => {

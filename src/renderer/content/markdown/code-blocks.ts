@@ -17,8 +17,10 @@ export function renderCode(text: string, info: string | undefined, isGrowing: bo
 
 function renderPlainCode(text: string, language: string): string {
   if (isForReading(text, language)) {
-    const kind = isMostly(text, COLUMNS_LINE, 0.5) ? "markdown-words markdown-columns" : "markdown-words";
-    return `<pre class="${kind}"><code>${escapeHtml(text)}</code></pre>`;
+    const columns = isMostly(text, COLUMNS_LINE, 0.5) ? " markdown-columns" : "";
+    // The text of a file is copied as it is.
+    const source = /^(?:markdown|md)$/i.test(language) ? " markdown-source" : "";
+    return `<pre class="markdown-words${columns}${source}"><code>${escapeHtml(text)}</code></pre>`;
   }
   const described = language ? ` class="${escapeAttribute(`language-${language}`)}"` : "";
   return `<pre><code${described}>${escapeHtml(text)}</code></pre>`;

@@ -1,6 +1,8 @@
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { directedLines, el, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";
+import { writeOutOrder } from "../written-order.ts";
+import { directionAroundHost } from "./host.ts";
 
 const EXPANDED_LIMIT = 200;
 const COPY_NOTE_MS = 1400;
@@ -27,15 +29,16 @@ export function openRememberedCode(tree: ParentNode): void {
 }
 
 /** Gives each code block a frame, and one that is complete a button to copy it. */
-export function frameCode(tree: ParentNode, isComplete: boolean): void {
+export function frameCode(tree: ParentNode, host: HTMLElement, isComplete: boolean): void {
   for (const code of tree.querySelectorAll("pre:not(.markdown-mermaid-source) > code")) {
     const block = code.parentElement;
     if (!block || block.closest(".markdown-code-frame")) continue;
     const isForReading = block.matches(".markdown-words");
-    const frame = el("div", "markdown-code-frame", {
-      dir: isForReading ? directionOf(code.textContent) : "ltr",
-    });
-    if (isForReading) code.replaceChildren(...directedLines(code.textContent));
+    const dir = isForReading ? directionOf(code.textContent, directionAroundHost(host)) : "ltr";
+    const frame = el("div", "markdown-code-frame", { dir });
+    if (isForReading) code.replaceChildren(...directedLines(code.textContent, false, dir));
+    // Among lines from the left it may be a command with an Arabic file name.
+    if (dir === "ltr") for (const line of code.querySelectorAll("bdi")) line.dir = dir;
     block.replaceWith(frame);
     frame.append(block);
     if (!isComplete) continue;
@@ -50,7 +53,10 @@ export function frameCode(tree: ParentNode, isComplete: boolean): void {
 function sourceOf(frame: Element | null): string {
   const lines = frame?.querySelectorAll(".markdown-diff > code > .markdown-diff-line");
   if (lines?.length) return [...lines].map((line) => line.textContent).join("\n");
-  return frame?.querySelector("pre > code")?.textContent ?? "";
+  const block = frame?.querySelector("pre")?.cloneNode(true);
+  if (!(block instanceof HTMLElement)) return "";
+  writeOutOrder(block);
+  return block.textContent;
 }
 
 export async function copyCode(button: HTMLElement): Promise<void> {

@@ -48,7 +48,7 @@ export function enhanceRenderedMarkdown(
     checkbox.ariaLabel = t("markdown.task");
     checkbox.closest("li")?.classList.add("markdown-task-list-item");
   }
-  frameCode(tree, options.isComplete);
+  frameCode(tree, host, options.isComplete);
   openRememberedCode(tree);
   if (!options.isComplete) return;
   showKnownColours(tree);

@@ -1,4 +1,5 @@
-import { directionOf } from "../../../shared/text-direction/index.ts";
+import { type Direction, directionOf } from "../../../shared/text-direction/index.ts";
+import { directionAround } from "../../base/index.ts";
 
 const DECIDING_LENGTH = 1000;
 
@@ -10,6 +11,15 @@ export function beginRender(host: HTMLElement): () => boolean {
   const mine = (renders.get(host) ?? 0) + 1;
   renders.set(host, mine);
   return () => renders.get(host) === mine;
+}
+
+/** How the texts around each host ran when its text began: a growing one stays on its side. */
+const surroundings = new WeakMap<HTMLElement, Direction>();
+
+export function directionAroundHost(host: HTMLElement): Direction {
+  const around = surroundings.get(host) ?? directionAround();
+  surroundings.set(host, around);
+  return around;
 }
 
 /** The name of a file in code or a link says nothing about the sentence. In a text that still grows, its end is to come. */
@@ -24,7 +34,7 @@ function withoutNames(text: string): string {
 export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
-  const direction = directionOf(withoutNames(text));
+  const direction = directionOf(withoutNames(text), directionAroundHost(host));
   if (host.dir !== direction) host.dir = direction;
   try {
     render();

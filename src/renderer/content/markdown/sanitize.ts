@@ -51,7 +51,7 @@ function keepToItself(element: Element): void {
 }
 
 const CODE_CLASS =
-  /^(?:hljs|language-|markdown-diff|markdown-(?:words|columns)$|markdown-mermaid-source$)|^[a-z]+_+$/;
+  /^(?:hljs|language-|markdown-diff|markdown-(?:words|columns|source)$|markdown-mermaid-source$)|^[a-z]+_+$/;
 
 /** A code block is copied whole, so all of it must be in sight: it keeps its text and our colours, and nothing else. */
 function layCodeOpen(block: Element): void {

@@ -1,2 +1,2 @@
-export { store, writeWords } from "../../base/index.ts";
+export { drawAmong, store, writeWords } from "../../base/index.ts";
 export * from "../index.ts";

@@ -1,5 +1,6 @@
 import {
   createLatest,
+  drawAmong,
   initScrollToBottom,
   isUserScrollDetached,
   onLocaleChange,
@@ -114,9 +115,11 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
     nearBottom: wasNearBottom(panel),
   });
   view.visualSig = runtimeVisualSig(session);
-  drawCommittedMessages(view, session, { trim: follows, ...options });
-  list.classList.toggle("has-running-turn", session.turnId !== null);
-  drawLiveTurn(view, session);
+  drawAmong(session.committedMessages, isActive, () => {
+    drawCommittedMessages(view, session, { trim: follows, ...options });
+    list.classList.toggle("has-running-turn", session.turnId !== null);
+    drawLiveTurn(view, session);
+  });
   pageParts.syncWorkbenchEmptyState(list);
   viewHooks().syncComposerForActiveSession();
   pageParts.updateSessionRunningIndicators();

@@ -52,6 +52,23 @@ test("an answer grows at an even pace, and stays where it is when it is whole", 
   expect(await inPage(() => globalThis.noted === document.querySelector(".markdown-body"))).toBe(true);
 });
 
+test("a German line does not jump when it grows behind an Arabic name, and a name alone is shown soon", async () => {
+  const shown = await inPage(({ say }) => {
+    say("مخبز كريم");
+    const before = document.querySelector(".markdown-body")?.textContent;
+    say("مخبز كريم zahlte 200,00 €");
+    return before;
+  });
+  expect(shown).toBe("");
+  await expect.poll(() => answer().innerText()).toBe("مخبز كريم zahlte 200,00 €");
+  expect(await answer().getAttribute("dir")).toBe("ltr");
+  await inPage(({ begin, say }) => {
+    begin();
+    say("مخبز كريم");
+  });
+  await expect.poll(() => answer().innerText()).toBe("مخبز كريم");
+});
+
 test("words that come together flow in one after the other, and none in pieces", async () => {
   const text = "Seven regions met their plan. ".repeat(12).trim();
   await inPage(({ say }) => {

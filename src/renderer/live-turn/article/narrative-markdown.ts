@@ -1,6 +1,11 @@
 import { clamp } from "../../../shared/values/index.ts";
 import { createPace, type Pace } from "../../base/index.ts";
-import { drawingCost, renderMarkdownFinal, renderStreamingMarkdown } from "../../content/index.ts";
+import {
+  directionAroundHost,
+  drawingCost,
+  renderMarkdownFinal,
+  renderStreamingMarkdown,
+} from "../../content/index.ts";
 import { atNextFrame } from "../store/index.ts";
 
 /*
@@ -22,10 +27,21 @@ interface Drawing {
   isWhole: boolean;
   /** The newest text. */
   waiting: string;
+  cameAt: number;
   /** The next step comes by itself. */
   isPlanned: boolean;
   folder: string;
   readonly pace: Pace;
+}
+
+/** As "- **Arabic name", while nothing tells yet from which side its line is read: it would jump there. */
+const NAME = /^[^\p{L}|`[]*[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}]*$/u;
+const LONGEST_NAME = 4;
+const NAME_WAITS_MS = 400;
+
+function endsInOpenName(text: string): boolean {
+  const line = text.slice(text.lastIndexOf("\n") + 1);
+  return NAME.test(line) && line.split(/\s+/).filter((word) => /\p{L}/u.test(word)).length <= LONGEST_NAME;
 }
 
 const drawings = new WeakMap<HTMLElement, Drawing>();
@@ -33,7 +49,10 @@ const drawings = new WeakMap<HTMLElement, Drawing>();
 function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
-  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, folder: "", pace: createPace() };
+  const drawing = {
+    ...{ text: "", isWhole: false, waiting: "", cameAt: 0, isPlanned: false, folder: "" },
+    pace: createPace(),
+  };
   drawings.set(element, drawing);
   return drawing;
 }
@@ -54,6 +73,7 @@ export function scheduleNarrativeMarkdown(
 ): void {
   const drawing = drawingOf(element);
   if (!sealed) {
+    if (text !== drawing.waiting) drawing.cameAt = performance.now();
     Object.assign(drawing, { waiting: text, isWhole: false, folder });
     if (!drawing.isPlanned) drawGrowing(element, drawing);
     return;
@@ -69,8 +89,14 @@ const isBehind = ({ text, waiting, isWhole }: Drawing): boolean =>
 function drawGrowing(element: HTMLElement, drawing: Drawing): void {
   drawing.isPlanned = isBehind(drawing);
   if (!drawing.isPlanned) return;
-  drawing.text = nextText(drawing.text, drawing.waiting);
-  drawing.pace.draw(() => renderStreamingMarkdown(element, drawing.text, { folder: drawing.folder }));
+  const { waiting, folder, cameAt } = drawing;
+  let text = nextText(drawing.text, waiting);
+  if (directionAroundHost(element) === "ltr") {
+    while (text !== waiting && endsInOpenName(text)) text = nextText(text, waiting);
+    if (endsInOpenName(text) && performance.now() - cameAt < NAME_WAITS_MS) text = drawing.text;
+  }
+  if (text !== drawing.text) drawing.pace.draw(() => renderStreamingMarkdown(element, text, { folder }));
+  drawing.text = text;
   planNext(element, drawing);
 }
 

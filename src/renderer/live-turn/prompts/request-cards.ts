@@ -7,6 +7,7 @@ import { recordsOf, textOf } from "../../../shared/values/index.ts";
 import {
   client,
   directedLines,
+  directionAround,
   el,
   getLocale,
   namesInOrder,
@@ -114,7 +115,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const block = (text: string) => {
     const [first = "", ...others] = text.split("\n");
     // A command never runs from the right.
-    const dir = isInWords ? "auto" : text === command ? "ltr" : directionOf(first);
+    const dir = isInWords ? "auto" : text === command ? "ltr" : directionOf(first, directionAround());
     const subject = el("pre", "assistant-prompt-subject", { dir });
     if (isInWords) subject.append(text);
     else if (text === command) subject.append(...namesInOrder(text));

@@ -1,0 +1,49 @@
+import {
+  type Direction,
+  directionOfFirstWord,
+  withDigitsInOrder,
+} from "../../shared/text-direction/index.ts";
+
+/** These go into a worksheet, a program or a search, where a sign that nobody sees makes another word of them. */
+export const WITHOUT_SIGNS =
+  "td, th, a.markdown-local-file-link, .markdown-source, code:not(.markdown-words > code)";
+const LINES = "p, li, h1, h2, h3, h4, h5, h6, pre, br";
+const SIGNS = { ltr: "\u200e", rtl: "\u200f" };
+
+/**
+ * Writes what keeps the words of a line in order on the page as signs, which stay in the text wherever it is pasted.
+ * Answers whether there was anything to write.
+ */
+export function writeOutOrder(copy: HTMLElement): boolean {
+  const all = copy.textContent;
+  // A single name or number is in order by itself.
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(all) || !/[\p{sc=Latin}\p{Nd}]/u.test(all)) return false;
+  for (const mark of copy.querySelectorAll(".runs-rightward, bdo")) {
+    if (mark.closest(WITHOUT_SIGNS) || isInFileName(mark)) continue;
+    mark.replaceWith(withDigitsInOrder(mark.textContent));
+  }
+  for (const { text, direction } of beginnings(copy))
+    if (directionOfFirstWord(text.data) !== direction) text.before(SIGNS[direction]);
+  return copy.textContent !== all;
+}
+
+/** A command may stand in a plain block, too. */
+const isInFileName = (mark: Element): boolean =>
+  /[-_/\\]$/.test(mark.previousSibling?.textContent ?? "") ||
+  /^\S*\.\p{sc=Latin}/u.test(mark.textContent + (mark.nextSibling?.textContent ?? ""));
+
+/** A plain field goes by the first letter of each line. Those of plain texts do so here, too, but for the marked ones. */
+function beginnings(copy: HTMLElement): { text: Text; direction: Direction }[] {
+  const found: { text: Text; direction: Direction }[] = [];
+  const nodes = document.createTreeWalker(copy, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  for (let isBeginning = true; nodes.nextNode(); ) {
+    const node = nodes.currentNode;
+    if (node instanceof Element ? node.matches(LINES) : node.textContent === "\n") isBeginning = true;
+    if (!(isBeginning && node instanceof Text && /\p{L}/u.test(node.data))) continue;
+    isBeginning = false;
+    const direction = node.parentElement?.closest("[dir], pre")?.getAttribute("dir");
+    if ((direction === "ltr" || direction === "rtl") && !node.parentElement?.closest(WITHOUT_SIGNS))
+      found.push({ text: node, direction });
+  }
+  return found;
+}
