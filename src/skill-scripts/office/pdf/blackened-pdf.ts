@@ -11,8 +11,23 @@ import {
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
-import { type Box, cellsOf, type Ink, inkOf, isChinese, partedByLines } from "./chinese-cells.ts";
+import { type Box, inkOf } from "./chinese-cells.ts";
+import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
 import { readPdf } from "./existing-pdf.ts";
+import {
+  boxOf,
+  coversOf,
+  DOUBTFUL,
+  isCovered,
+  type Left,
+  namesOnScans,
+  type PlaceOnScan,
+  partsBeside,
+  placesOfSamePrint,
+  placesOnScan,
+} from "./names-on-scans.ts";
+import { placesIn, plain } from "./plain-text.ts";
+import { coarse, type PagePrint } from "./same-print.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 
@@ -37,10 +52,6 @@ const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
 const APART = 0.15;
-/** In heights of a scanned word. */
-const ABOUT_SCANNED = 0.2;
-/** In percent. Clean print is recognised with more than 90. */
-const DOUBTFUL = 75;
 const MOST_DOUBTFUL = 30;
 const MOST_STAMPED_LETTERS = 300;
 /** The shell tool ends after two minutes. */
@@ -71,7 +82,8 @@ export async function blacken(call: OfficeCall) {
     const pagesWithoutText: number[] = [];
     const scannedPages: number[] = [];
     const hiddenSigns = new Set<DrawnGlyph | ScannedWord>();
-    let readable = "";
+    const texts: DrawnGlyph[][] = [];
+    const placed: Placed<DrawnGlyph>[] = [];
     for (let number = 1; number <= document.numPages; number += 1) {
       const page = await document.getPage(number);
       const glyphs: DrawnGlyph[] = [];
@@ -92,35 +104,70 @@ export async function blacken(call: OfficeCall) {
           boxes.push(...place.map((glyph) => ({ page: number, ...boxAround(glyph) })));
           for (const glyph of place) hiddenSigns.add(glyph);
         }
-      readable += `${readableText(glyphs, hiddenSigns)}\n`;
+      for (const {
+        text,
+        left,
+        right,
+        y,
+        fontSize,
+        glyphs: [item],
+      } of inWrittenOrder(glyphs))
+        if (item)
+          placed.push({
+            text,
+            page: number,
+            item,
+            x: left,
+            y: y - fontSize,
+            width: right - left,
+            height: fontSize,
+          });
+      texts.push(glyphs);
     }
-    const onScans: PlaceOnScan[] = [];
+    const lines = linesOf(placed);
+    for (const phrase of phrases)
+      for (const place of placesOverColumns(phrase, lines)) {
+        if (place.every(({ item }) => hiddenSigns.has(item))) continue;
+        blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+        boxes.push(...place.map(({ page, item }) => ({ page, ...boxAround(item) })));
+        for (const { item } of place) hiddenSigns.add(item);
+      }
+    let readable = texts.map((glyphs) => `${readableText(glyphs, hiddenSigns)}\n`).join("");
     const startedAt = Date.now();
     const scans = phrases.length
       ? await wordsOnScans(opened, scannedPages, call.env)
       : new Map<number, ScannedWord[]>();
-    for (const [page, words] of scans) {
-      for (const found of placesOnScan(page, words, phrases)) {
-        blackened[found.phrase] = (blackened[found.phrase] ?? 0) + 1;
-        onScans.push(found);
-        for (const word of found.place) hiddenSigns.add(word);
-      }
-      readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
+    const { found: onScans, unsure } = namesOnScans(scans, phrases);
+    for (const { phrase, place } of onScans) {
+      blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+      for (const word of place) hiddenSigns.add(word);
     }
+    for (const words of scans.values())
+      readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
     let readingMs = Date.now() - startedAt;
-    const missing = phrases.filter((phrase) => !blackened[phrase]);
-    if (missing.length) throw refusal("TEXT_NOT_FOUND", NOT_FOUND, { missing });
+    const asRead = ({ page, phrase, place, ...rest }: PlaceOnScan) => ({
+      text: place.map(({ text }) => text).join(""),
+      like: phrase,
+      box: boxText(page, boxOf({ page, phrase, place, ...rest })),
+    });
+    if (!boxes.length && !onScans.length)
+      throw refusal("TEXT_NOT_FOUND", NOT_FOUND, {
+        missing: phrases,
+        ...(unsure.length && { notBlack: unsure.map(asRead) }),
+      });
 
     const pictures: Picture[] = [];
+    const prints = new Map<number, { print: PagePrint; scale: number }>();
     const paintPage = async (number: number) => {
       const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
       const { canvas, context, width, height, scale } = painting;
       context.setTransform(1, 0, 0, 1, 0, 0);
       const places = onScans.filter(({ page }) => page === number);
-      if (places.length) {
+      if (scans.has(number)) {
         const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
         const ink = inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
-        for (const place of places) place.covered = coversOf(place, ink);
+        for (const place of places) place.covered ??= coversOf(place, ink);
+        if (onScans.length && !prints.has(number)) prints.set(number, { print: coarse(ink), scale });
       }
       const covers = places.flatMap(({ covered = [] }) => covered);
       context.fillStyle = "black";
@@ -129,6 +176,16 @@ export async function blacken(call: OfficeCall) {
       pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
     };
     for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
+    const alike = placesOfSamePrint(onScans, prints, scans);
+    unsure.push(...alike.unsure);
+    const add = async (places: readonly PlaceOnScan[], widened: Iterable<number> = []) => {
+      for (const { phrase } of places) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+      onScans.push(...places);
+      const pages = [...new Set([...places.map(({ page }) => page), ...widened])];
+      for (const page of pages) await paintPage(page);
+      return pages;
+    };
+    await add(alike.found, alike.widened);
     let pdf = await pdfOf(pictures);
 
     const notChecked = new Set(onScans.map(({ page }) => page));
@@ -143,25 +200,30 @@ export async function blacken(call: OfficeCall) {
       const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
       const parts = partsBeside(onScans, readAgain);
       stillReadable = [...stillReadable.filter(({ page }) => !readAgain.has(page)), ...parts];
-      const coversOn = (number: number) =>
-        onScans.flatMap(({ page, covered = [] }) => (page === number ? covered : []));
       // Each word of a name may have a black of its own.
       const isNew = ({ page, place }: PlaceOnScan) =>
-        place.some((word) => !coversOn(page).some((box) => isOver(box, word)));
-      stillReadable.push(...found.filter((one) => !isNew(one)).map(leftAt));
-      const fresh = found.filter(isNew);
-      for (const { phrase } of fresh) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
-      onScans.push(...fresh);
-      toRead = [...new Set(fresh.map(({ page }) => page))];
-      for (const page of toRead) {
-        notChecked.add(page);
-        await paintPage(page);
-      }
+        place.some((word) => !onScans.some((one) => one.page === page && isCovered(word, one)));
+      for (const one of found.filter((one) => !isNew(one)))
+        stillReadable.push({ text: one.phrase, page: one.page, word: boxOf(one) });
+      toRead = await add(found.filter(isNew));
+      for (const page of toRead) notChecked.add(page);
       if (toRead.length) pdf = await pdfOf(pictures);
     }
+    for (const page of alike.notSearched) notChecked.add(page);
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
+    // An address may stand within a longer one that is black.
+    const black = phrases.filter((phrase) => blackened[phrase]).map(plain);
+    const notFound = phrases.filter(
+      (phrase) => !blackened[phrase] && !black.some((other) => other.includes(plain(phrase))),
+    );
     const partsLeft = partsIn(readable, phrases);
-    const told = { pdf, blackened, ...(Object.keys(partsLeft).length && { partsLeft }), pagesWithoutText };
+    const told = {
+      pdf,
+      blackened,
+      ...(notFound.length && { notFound }),
+      ...(Object.keys(partsLeft).length && { partsLeft }),
+      pagesWithoutText,
+    };
     if (!phrases.length || !scannedPages.length) return told;
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const doubtfulWords = [...scans]
@@ -173,8 +235,15 @@ export async function blacken(call: OfficeCall) {
         text,
         box: boxText(page, { x, y, width, height }),
       }));
+    const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
+    const notBlack = unsure.filter(({ page, place }) => {
+      const hidden = place.filter((word) => onScans.some((one) => one.page === page && isCovered(word, one)));
+      return 2 * hidden.length < place.length || !place.length;
+    });
     return {
       ...told,
+      ...(alsoBlack.length && { alsoBlack: alsoBlack.map(asRead) }),
+      ...(notBlack.length && { notBlack: notBlack.map(asRead) }),
       ...(stillReadable.length && {
         stillReadable: stillReadable.map(({ text, page, word }) => ({ text, box: boxText(page, word) })),
       }),
@@ -187,19 +256,6 @@ export async function blacken(call: OfficeCall) {
   }
 }
 
-interface PlaceOnScan {
-  readonly page: number;
-  readonly phrase: string;
-  readonly place: readonly ScannedWord[];
-  readonly words: readonly ScannedWord[];
-  covered?: readonly Box[];
-}
-
-const coversOf = ({ place, words }: PlaceOnScan, ink: Ink): Box[] =>
-  partedByLines(place).flatMap((part) =>
-    part.every(({ text }) => isChinese(text)) ? [cellsOf(part, words, ink)] : part.map(widened),
-  );
-
 async function readBack(content: Uint8Array, pages: readonly number[], env: OfficeCall["env"]) {
   const copy = await openPdf(Buffer.from(content));
   try {
@@ -208,49 +264,6 @@ async function readBack(content: Uint8Array, pages: readonly number[], env: Offi
     await copy.document.destroy();
   }
 }
-
-interface Left {
-  readonly text: string;
-  readonly page: number;
-  readonly word: Box;
-}
-
-const leftAt = ({ phrase, page, place: [word] }: PlaceOnScan): Left => ({
-  text: phrase,
-  page,
-  word: word ?? { x: 0, y: 0, width: 0, height: 0 },
-});
-
-const placesOnScan = (
-  page: number,
-  words: readonly ScannedWord[],
-  phrases: readonly string[],
-): PlaceOnScan[] => {
-  const signs = words.map((word) => ({ text: word.text, glyphs: [word] }));
-  return phrases.flatMap((phrase) =>
-    placesIn(signs, phrase).map((place) => ({ page, phrase, place, words })),
-  );
-};
-
-/** Chinese characters of a name that are read beside its black, which itself is read as 一. */
-const partsBeside = (
-  places: readonly PlaceOnScan[],
-  scans: ReadonlyMap<number, readonly ScannedWord[]>,
-): Left[] =>
-  places.flatMap(({ page, phrase, covered = [] }) =>
-    (scans.get(page) ?? [])
-      .filter(({ text }) =>
-        [...text].some((sign) => isChinese(sign) && sign !== "一" && phrase.includes(sign)),
-      )
-      .filter((word) => covered.some((box) => touches(box, word)))
-      .map((word) => ({ text: word.text, page, word })),
-  );
-
-const isOver = (box: Box, { x, y, width, height }: Box) =>
-  x + width / 2 > box.x &&
-  x + width / 2 < box.x + box.width &&
-  y + height / 2 > box.y &&
-  y + height / 2 < box.y + box.height;
 
 interface Picture {
   readonly jpeg: Buffer;
@@ -264,13 +277,6 @@ async function pdfOf(pictures: readonly Picture[]) {
     pdf.addPage([width, height]).drawImage(await pdf.embedJpg(jpeg), { width, height });
   return pdf;
 }
-
-/** The recogniser places a character up to its own width beside itself. */
-const touches = (box: Box, word: Box) =>
-  word.x < box.x + box.width + box.height / 2 &&
-  word.x + word.width > box.x - box.height / 2 &&
-  word.y + word.height / 2 > box.y &&
-  word.y + word.height / 2 < box.y + box.height;
 
 const boxText = (page: number, { x, y, width, height }: Box) =>
   [page, x, y, width, height].map(Math.round).join();
@@ -333,18 +339,6 @@ function fillWholePixels(context: Painting["context"], box: Box, scale: number):
   context.fillRect(left, top, right - left, bottom - top);
 }
 
-/**
- * Without what the same name is often written with or without, such as the hyphen where a line ends. A document may
- * name a bracket by its look.
- */
-const plain = (text: string) =>
-  text
-    .normalize("NFKD")
-    .replace(/[\s\p{M}\p{Pd}\u00ad]/gu, "")
-    .replace(/[’‘ʼ]/g, "'")
-    .replace(/[)\]}»]/g, (bracket) => "([{«".charAt(")]}»".indexOf(bracket)))
-    .toLowerCase();
-
 /** The glyphs of each place where it stands, blanks included. */
 function placesOf(phrase: string, glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
   const turned = glyphs.filter(isTurned).map((glyph) => ({ text: glyph.text, glyphs: [glyph] }));
@@ -352,28 +346,6 @@ function placesOf(phrase: string, glyphs: readonly DrawnGlyph[]): DrawnGlyph[][]
   // Such letters are drawn from the left.
   if (hasTextFromTheRight(phrase)) orders.push(turned.toReversed());
   return orders.flatMap((signs) => placesIn(signs, phrase));
-}
-
-function placesIn<Glyph>(
-  signs: readonly { readonly text: string; readonly glyphs: readonly Glyph[] }[],
-  phrase: string,
-): Glyph[][] {
-  const letters = signs.flatMap(({ text }, index) =>
-    Array.from(plain(text), (letter) => ({ letter, index })),
-  );
-  const wanted = [...plain(phrase)];
-  if (!wanted.length) return [];
-  return letters.flatMap(({ index }, start) => {
-    const isThere = wanted.every((letter, offset) => letters[start + offset]?.letter === letter);
-    const end = letters[start + wanted.length - 1]?.index ?? index;
-    return isThere ? [signs.slice(index, end + 1).flatMap((sign) => sign.glyphs)] : [];
-  });
-}
-
-/** What is recognised ends at the letters' edges at best. */
-function widened({ x, y, width, height }: ScannedWord) {
-  const by = height * ABOUT_SCANNED;
-  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by };
 }
 
 function boxAround({ left, right, y, rightY, fontSize, up: [across, down] }: DrawnGlyph) {
