@@ -20,7 +20,7 @@ export function writeOutOrder(copy: HTMLElement): boolean {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(all) || !/[\p{sc=Latin}\p{Nd}]/u.test(all)) return false;
   for (const mark of copy.querySelectorAll(".runs-rightward, bdo")) {
     if (mark.closest(WITHOUT_SIGNS) || isInFileName(mark)) continue;
-    mark.replaceWith(withDigitsInOrder(mark.textContent));
+    mark.replaceWith(mark.textContent ? withDigitsInOrder(mark.textContent) : SIGNS.ltr);
   }
   for (const { text, direction } of beginnings(copy))
     if (directionOfFirstWord(text.data) !== direction) text.before(SIGNS[direction]);

@@ -62,7 +62,8 @@ function clearDirectionOf(line: string): Direction | undefined {
   if (WHOLE_PATH.test(line)) return undefined;
   const words = wordsOf(line);
   const reversed = words.filter(isReversed).length;
-  if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !namesWithAmounts(line)) return "rtl";
+  if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !holdsNamesAlone(line)) return "rtl";
+  if (/[،؛؟]/.test(line) && 2 * reversed > words.length) return "rtl";
   if (reversed) return prevailsIn(line, "ltr") ? "ltr" : undefined;
   return words.length >= FEWEST_WORDS || inSentence(line).length > 0 ? "ltr" : undefined;
 }
@@ -83,21 +84,42 @@ export function directionOfMost(texts: readonly string[]): Direction | undefined
   return lead > 0 ? "ltr" : "rtl";
 }
 
-/** As "Offen: بقالة النور 95,00 €, مطعم الشام 340,00 €". In an Arabic sentence, words follow the amounts, or an Arabic comma. */
-const namesWithAmounts = (line: string): boolean =>
-  /^[^\p{sc=Arabic}\p{sc=Hebrew}]*(?:[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}\p{Nd}،؛]*\d[^\p{L}،؛]*)+$/u.test(
-    line,
-  ) && /\p{Sc}|\d[.,]\d\d(?!\d)/u.test(line);
+/** From the first Arabic word to the last before a number or another script. */
+const PHRASE = /[\p{sc=Arabic}\p{sc=Hebrew}](?:[^\p{sc=Latin}\p{Nd}]*[\p{sc=Arabic}\p{sc=Hebrew}])?/u;
+const PARTED = /[,;/|](?!\p{Nd})|\n|(?<!\p{L})\p{Ll}/u;
+
+/**
+ * As "Offen: بقالة النور 95,00 €, مطعم الشام 340,00 €". In an Arabic sentence, the words go on right behind the amounts, or
+ * behind an Arabic comma.
+ */
+function namesWithAmounts(line: string): boolean {
+  const [, ...behind] = line.split(PHRASE);
+  return behind.every(
+    (text, index) => /^[^\p{L}\p{Nd}]*\d/u.test(text) && (!behind[index + 1] || PARTED.test(text)),
+  );
+}
+
+/** As "مخبز كريم zahlte 200,00 €, مؤسسة الفرات للتجارة 1.500,00 €". */
+const namesInSentence = (line: string): boolean =>
+  /(?<!\p{L})\p{Ll}{2}/u.test(line) &&
+  (line.match(/[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}\p{N}\p{P}\p{S}]*/gu) ?? []).every(
+    (name) => wordsOf(name).length <= LONGEST_NAME,
+  );
+
+const holdsNamesAlone = (line: string): boolean =>
+  /\p{Sc}|\d[.,]\d\d(?!\d)/u.test(line) &&
+  !/[،؛]/.test(line) &&
+  (namesWithAmounts(line) || namesInSentence(line));
 
 /**
  * A line goes with the text, column or document around it unless it is clearly written from the other side: an English
  * name in an Arabic letter stays on its side, as "Omar Haddad (عمر حداد)" does in a German one.
  */
 export function directionWithin(around: Direction, text: string): Direction {
-  if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
+  if (around === "rtl") return isForeign(text) || isForeignAddress(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
   const reversed = words.filter(isReversed).length;
-  if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text)) return "ltr";
+  if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text) || holdsNamesAlone(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
   // "نشرة = the leaflet" is no Arabic sentence, while one may hold many names, and a German one several Arabic customers.
   const others = inSentence(text).length;
@@ -108,8 +130,15 @@ export function directionWithin(around: Direction, text: string): Direction {
 /** As a German address is that begins with an Arabic name, or a list of what Arabic customers owe. */
 function isMostlyWithout(text: string): boolean {
   const lines = text.split("\n").filter((line) => wordsOf(line).length > 0);
-  return 2 * lines.filter((line) => !hasReversedWord(line) || namesWithAmounts(line)).length > lines.length;
+  return 2 * lines.filter((line) => !hasReversedWord(line) || holdsNamesAlone(line)).length > lines.length;
 }
+
+/** From the right, its "50823 Köln" would be turned. */
+const isForeignAddress = (text: string) =>
+  hasReversedWord(text) &&
+  isMostlyWithout(text) &&
+  wordsOf(text).filter((word) => !isReversed(word)).length >= FEWEST_WORDS &&
+  text.split("\n").some((line) => /\p{L}/u.test(line) && isFigure(line));
 
 /** For a text that is whole. A letter may begin with an address of the other side, and hold many names of it. */
 export function directionOfLines(text: string): Direction {
@@ -119,6 +148,13 @@ export function directionOfLines(text: string): Direction {
     if (direction) written[direction] += wordsOf(line).length;
   }
   if (written.ltr === written.rtl) return directionOf(text);
+  if (written.rtl) {
+    // An Arabic text may hold more English than Arabic sentences. It begins in Arabic, also below a German address.
+    const [first = ""] = text.trimStart().split(/\n\s*\n/, 1);
+    const isAddress = hasReversedWord(first) && isMostlyWithout(first);
+    const own = isAddress ? text.trimStart().slice(first.length) : text;
+    if (directionOfFirstWord(own) === "rtl") return "rtl";
+  }
   return written.ltr > written.rtl ? "ltr" : "rtl";
 }
 

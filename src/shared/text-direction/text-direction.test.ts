@@ -76,8 +76,13 @@ test.each([
   ["مخبز كريم zahlte 200,00 € am 12.12., مؤسسة الفرات للتجارة 1.500,00 € am 07.12.", "ltr"],
   ["مؤسسة الفرات للتجارة 1.500,00 €, مخبز كريم 200,00 €", "ltr"],
   ["Noch offen: مخبز كريم 168,08 €, بقالة النور 155,85 €, مؤسسة الفرات للتجارة 2.202,20 €", "ltr"],
+  ["مخبز كريم zahlte 200,00 €, مؤسسة الفرات للتجارة 1.500,00 €.", "ltr"],
+  ["تم دفع 200,00 € عبر paypal إلى حساب الشركة في البنك", "rtl"],
+  ["مؤسسة الفرات للتجارة 2.202,20 €, Frist 11.01.", "ltr"],
+  ["مؤسسة الفرات للتجارة 1.500,00 €, بقالة النور 95,00 € und مخبز كريم 12,00 €", "ltr"],
   ["مخبز كريم\nhat noch nichts gezahlt.", "ltr"],
   ["دفع مخبز كريم 200,00 €، ومؤسسة الفرات للتجارة 1500 €", "rtl"],
+  ["رصيدكم المفتوح لدينا 155,85 € حتى 31.12.2026. نرجو التأكيد حتى 15.01.2027.", "rtl"],
   ["السيد كريم المحترم،\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.\nSabine Kremer, Buchhaltung", "rtl"],
 ])("after German texts %j runs from its side, however many Arabic customers it names", (text, direction) => {
   expect(directionOf(text, "ltr")).toBe(direction);
@@ -101,8 +106,12 @@ test("a letter runs from the side of its sentences, whatever its address and its
   expect(directionOfLines("Sabine Kremer\nKöln\n\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.")).toBe("rtl");
 });
 
-test("among Arabic lines a German sentence that names somebody in both scripts keeps its order", () => {
-  expect(directionWithin("rtl", "Rania Saleh (رانيا صالح) kocht am Mittwoch.")).toBe("ltr");
+test.each([
+  ["Rania Saleh (رانيا صالح) kocht am Mittwoch.", "ltr"],
+  ["مؤسسة الفرات للتجارة\nNeusser Str. 5\n50670 Köln", "ltr"],
+  ["السيد كريم المحترم\nشارع الملك فيصل 12\n11118 Amman", "rtl"],
+])("among Arabic lines %j keeps its order where most of it is German", (text, direction) => {
+  expect(directionWithin("rtl", text)).toBe(direction);
 });
 
 test("one Arabic name does not turn its column, and one English word stays in an Arabic column", () => {

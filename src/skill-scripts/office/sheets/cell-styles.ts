@@ -1,4 +1,5 @@
 import type { Document, Element } from "@xmldom/xmldom";
+import { directionOfFirstWord } from "../../../shared/text-direction/index.ts";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
@@ -169,11 +170,33 @@ export class CellStyles {
 
   /** The style that looks like the given one, but reads a text from the right unless it says itself how. */
   fromRight(style: string | undefined): string | undefined {
-    const one = this.#styles[Number(style ?? 0)];
-    const [alignment] = one ? elementsIn(one, "alignment") : [];
-    const order = Number(alignment?.getAttribute("readingOrder"));
+    const { order } = this.#sideOf(style);
     // LibreOffice takes no heed of what the first style says.
     return order === 1 || (order && Number(style ?? 0)) ? style : this.#aligned(style, "readingOrder", "2");
+  }
+
+  /** The same with each text read from the left, where it also begins. */
+  fromLeft(style: string | undefined): string | undefined {
+    const { horizontal, order } = this.#sideOf(style);
+    const read = order === 1 ? style : this.#aligned(style, "readingOrder", "1");
+    return horizontal ? read : this.#aligned(read, "horizontal", "left");
+  }
+
+  /** From there, a long text runs on over the cells beside it. */
+  beginsOnRight(style: string | undefined, text: string): boolean {
+    const { horizontal, order } = this.#sideOf(style);
+    if (horizontal) return horizontal === "right";
+    return order ? order === 2 : directionOfFirstWord(text) === "rtl";
+  }
+
+  #sideOf(style: string | undefined) {
+    const one = this.#styles[Number(style ?? 0)];
+    const [alignment] = one ? elementsIn(one, "alignment") : [];
+    const horizontal = alignment?.getAttribute("horizontal") ?? "";
+    return {
+      horizontal: horizontal === "general" ? "" : horizontal,
+      order: Number(alignment?.getAttribute("readingOrder")),
+    };
   }
 
   /** LibreOffice would set an Arabic unit before its figure. Answers whether there are any. */
@@ -193,7 +216,7 @@ export class CellStyles {
     /"[^"]*\p{L}/u.test(this.#formats[Number(style ?? 0)] ?? "");
 
   #aligned(style: string | undefined, name: string, value: string): string | undefined {
-    return this.#variant(style, name, (copy) => {
+    return this.#variant(style, `${name} ${value}`, (copy) => {
       const alignment = elementsIn(copy, "alignment")[0] ?? elementLike(copy, "alignment");
       alignment.setAttribute(name, value);
       if (!alignment.parentNode) copy.insertBefore(alignment, copy.firstChild);

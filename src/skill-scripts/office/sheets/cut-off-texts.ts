@@ -1,9 +1,9 @@
-/* A text that is wider than its column runs on over an empty cell, and ends at a filled one. */
+/* A text that is wider than its column runs on over an empty cell, and ends at a filled one or at the sheet's edge. */
 import { textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { columnWidths } from "./row-heights.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
-import { attributeOf, cellName, scanSheet } from "./sheet-text.ts";
+import { attributeOf, cellName, isReversedSheet, scanSheet } from "./sheet-text.ts";
 
 /** A column's width counts digits, and most letters are narrower. */
 const LETTERS_A_DIGIT = 1.2;
@@ -22,18 +22,26 @@ export function textsCutOff(xml: string, changes: readonly Change[], styles: Cel
       .map((change) => [cellName(change.column, change.row), change]),
   );
   if (!tooWide.size) return [];
-  const cut: Change[] = [];
+  const isReversed = isReversedSheet(xml);
+  const runsBack = new Set<string>();
+  const filled = new Set<string>();
   scanSheet(xml, {
     cell: (cell) => {
-      const change = tooWide.get(cellName(cell.column, cell.row));
-      if (change && styles.wraps(attributeOf(cell, "s"))) tooWide.delete(cellName(cell.column, cell.row));
-      const before = cell.isBlank ? undefined : tooWide.get(cellName(cell.column - 1, cell.row));
-      if (before) cut.push(before);
+      const name = cellName(cell.column, cell.row);
+      const [change, style] = [tooWide.get(name), attributeOf(cell, "s")];
+      if (change && styles.wraps(style)) tooWide.delete(name);
+      else if (change && styles.beginsOnRight(style, String(change.value)) !== isReversed) runsBack.add(name);
+      const isBeside = [-1, 1].some((step) => tooWide.has(cellName(cell.column + step, cell.row)));
+      if (isBeside && !cell.isBlank) filled.add(name);
     },
     other: (kind, element) => {
       const [first = ""] = kind === "mergeCell" ? (attributeOf(element, "ref") ?? "").split(":") : [];
       tooWide.delete(first);
     },
   });
-  return rangesOf(cut.filter(({ column, row }) => tooWide.has(cellName(column, row))));
+  const isCut = ([name, { column, row }]: [string, Change]) =>
+    runsBack.has(name)
+      ? column === 1 || filled.has(cellName(column - 1, row))
+      : filled.has(cellName(column + 1, row));
+  return rangesOf([...tooWide].filter(isCut).map(([, change]) => change));
 }

@@ -14,6 +14,7 @@ import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
+import { asRemark, isToReadFromLeft } from "./texts-of-cells.ts";
 import {
   DAY_MS,
   datesTooEarly,
@@ -222,10 +223,14 @@ function addSheet(
       const needed = linesOf(cell, width);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
-      const text = typeof cell.value === "string" ? cell.value : "";
+      const typed = typeof cell.value === "string" ? cell.value : "";
+      const text = rightToLeft || isFormula(cell) ? typed : asRemark(typed);
       const isFromRight = hasReversedWord(text) && directionWithin(side, text) === "rtl";
-      const isNumber = rightToLeft && !/\p{L}/u.test(text) && partsInOrder(text).length > 1;
-      const kind = [role, cell.format, isRight, wrapText, isFromRight, isNumber].join();
+      // A telephone number, or a remark that begins with an Arabic name.
+      const isFromLeft = rightToLeft
+        ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
+        : !isFromRight && isToReadFromLeft(text);
+      const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft].join();
       styles[kind] ??= {
         ...styleOf(role, look),
         ...numberFormatOf(cell.format),
@@ -238,8 +243,7 @@ function addSheet(
           indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
-          // A telephone number.
-          ...(isNumber && { readingOrder: "ltr" }),
+          ...(isFromLeft && { readingOrder: "ltr" }),
           wrapText,
         },
       };
@@ -247,7 +251,7 @@ function addSheet(
       const stored = storedValue(cell, row + 1);
       if (isForDays(cell) && typeof stored === "string" && /\p{Nd}/u.test(stored))
         datesAsText.push({ column: index + 1, row: row + 1 });
-      place.value = stored;
+      place.value = stored === typed ? text : stored;
       place.style = styles[kind];
     }
     target.height = rowHeight(row + 1, lines);

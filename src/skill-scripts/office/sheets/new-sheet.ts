@@ -2,6 +2,7 @@ import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber } from "../package-links.ts";
 import { namesOfSheets, refuseUnfitName } from "./renamed-sheet.ts";
+import { isReversedSheet } from "./sheet-text.ts";
 
 const FORMATS = "http://schemas.openxmlformats.org";
 const LINKS = `${FORMATS}/officeDocument/2006/relationships`;
@@ -13,7 +14,7 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   const number = freeNumber(workbook, "xl/worksheets/sheet");
   const part = `xl/worksheets/sheet${number}.xml`;
   const [first = ""] = workbook.names(/^xl\/worksheets\/[^/]+\.xml$/);
-  const isFromRight = /<sheetView [^>]*rightToLeft="(?:1|true)"/.test(await workbook.text(first));
+  const isFromRight = isReversedSheet(await workbook.text(first));
   const views = isFromRight ? '<sheetViews><sheetView rightToLeft="1" workbookViewId="0"/></sheetViews>' : "";
   workbook.write(
     part,

@@ -64,11 +64,11 @@ import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
 import { type Change, isFormula, isWordsOnly, rangesOf, Sheet } from "./sheet-changes.ts";
-import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
+import { cellName, type Insertion, isReversedSheet, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
-import { numbersTurned, writeAsTyped } from "./texts-of-cells.ts";
+import { asRemark, numbersTurned, readRemarksFromLeft, writeAsTyped } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 
 const MAX_LISTED = 50;
@@ -336,6 +336,12 @@ async function writeValues(
       workbook.write(part, withoutResults(xml, { keepsErrors: true }));
       continue;
     }
+    if (!isReversedSheet(xml))
+      wanted.changes = wanted.changes.map((change) =>
+        typeof change.value === "string" && !isFormula(change.value)
+          ? { ...change, value: asRemark(change.value) }
+          : change,
+      );
     const rowsAfter = (insertions: SheetRequest["insertions"]) =>
       new Map(
         insertions.flatMap(({ values, start }) =>
@@ -345,7 +351,8 @@ async function writeValues(
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
-    const whole = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
+    const roomy = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
+    const whole = readRemarksFromLeft(roomy, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length) sections.set(sheet, done.sections);
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);

@@ -213,3 +213,6 @@ export function edited(text: string, edits: readonly Edit[]): string {
   }
   return pieces.join("") + text.slice(at);
 }
+
+export const isReversedSheet = (xml: string): boolean =>
+  /<(?:[\w.-]+:)?sheetView [^>]*rightToLeft="(?:1|true)"/.test(xml);

@@ -88,6 +88,35 @@ test("a new workbook has each text as its formulas name it, and shows a telephon
   expect(sheet?.getCell("B2").alignment.readingOrder).toBe("ltr");
 });
 
+test("a remark with several Arabic names has each beside its amount, and begins where its sheet does", async () => {
+  const { run, read } = await desk((sheet) => {
+    sheet.getColumn(2).width = 20;
+    sheet.addRows([["Kunde 1"], ["Kunde 2"], ["Kunde 3"], ["[Rest]"]]);
+  });
+  const names = "مخبز كريم 168,08 €, بقالة النور 155,85 €";
+  const sentence = "مخبز كريم zahlte 200,00 € am 12.12.";
+  const remarks = [names, sentence, "شاي 500 g"];
+  const columns = [{ header: "Kunde" }, { header: "Notiz" }];
+  const sheets = [{ name: "S", columns, rows: remarks.map((one) => ["Kunde", one]) }];
+  await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
+  const arabic = "يرجى الاتصال بالعميل قبل نهاية الأسبوع لتأكيد الموعد";
+  const changes = { "S!B1": names, "S!B2": sentence, "S!B3": arabic };
+  // It runs on to the left, where the customer stands.
+  expect(await run(setCells, changes)).toMatchObject({ textsCutOff: ["S!B3"] });
+  const looksOf = async (name: string, ...cells: string[]) => {
+    const [sheet] = await read(name);
+    return cells.map((cell) => [sheet?.getCell(cell).value, sheet?.getCell(cell).alignment?.readingOrder]);
+  };
+  const inOrder = [
+    ["مخبز كريم \u200e168,08 €, بقالة النور \u200e155,85 €", "ltr"],
+    [sentence, "ltr"],
+  ];
+  expect(await looksOf("b.xlsx", "B1", "B2", "B3")).toEqual([...inOrder, [arabic, undefined]]);
+  await run(replaceText, { "[Rest]": names }, ["b.xlsx", "data.json", "c.xlsx"]);
+  expect(await looksOf("c.xlsx", "A4")).toEqual([[inOrder[0]?.[0], undefined]]);
+  expect(await looksOf("new.xlsx", "B2", "B3", "B4")).toEqual([...inOrder, ["شاي 500 g", undefined]]);
+});
+
 test("numbers that an Arabic word turns are named in a letter's lines, and left in a list that a formula reads", async () => {
   const { run, read } = await desk((sheet, workbook) => {
     sheet.addRows([["Rechnung 2027-003"], ["Rabatt 25 %"], ["Datum 29.12.2026"], [INVOICE]]);

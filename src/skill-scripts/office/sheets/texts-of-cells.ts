@@ -2,14 +2,30 @@
  * Behind an Arabic word, office programs show a number in another order. An invisible sign would mend that, but then no
  * formula, filter or search finds the text: so the agent is told, and decides.
  */
-import { asTyped, directionOfFirstWord, turnsNumbers } from "../../../shared/text-direction/index.ts";
+import {
+  asTyped,
+  directionOfFirstWord,
+  directionWithin,
+  numbersOfLine,
+  turnsNumbers,
+  withNumbersInPlace,
+} from "../../../shared/text-direction/index.ts";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
-import { rangesOf } from "./sheet-changes.ts";
-import { attributeOf, type Edit, edited, type SheetCell, scanSheet, sheetParts } from "./sheet-text.ts";
+import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
+import {
+  attributeOf,
+  cellName,
+  type Edit,
+  edited,
+  isReversedSheet,
+  type SheetCell,
+  scanSheet,
+  sheetParts,
+} from "./sheet-text.ts";
 
 const MAX_LISTED = 50;
 const SHARED = "xl/sharedStrings.xml";
@@ -98,17 +114,54 @@ export async function readFromFirstLetter(workbook: OfficePackage): Promise<bool
   const hasUnits = styles.readUnitsFromRight();
   if (!found.size) return hasUnits;
   for (const [part, cells] of found) {
-    const edits = cells.flatMap((cell): Edit[] => {
-      const own = attributeOf(cell, "s");
-      const style = styles.fromRight(own);
-      if (style === own) return [];
-      const [start, end] = [cell.start + 1 + cell.tag.length, cell.contentStart];
-      const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
-      return [{ start, end, text: ` s="${style}"${head}>` }];
-    });
+    const edits = cells.flatMap((cell) => restyled(cell, styles.fromRight(attributeOf(cell, "s"))));
     workbook.write(part, edited(await workbook.text(part), edits));
   }
   return true;
+}
+
+function restyled(cell: SheetCell, style: string | undefined): Edit[] {
+  if (style === attributeOf(cell, "s")) return [];
+  const [start, end] = [cell.start + 1 + cell.tag.length, cell.contentStart];
+  const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
+  return [{ start, end, text: ` s="${style}"${head}>` }];
+}
+
+const AMOUNT = /\p{Sc}|\d[.,]\d\d(?!\d)/u;
+
+/**
+ * A remark in a sheet from the left, where each of several Arabic names would stand beside the amount of another. Nothing
+ * is compared with such a sentence, so it may have the sign.
+ */
+export const asRemark = (text: string): string =>
+  hasReversedLetter(text) &&
+  AMOUNT.test(text) &&
+  directionWithin("ltr", text) === "ltr" &&
+  numbersOfLine(text).length > 1
+    ? withNumbersInPlace([text]).join("")
+    : text;
+
+/** Excel would read it from the right, since it begins with an Arabic name, and cut it off at the cell before it. */
+export const isToReadFromLeft = (text: string): boolean =>
+  directionOfFirstWord(text) === "rtl" &&
+  directionWithin("ltr", text) === "ltr" &&
+  withNumbersInPlace([text])[0] === text;
+
+export function readRemarksFromLeft(xml: string, changes: readonly Change[], styles: CellStyles): string {
+  const remarks = new Set(
+    changes.flatMap(({ column, row, value }) =>
+      typeof value === "string" && !isFormula(value) && isToReadFromLeft(value) ? cellName(column, row) : [],
+    ),
+  );
+  if (!remarks.size || isReversedSheet(xml)) return xml;
+  const edits: Edit[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (remarks.has(cellName(cell.column, cell.row)))
+        edits.push(...restyled(cell, styles.fromLeft(attributeOf(cell, "s"))));
+    },
+  });
+  return edited(xml, edits);
 }
 
 const TEXT_PARTS = /^xl\/(?:sharedStrings|(?:worksheets|tables)\/[^/]+)\.xml$/;

@@ -21,13 +21,13 @@ import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
 import { leaveOutEmptyLines } from "./empty-lines.ts";
 import { openMergeFields } from "./merge-fields.ts";
-import { partAtEmptyLines } from "./new-paragraphs.ts";
+import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
-import { keepNumbers } from "./turned-text.ts";
+import { directionSet, keepAmountsOfRemarks, keepNumbers } from "./turned-text.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
@@ -100,12 +100,14 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   else for (const part of parts) repeatForLists(part, data);
   openBoxes(parts);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
+  const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form });
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles });
   await partAtEmptyLines(template, parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);
   await dropUnmarkedNotes(template);
+  await keepAmountsOfRemarks(template, cells);
   await writeAsTyped(template, cells.map(textOfParagraph));
   return {
     ...(await writeOutput(output, await template.save())),
@@ -129,13 +131,14 @@ function answersIn(data: Values, { lines, lists }: OpenedForm): Values {
 interface Filling {
   readonly choices: Choices;
   readonly form: OpenedForm | null;
+  readonly styles: Document | null;
   readonly which?: string;
 }
 
 function fillPlaces(
   paragraphs: readonly Element[],
   given: Values,
-  { choices, form, which = "" }: Filling,
+  { choices, form, styles, which = "" }: Filling,
 ): number {
   const data = form ? answersIn(given, form) : given;
   const missing = new Set<string>();
@@ -156,7 +159,8 @@ function fillPlaces(
       filled += 1;
       return textFor(name);
     });
-    if (filled > before && paragraph.localName === "p") keepNumbers(paragraph);
+    if (filled > before && paragraph.localName === "p")
+      keepNumbers(paragraph, directionSet(paragraph, styles));
   }
   if (missing.size)
     throw refusal(
@@ -229,6 +233,7 @@ async function fillForEach(
   const cells = hasPlaces ? [] : placesIn(text);
   const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
+  const styles = await stylesIn(template);
   const isOneSection = elementsIn(text, "sectPr").length === 1;
   const toCheck: Record<string, string> = {};
   await repeatBody(template, records.length, async (copy, index) => {
@@ -237,7 +242,7 @@ async function fillForEach(
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
-    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, which });
+    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, which });
     Object.assign(toCheck, (await renewReferences()).referencesToCheck);
   });
   if (isOneSection) await countPagesOfLetters(template, text);

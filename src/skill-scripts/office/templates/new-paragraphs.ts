@@ -28,7 +28,7 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
     .flatMap((part) => elementsIn(part, "p"))
     .filter((one) => filledWithSeveral.has(one));
   if (!paragraphs.length) return;
-  const styles = file.has(STYLES) ? await file.part(STYLES) : null;
+  const styles = await stylesIn(file);
   for (const paragraph of paragraphs) {
     // A control may be for one paragraph only.
     if (nearest(paragraph, ["sdt"]) || elementsIn(paragraph, "sdt").length) continue;
@@ -49,6 +49,9 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
     }
   }
 }
+
+export const stylesIn = async (file: OfficePackage): Promise<Document | null> =>
+  file.has(STYLES) ? file.part(STYLES) : null;
 
 /** Stands in a new text where a paragraph is to begin. */
 export const NEW_PARAGRAPH = "\u2029";
@@ -107,6 +110,15 @@ export function beginParagraph(piece: Element, tracking: Tracking | null = null)
 
 /** Whether space or an indent shows where a new paragraph begins. */
 function isSetApart(paragraph: Element, styles: Document | null): boolean {
+  const formats = formatsFor(paragraph, styles);
+  return SPACES.some(([name, attribute]) => {
+    const values = formats.map((format) => childOf(format, name)?.getAttribute(`w:${attribute}`));
+    return Number(values.find(Boolean)) > 0;
+  });
+}
+
+/** Each holds where the ones before it say nothing. */
+export function formatsFor(paragraph: Element, styles: Document | null): Element[] {
   const all = styles ? elementsIn(styles, "style") : [];
   const named = (format: Element | undefined, name: string) => {
     const id = format && childOf(format, name)?.getAttribute("w:val");
@@ -120,15 +132,10 @@ function isSetApart(paragraph: Element, styles: Document | null): boolean {
   );
   const table = nearest(paragraph, ["tbl"]);
   const defaults = styles ? elementsIn(styles, "pPrDefault").flatMap((one) => elementsIn(one, "pPr")) : [];
-  // Each holds where the ones before it say nothing.
-  const formats = [
+  return [
     own,
     ...formatsOf(named(own, "pStyle") ?? usual),
     ...formatsOf(named(table ? childOf(table, "tblPr") : undefined, "tblStyle")),
     ...defaults,
-  ];
-  return SPACES.some(([name, attribute]) => {
-    const values = formats.map((format) => format && childOf(format, name)?.getAttribute(`w:${attribute}`));
-    return Number(values.find(Boolean)) > 0;
-  });
+  ].flatMap((format) => format ?? []);
 }

@@ -1,10 +1,10 @@
 /* Arabic words turn a number behind them, as in "فاتورة 003-2027". Our scripts prevent that, other programs do not. */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { turnsNumbers } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { OfficePackage } from "../office-package.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
-import { keepNumbers } from "./turned-text.ts";
+import { directionSet, keepNumbers } from "./turned-text.ts";
 
 const MAX_LISTED = 20;
 const HOW_TO_MEND =
@@ -22,10 +22,12 @@ export async function numbersInText(content: Uint8Array, name: string) {
 export function mendNumbersGivenAgain(
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
+  styles: Document | null,
 ): void {
   const again = Object.keys(changes).filter((phrase) => changes[phrase] === phrase && /\p{Nd}/u.test(phrase));
   for (const paragraph of again.length ? paragraphs : []) {
     const text = textOfParagraph(paragraph);
-    if (paragraph.localName === "p" && again.some((phrase) => text.includes(phrase))) keepNumbers(paragraph);
+    if (paragraph.localName === "p" && again.some((phrase) => text.includes(phrase)))
+      keepNumbers(paragraph, directionSet(paragraph, styles));
   }
 }

@@ -39,7 +39,7 @@ import { DecidedChanges } from "./decided-changes.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
-import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
+import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
@@ -54,7 +54,7 @@ import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
-import { turnText } from "./turned-text.ts";
+import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 import { openWordsBesideCells } from "./words-beside-cells.ts";
 
@@ -172,7 +172,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
   closeWords();
-  if (!author) mendNumbersGivenAgain(paragraphs, changes);
+  if (!author) mendNumbersGivenAgain(paragraphs, changes, await stylesIn(file));
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
@@ -181,6 +181,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A finished translation that is mended says of all its text that it is one.
   const isTranslated = foreign.length > 0 || 2 * changed.length > paragraphs.length;
   const isWorkbook = file.has("xl/workbook.xml") && !everywhere;
+  if (isWorkbook) await keepAmountsOfRemarks(file, changed);
   const wholeTexts = changed.map((one) => [before.get(one) ?? "", textOfParagraph(one)] as const);
   const compared = isWorkbook
     ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)

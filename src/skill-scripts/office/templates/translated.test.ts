@@ -8,6 +8,7 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { makePresentation } from "../slides/make-presentation.ts";
 import { makeWordDocument } from "../word/make-document.ts";
+import { fillTemplate } from "./fill-template.ts";
 import { numbersInText } from "./numbers-turned.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { replaceText } from "./replace-text.ts";
@@ -58,6 +59,59 @@ test("a German address below an Arabic name stands where the letter begins", asy
     const part = await (await OfficePackage.open(readFileSync(at(name)), name)).part("word/document.xml");
     expect(elementsIn(part, "bidi")).toEqual([]);
   }
+});
+
+test.each([
+  {
+    letter: "a German letter with many Arabic customers",
+    text: "offen sind noch مؤسسة الفرات للتجارة 2.202,20 €, بقالة النور 255,85 €.\n\nمخبز كريم zahlte 200,00 €, مؤسسة الفرات للتجارة 1.500,00 €.",
+    greeting: "Mit freundlichen Grüßen",
+    turned: [],
+  },
+  {
+    letter: "an Arabic letter to a German address",
+    text: "رصيدكم المفتوح لدينا 155,85 € حتى 31.12.2026. نرجو التأكيد حتى 15.01.2027.",
+    greeting: "مع أطيب التحيات",
+    turned: ["Köln, 30.12.2026", "رصيدكم", "مع أطيب", "Sabine Kremer"],
+  },
+])("on a German letterhead, $letter begins where it is read", async ({ text, greeting, turned }) => {
+  const { at, write, run } = desk();
+  const lines = ["[Anschrift]", "Köln, [Datum]", "[Text]", "Mit freundlichen Grüßen", "Sabine Kremer"];
+  const children = lines.flatMap((line) => [new Paragraph(line), new Paragraph("")]);
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  write("c.json", {
+    "[Anschrift]": "بقالة النور\nVenloer Str. 212\n50823 Köln",
+    "[Datum]": "30.12.2026",
+    "[Text]": text,
+    "Mit freundlichen Grüßen": greeting,
+  });
+  await run(replaceText, "a.docx c.json b.docx");
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const fromRight = paragraphsIn(await file.part("word/document.xml"))
+    .filter((one) => textOfParagraph(one) && /<w:bidi w:val="1"/.test(String(one)))
+    .map(textOfParagraph);
+  expect(fromRight).toEqual(turned.map((start) => expect.stringContaining(start)));
+});
+
+test("a template's line keeps each amount beside its name, as the line runs", async () => {
+  const { at, write, run, texts } = desk();
+  const line = "{{a}} {{x}}, {{b}} {{y}}";
+  const styles = { paragraphStyles: [{ id: "Arabic", name: "Arabic", paragraph: {} }] };
+  const children = [new Paragraph(line), new Paragraph({ text: line, style: "Arabic" })];
+  const template = await Packer.toBuffer(new Document({ styles, sections: [{ children }] }));
+  const file = await OfficePackage.open(template, "a.docx");
+  const inStyle = (await file.text("word/styles.xml")).replace(
+    /(w:styleId="Arabic".*?)<\/w:style>/s,
+    "$1<w:pPr><w:bidi/></w:pPr></w:style>",
+  );
+  file.write("word/styles.xml", inStyle);
+  writeFileSync(at("a.docx"), await file.save());
+  write("c.json", { a: "بقالة النور", x: "95,00 €", b: "مطعم الشام", y: "340,00 €" });
+  await run(fillTemplate, "a.docx c.json b.docx");
+  expect(await texts("b.docx")).toEqual([
+    "بقالة النور \u200e95,00 €, مطعم الشام \u200e340,00 €",
+    "بقالة النور 95,00 €, مطعم الشام 340,00 €",
+  ]);
 });
 
 test("a translated workbook compares with the new words, and names those in formulas that stayed", async () => {

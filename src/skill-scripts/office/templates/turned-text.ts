@@ -13,8 +13,10 @@ import {
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { sheetParts } from "../sheets/sheet-text.ts";
+import { isReversedSheet, sheetParts } from "../sheets/sheet-text.ts";
+import { asRemark } from "../sheets/texts-of-cells.ts";
 import { inheritedAlignment } from "../slides/alignment.ts";
+import { formatsFor } from "./new-paragraphs.ts";
 import {
   childOf,
   childrenOf,
@@ -76,8 +78,9 @@ export async function turnText(
   );
   for (const { paragraph, direction, old, text } of compared.flat()) {
     if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
-    if (tracking) keepNewNumbers(paragraph);
-    else keepNumbers(paragraph, old === "rtl" ? direction : "ltr");
+    const now = old === "rtl" ? direction : "ltr";
+    if (!tracking) keepNumbers(paragraph, now);
+    else if (now === "ltr") keepNumbersInPlace(paragraph, isNew);
   }
   if (file.has("xl/workbook.xml")) await turnSheets(file, before);
   const inTables = turned.map(({ paragraph }) => nearest(paragraph, ["tbl"]));
@@ -99,31 +102,52 @@ interface Compared extends Turned {
   readonly old: Direction;
   readonly text: string;
   readonly lines: string;
+  readonly isNew: boolean;
   /** It stays as it is, with its translation in a new paragraph below. */
   isKept: boolean;
 }
 
 /** The header and footer of a letterhead stay as they are when the letter is translated. */
 function compare(paragraphs: readonly Element[], before: ReadonlyMap<Element, string>): Compared[][] {
-  const parts = new Map<unknown, Compared[]>();
+  const parts = new Map<unknown, { paragraph: Element; former: string }[]>();
   let [last = ""] = before.values();
   for (const paragraph of paragraphs) {
     if (paragraph.localName !== "p") continue;
     // A new one has the format of that above it.
-    const isNew = !before.has(paragraph);
     last = before.get(paragraph) ?? last;
-    const text = textOfParagraph(paragraph);
     const root = paragraph.ownerDocument?.documentElement;
     const part = /^(?:hdr|ftr)$/.test(root?.localName ?? "") ? root : null;
     const own = parts.get(part) ?? [];
-    const above = own.at(-1);
-    if (above && isNew) above.isKept = above.text === before.get(above.paragraph);
-    const lines = linesOfParagraph(paragraph);
-    const direction = directionOfLines(lines);
-    own.push({ paragraph, direction, old: directionOf(last), text, lines, isKept: false });
+    own.push({ paragraph, former: last });
     parts.set(part, own);
   }
-  return [...parts.values()];
+  return [...parts.values()].map((own) => {
+    const old = directionsAmongEachOther(own.map(({ former }) => former));
+    const lines = own.map(({ paragraph }) => linesOfParagraph(paragraph));
+    const all = directionsAmongEachOther(lines).map((direction, index): Compared => {
+      const { paragraph } = own[index] as (typeof own)[number];
+      const isNew = !before.has(paragraph);
+      const text = textOfParagraph(paragraph);
+      return {
+        paragraph,
+        direction,
+        old: old[index] ?? "ltr",
+        text,
+        lines: lines[index] ?? "",
+        isNew,
+        isKept: false,
+      };
+    });
+    for (const [index, above] of all.entries())
+      if (all[index + 1]?.isNew) above.isKept = above.text === before.get(above.paragraph);
+    return all;
+  });
+}
+
+/** Names turn a line only in a text that runs from their side. */
+function directionsAmongEachOther(texts: readonly string[]): Direction[] {
+  const around = directionOfLines(texts.join("\n"));
+  return texts.map((text) => (around === "ltr" ? directionOf(text, around) : directionOfLines(text)));
 }
 
 function turnedIn(all: readonly Compared[]): Turned[] {
@@ -131,8 +155,7 @@ function turnedIn(all: readonly Compared[]): Turned[] {
   const lengthOf = (some: typeof all) => some.reduce((sum, { text }) => sum + text.length, 0);
   const around = changed[0]?.direction;
   if (!around || 2 * lengthOf(changed) <= lengthOf(all)) {
-    const fromRight = lengthOf(all.filter(({ direction }) => direction === "rtl"));
-    const prevailing = 2 * fromRight < lengthOf(all) ? "ltr" : "rtl";
+    const prevailing = directionOfLines(all.map(({ lines }) => lines).join("\n"));
     // An English name in an Arabic letter stays on its side.
     return changed.filter(({ lines, direction }) => directionWithin(prevailing, lines) === direction);
   }
@@ -247,14 +270,39 @@ function keepNumbersInOrder(paragraph: Element): void {
 }
 
 /** Those that Arabic words in the same line would turn. */
-export function keepNumbers(paragraph: Element, direction = directionOf(textOfParagraph(paragraph))): void {
+export function keepNumbers(paragraph: Element, direction: Direction): void {
   if (direction === "ltr") keepNumbersInPlace(paragraph);
   else keepNumbersInOrder(paragraph);
 }
 
-function keepNewNumbers(paragraph: Element): void {
-  if (directionOf(textOfParagraph(paragraph)) === "ltr") keepNumbersInPlace(paragraph, isNew);
+/** Of a workbook's cells. In an Arabic one, they run from the right. */
+export async function keepAmountsOfRemarks(
+  workbook: OfficePackage,
+  texts: readonly Element[],
+): Promise<void> {
+  const remarks = texts
+    .filter((one) => one.localName !== "p")
+    .filter((one) => {
+      const written = textOfParagraph(one);
+      return asRemark(written) !== written;
+    });
+  if (!remarks.length) return;
+  const parts = [...(await sheetParts(workbook)).values()];
+  const sheets = await Promise.all(parts.map((part) => workbook.text(part)));
+  if (!sheets.some(isReversedSheet)) for (const one of remarks) keepNumbersInPlace(one);
 }
+
+/** As the file has it, whatever the words. */
+export function directionSet(paragraph: Element, styles: Document | null): Direction {
+  if (paragraph.prefix === "a") {
+    const own = childOf(paragraph, "pPr")?.getAttribute("rtl");
+    return own ? (isOn(own) ? "rtl" : "ltr") : directionOf(textOfParagraph(paragraph), "ltr");
+  }
+  const [bidi] = formatsFor(paragraph, styles).flatMap((format) => childOf(format, "bidi") ?? []);
+  return bidi && isOn(bidi.getAttribute("w:val")) ? "rtl" : "ltr";
+}
+
+const isOn = (value: string | null) => !/^(?:0|false|off)$/.test(value ?? "");
 
 function keepNumbersInPlace(paragraph: Element, isOwn: (piece: Element) => boolean = () => true): void {
   const pieces = piecesOf(paragraph);
