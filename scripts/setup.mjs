@@ -225,7 +225,7 @@ export async function setUp(meanwhile = async () => undefined) {
   if (hasFiles) layOutBundle(ROOT);
   const [problem, isCompiled, result] = await Promise.all([
     system,
-    hasPackages || takeCompiled().then((isTaken) => isTaken || (hasFiles && npm(["rebuild"]))),
+    hasPackages || takeCompiled().then((isTaken) => hasFiles && (isTaken || npm(["rebuild"]))),
     hasFiles ? meanwhile() : undefined,
   ]);
   if (!isCompiled) fail("The packages could not be installed; npm says why above.");

@@ -17,12 +17,17 @@ const IN_SENTENCE = new RegExp(
   `(?<![^\\s\\p{Ps}\\p{Pi}\\p{Pf}"'*])\\p{Ll}(?!\\S*[./\\\\_]\\p{L})|${EAST_ASIAN.source}`,
   "gu",
 );
+/** Unlike what formulas and quantities have. */
+const WRITTEN_OUT = new RegExp(`\\p{L}[\\p{Ll}\\p{M}]{2,}|${EAST_ASIAN.source}`, "gu");
 /** In words, as "مؤسسة الفرات للتجارة العامة" is one. */
 const LONGEST_NAME = 4;
 const DECIDING_CELLS = 100;
 
 /** Of a single line. It runs from the left, whatever its names. */
 const WHOLE_PATH = /^(?:~?\/|[a-z]:[\\/])[^\n]*$/i;
+
+/** As Markdown has them. */
+const FORMULAS_AND_MARKS = /\$\$.*?\$\$|\$[^$\n]+\$|<[^<>\n]+>/gs;
 
 /** The same again in another script, as in "Samir Aziz (سمير عزيز)". */
 const IN_BRACKETS = /\([^\p{sc=Latin}()\n]*\)/gu;
@@ -65,7 +70,8 @@ function clearDirectionOf(line: string): Direction | undefined {
   if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !holdsNamesAlone(line)) return "rtl";
   if (/[،؛؟]/.test(line) && 2 * reversed > words.length) return "rtl";
   if (reversed) return prevailsIn(line, "ltr") ? "ltr" : undefined;
-  return words.length >= FEWEST_WORDS || inSentence(line).length > 0 ? "ltr" : undefined;
+  const written = line.match(WRITTEN_OUT)?.length ?? 0;
+  return written >= FEWEST_WORDS || (written > 1 && inSentence(line).length > 0) ? "ltr" : undefined;
 }
 
 const firstClearDirection = (text: string): Direction | undefined => {
@@ -143,11 +149,13 @@ const isForeignAddress = (text: string) =>
 /** For a text that is whole. A letter may begin with an address of the other side, and hold many names of it. */
 export function directionOfLines(text: string): Direction {
   const written = { ltr: 0, rtl: 0 };
-  for (const line of text.split("\n")) {
+  for (const line of text.replace(FORMULAS_AND_MARKS, " ").split("\n")) {
     const direction = clearDirectionOf(line);
     if (direction) written[direction] += wordsOf(line).length;
   }
-  if (written.ltr === written.rtl) return directionOf(text);
+  // Beside a line that is Arabic alone, others may hold nothing but formulas.
+  const isArabicAlone = (line: string) => wordsOf(line).length > 0 && wordsOf(line).every(isReversed);
+  if (written.ltr === written.rtl) return text.split("\n").some(isArabicAlone) ? "rtl" : directionOf(text);
   if (written.rtl) {
     // An Arabic text may hold more English than Arabic sentences. It begins in Arabic, also below a German address.
     const [first = ""] = text.trimStart().split(/\n\s*\n/, 1);

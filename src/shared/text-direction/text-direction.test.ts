@@ -104,6 +104,11 @@ test("a letter runs from the side of its sentences, whatever its address and its
   const customers = "مؤسسة الفرات للتجارة 1.500,00 €, مخبز كريم 200,00 €";
   expect(directionOfLines(`مخبز كريم\nKöln\n\nOffen sind noch diese Rechnungen:\n${customers}`)).toBe("ltr");
   expect(directionOfLines("Sabine Kremer\nKöln\n\nنشكركم على طلبكم ونؤكد لكم موعد التسليم.")).toBe("rtl");
+  // Formulas and quantities are written in Latin letters everywhere.
+  expect(directionOfLines("C = n/V = 0.1 mol/L\n\nاحسب الكتلة")).toBe("rtl");
+  expect(
+    directionOfLines("تفاعل الاحتراق\n\nH₂ + O₂ → H₂O\n\n$$\\frac{m}{s} \\times \\text{mol}$$\n\n5 kg"),
+  ).toBe("rtl");
 });
 
 test.each([

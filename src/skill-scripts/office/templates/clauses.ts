@@ -31,12 +31,6 @@ const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二
 /** A letter for private use holds the place of a footnote. */
 const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
 
-/** A letter also has lines such as "Dear Ms Lee," and an address may end in "5 High St." */
-function isMostlySentences(lines: readonly string[]): boolean {
-  const lengthOf = (some: readonly string[]) => some.join("").length;
-  return 2 * lengthOf(lines.filter(isSentence)) > lengthOf(lines);
-}
-
 function isMostlyIn(line: string, phrase: string): boolean {
   const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const [words, known] = [wordsIn(line), new Set(wordsIn(phrase))];
@@ -88,9 +82,9 @@ export function partLines(
   const isLast = !input.slice(index + phrase.length).trim();
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
   // "(to be added)" is none, and what takes its place may be a text.
-  const isReplaced = input.trim() === phrase.trim() && isMostlySentences(lines);
-  const goesOn = isStill || (isSentence(words) && isSentence(phrase));
-  const isNext = isLast && (isEntry || isReplaced || (goesOn && below.every((line) => line.trim())));
+  const isReplaced = input.trim() === phrase.trim() && lines.filter((line) => line.trim()).every(isSentence);
+  const goesOn = isStill || (isSentence(words) && (isSentence(phrase) || isReplaced));
+  const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
   const added = below.filter((line) => line.trim());
   // Its own words, which only go into two paragraphs, keep their notes and their look.
   const isParted = !isStill && added.every((line) => isMostlyIn(line, phrase));
