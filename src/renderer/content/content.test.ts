@@ -221,7 +221,9 @@ test("an answer reaches a plain field as a person would type it", async () => {
 
 > **Subject:** Your bike
 >
-> Dear Lode, see [our page](https://a.test/x).
+> Dear Lode, see [our page](https://a.test/x). 10<sup>6</sup> cells in H<sub>2</sub>O cost ~~90 €~~ 70 €.
+
+![the plan](https://a.test/p.png)
 
 3. one
 4. two
@@ -249,7 +251,12 @@ ${code}
   }, answer);
   expect(words).toBe(
     [
-      ...["Reply", "Subject: Your bike", "Dear Lode, see our page (https://a.test/x)."],
+      ...[
+        "Reply",
+        "Subject: Your bike",
+        "Dear Lode, see our page (https://a.test/x). 10⁶ cells in H₂O cost ~~90 €~~ 70 €.",
+        "the plan (https://a.test/p.png)",
+      ],
       ...["3. one\n4. two\n   [x] paid", "Name\tSum\nAda\t1"],
       ...[`\u200e${OWED.replace("155", "\u200e155")}`, code],
     ].join("\n\n"),

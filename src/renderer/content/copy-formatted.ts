@@ -1,6 +1,7 @@
 import { copyText } from "./copy-text.ts";
-import { writeOutFormulas } from "./formula-text.ts";
+import { writeOutFormulas, writtenSmall } from "./formula-text.ts";
 import { renderMarkdownFinal } from "./markdown/complete.ts";
+import { sourceOfDrawing } from "./markdown/diagrams.ts";
 import { WITHOUT_SIGNS, writeOutOrder } from "./written-order.ts";
 
 /** What other programs understand; all else belongs to this page. */
@@ -17,7 +18,7 @@ export async function copyFormatted(markdown: string): Promise<boolean> {
   const host = document.createElement("div");
   await renderMarkdownFinal(host, markdown);
   writeOutOrder(host);
-  // Of a drawing alone there are no words.
+  // Of a picture alone that is gone there are no words.
   const words = typedWords(host) || markdown;
   try {
     const html = new Blob([cleaned(host)], { type: "text/html" });
@@ -42,6 +43,19 @@ function typedWords(host: HTMLElement): string {
   }
   for (const link of typed.querySelectorAll("a"))
     if (/^https?:/.test(link.href) && !link.href.includes(link.textContent)) link.append(` (${link.href})`);
+  for (const drawn of typed.querySelectorAll<HTMLElement>(".markdown-mermaid")) {
+    const source = document.createElement("pre");
+    source.textContent = sourceOfDrawing(host, drawn);
+    drawn.replaceWith(source);
+  }
+  for (const place of ["sub", "sup"] as const)
+    for (const one of typed.querySelectorAll(place)) one.replaceWith(writtenSmall(place, one.textContent));
+  // A price that is crossed out must not stand as a second one.
+  for (const gone of typed.querySelectorAll("del, s")) gone.replaceWith("~~", ...gone.childNodes, "~~");
+  for (const picture of typed.querySelectorAll("img"))
+    picture.replaceWith(
+      [picture.alt, /^https?:/.test(picture.src) && `(${picture.src})`].filter(Boolean).join(" "),
+    );
   for (const part of typed.querySelectorAll(".markdown-part")) part.replaceWith(...part.childNodes);
   for (const code of typed.querySelectorAll("details")) code.open = true;
   return wordsOnPage(typed, ({ children }) => [...children])

@@ -21,6 +21,9 @@ const PLAIN: Script = {
   },
 };
 
+/** As in 10⁶, and in x^n, for which there is no such sign. */
+export const writtenSmall = PLAIN.placed;
+
 /** A line of text cannot hold them. Programs that read MathML set them as they are. */
 const HIGH = "mtable, munder, munderover, mfrac[linethickness], mfrac :is(mfrac, msqrt), msqrt mfrac";
 

@@ -6,7 +6,7 @@ import {
 
 /** These go into a worksheet, a program or a search, where a sign that nobody sees makes another word of them. */
 export const WITHOUT_SIGNS =
-  "td, th, a.markdown-local-file-link, .markdown-source, code:not(.markdown-words > code)";
+  "td, th, a.markdown-local-file-link, .markdown-source, .assistant-prompt-subject, code:not(.markdown-words > code)";
 const LINES = "p, li, h1, h2, h3, h4, h5, h6, pre, br";
 const SIGNS = { ltr: "\u200e", rtl: "\u200f" };
 
@@ -38,7 +38,8 @@ function beginnings(copy: HTMLElement): { text: Text; direction: Direction }[] {
   const nodes = document.createTreeWalker(copy, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
   for (let isBeginning = true; nodes.nextNode(); ) {
     const node = nodes.currentNode;
-    if (node instanceof Element ? node.matches(LINES) : node.textContent === "\n") isBeginning = true;
+    if (node instanceof Element ? node.matches(LINES) : /^\n+$/.test(node.textContent ?? ""))
+      isBeginning = true;
     if (!(isBeginning && node instanceof Text && /\p{L}/u.test(node.data))) continue;
     isBeginning = false;
     const direction = node.parentElement?.closest("[dir], pre")?.getAttribute("dir");

@@ -34,6 +34,10 @@ function copyWithOwnIds(drawing: Element): Node {
 const keyOf = (source: string, known: Map<string, Drawing>): string =>
   String([...known.keys()].indexOf(source));
 
+/** The words that a drawing in the host was made of. */
+export const sourceOfDrawing = (host: HTMLElement, { dataset }: HTMLElement): string =>
+  [...(drawings.get(host)?.keys() ?? [])][Number(dataset.diagram)] ?? "";
+
 function drawingElement(source: string, known: Map<string, Drawing>): HTMLElement {
   const drawing = known.get(source);
   const element = el("div", "markdown-mermaid", { "data-diagram": keyOf(source, known), dir: "ltr" });

@@ -27,7 +27,8 @@ interface Drawing {
   isWhole: boolean;
   /** The newest text. */
   waiting: string;
-  cameAt: number;
+  /** Since when an open name at its end is held back; 0 for none. */
+  heldAt: number;
   /** The next step comes by itself. */
   isPlanned: boolean;
   folder: string;
@@ -50,7 +51,7 @@ function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
   const drawing = {
-    ...{ text: "", isWhole: false, waiting: "", cameAt: 0, isPlanned: false, folder: "" },
+    ...{ text: "", isWhole: false, waiting: "", heldAt: 0, isPlanned: false, folder: "" },
     pace: createPace(),
   };
   drawings.set(element, drawing);
@@ -73,7 +74,6 @@ export function scheduleNarrativeMarkdown(
 ): void {
   const drawing = drawingOf(element);
   if (!sealed) {
-    if (text !== drawing.waiting) drawing.cameAt = performance.now();
     Object.assign(drawing, { waiting: text, isWhole: false, folder });
     if (!drawing.isPlanned) drawGrowing(element, drawing);
     return;
@@ -89,13 +89,21 @@ const isBehind = ({ text, waiting, isWhole }: Drawing): boolean =>
 function drawGrowing(element: HTMLElement, drawing: Drawing): void {
   drawing.isPlanned = isBehind(drawing);
   if (!drawing.isPlanned) return;
-  const { waiting, folder, cameAt } = drawing;
+  const { waiting, folder } = drawing;
   let text = nextText(drawing.text, waiting);
   if (directionAroundHost(element) === "ltr") {
     while (text !== waiting && endsInOpenName(text)) text = nextText(text, waiting);
-    if (endsInOpenName(text) && performance.now() - cameAt < NAME_WAITS_MS) text = drawing.text;
+    if (endsInOpenName(text)) {
+      drawing.heldAt ||= performance.now();
+      const before = text.slice(0, text.lastIndexOf("\n") + 1);
+      if (performance.now() - drawing.heldAt < NAME_WAITS_MS)
+        text = before.length > drawing.text.length ? before : drawing.text;
+    }
   }
-  if (text !== drawing.text) drawing.pace.draw(() => renderStreamingMarkdown(element, text, { folder }));
+  if (text !== drawing.text) {
+    drawing.pace.draw(() => renderStreamingMarkdown(element, text, { folder }));
+    drawing.heldAt = 0;
+  }
   drawing.text = text;
   planNext(element, drawing);
 }
