@@ -12,7 +12,9 @@ const LARGEST_THUMBNAIL_BYTES = 32 * 1024;
 export async function getThumbnail(filePath: string): Promise<string | null> {
   const bytes = await readImage(filePath);
   if (!bytes) return null;
-  if (bytes.length <= LARGEST_THUMBNAIL_BYTES) return dataUrl(imageMimeType(filePath), bytes);
+  // The library doesn't know this format.
+  if (bytes.length <= LARGEST_THUMBNAIL_BYTES || bitmapSize(bytes))
+    return dataUrl(imageMimeType(filePath), bytes);
   try {
     const { default: sharp } = await import("sharp");
     const small = sharp(bytes).autoOrient().resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside" });

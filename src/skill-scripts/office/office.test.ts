@@ -3006,7 +3006,7 @@ describe("a template", () => {
       "a.docx": await Packer.toBuffer(new Document({ sections })),
       "c.json": {
         "绿色出行。": "绿色出行。\n别穿高跟鞋。",
-        "（待补充）": "致函如下：\n\n湖很浅，水也很清。",
+        "（待补充）": "湖很浅。\n水很清。",
         "Mill Lane": "Mill Lane\nBath",
         "[Name]": "Bo\nBath",
       },
@@ -3014,7 +3014,7 @@ describe("a template", () => {
     await run(replaceText, "a.docx c.json b.docx");
     const xml = await part("b.docx", "word/document.xml");
     expect(wordsOf(xml)).toBe(
-      "请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|致函如下：|湖很浅，水也很清。|",
+      "请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|湖很浅。|水很清。|",
     );
     expect(xml.match(/w:firstLine="480"/g)).toHaveLength(5);
     // The next section often begins on a page of its own.

@@ -95,7 +95,8 @@ test("a remark with several Arabic names has each beside its amount, and begins 
   });
   const names = "مخبز كريم 168,08 €, بقالة النور 155,85 €";
   const sentence = "مخبز كريم zahlte 200,00 € am 12.12.";
-  const remarks = [names, sentence, "شاي 500 g"];
+  const paid = "مخبز كريم zahlt 9,60 € am 8.1., بقالة النور \u200e8,00 € am 12.1.";
+  const remarks = [names, sentence, paid.replace("\u200e", ""), "شاي 500 g"];
   const columns = [{ header: "Kunde" }, { header: "Notiz" }];
   const sheets = [{ name: "S", columns, rows: remarks.map((one) => ["Kunde", one]) }];
   await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
@@ -114,7 +115,11 @@ test("a remark with several Arabic names has each beside its amount, and begins 
   expect(await looksOf("b.xlsx", "B1", "B2", "B3")).toEqual([...inOrder, [arabic, undefined]]);
   await run(replaceText, { "[Rest]": names }, ["b.xlsx", "data.json", "c.xlsx"]);
   expect(await looksOf("c.xlsx", "A4")).toEqual([[inOrder[0]?.[0], undefined]]);
-  expect(await looksOf("new.xlsx", "B2", "B3", "B4")).toEqual([...inOrder, ["شاي 500 g", undefined]]);
+  expect(await looksOf("new.xlsx", "B2", "B3", "B4", "B5")).toEqual([
+    ...inOrder,
+    [paid, "ltr"],
+    ["شاي 500 g", undefined],
+  ]);
 });
 
 test("numbers that an Arabic word turns are named in a letter's lines, and left in a list that a formula reads", async () => {

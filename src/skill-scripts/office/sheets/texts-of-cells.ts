@@ -137,15 +137,19 @@ export const asRemark = (text: string): string =>
   hasReversedLetter(text) &&
   AMOUNT.test(text) &&
   directionWithin("ltr", text) === "ltr" &&
-  numbersOfLine(text).length > 1
+  numbersOfLine(text).length > (isSentence(text) ? 0 : 1)
     ? withNumbersInPlace([text]).join("")
     : text;
+
+/** As "مخبز كريم 200,00 € am 12.12.", while "شاي 500 g" may be looked for. */
+const isSentence = (text: string): boolean =>
+  /(?<!\p{L})\p{Ll}{2}/u.test(text) && (text.match(/\p{Nd}+(?:[.,]\p{Nd}+)*/gu) ?? []).length > 1;
 
 /** Excel would read it from the right, since it begins with an Arabic name, and cut it off at the cell before it. */
 export const isToReadFromLeft = (text: string): boolean =>
   directionOfFirstWord(text) === "rtl" &&
   directionWithin("ltr", text) === "ltr" &&
-  withNumbersInPlace([text])[0] === text;
+  (isSentence(text) || withNumbersInPlace([text])[0] === text);
 
 export function readRemarksFromLeft(xml: string, changes: readonly Change[], styles: CellStyles): string {
   const remarks = new Set(
