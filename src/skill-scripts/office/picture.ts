@@ -18,6 +18,7 @@ const RIM = 5;
 const DARK_RIM = 0.03;
 const DARKEST_PAPER = 128;
 const GRAIN = 1.03;
+const FORMATS = "It must be a PNG, JPEG, SVG, WebP, GIF, TIFF, AVIF or HEIC.";
 /** Of a signature or a seal. A portrait leaves less of its ground. */
 const LEAST_PAPER = 2 / 3;
 
@@ -49,7 +50,10 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     .rotate()
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
-    .toBuffer({ resolveWithObject: true });
+    .toBuffer({ resolveWithObject: true })
+    .catch(() => {
+      throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
+    });
   const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
   return { type, data, width: info.width / scale, height: info.height / scale };
 }

@@ -20,9 +20,9 @@ import { fieldsIn, writeAt } from "./fields.ts";
 import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
 import { inAnyCase, type TypedReference } from "./typed-references.ts";
 
-/** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". */
+/** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". An annex has "图A-1". */
 const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
-const NUMBER = String.raw`(\p{N}+)(${JOINT})(\p{N}+)`;
+const NUMBER = String.raw`(\p{N}+|(?<!\p{sc=Latin})\p{Lu})(${JOINT})(\p{N}+)`;
 const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
 const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
 const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
@@ -42,8 +42,8 @@ const BESIDE = 2;
 
 interface Numbered {
   readonly kind: string;
-  /** 0 where it is counted through the whole text. */
-  readonly chapter: number;
+  /** Nothing where it is counted through the whole text. */
+  readonly chapter: string;
   readonly joint: string;
   readonly count: number;
   /** The number of the chapter that it stands in. */
@@ -94,7 +94,7 @@ function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Ma
   const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
   const captions = new Set(fields.filter(isSequence).map(({ mark }) => nearest(mark, ["p"])));
   const numbered = new Map<Element, Numbered>();
-  const counts = new Map<string, Map<Element | null, number>>();
+  const counts = new Map<string, Map<Element | string | null, number>>();
   for (const [paragraph, { heading, number: within }] of chapters) {
     const line = linesOfParagraph(paragraph);
     const formula = numberOfFormula(paragraph);
@@ -103,17 +103,18 @@ function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Ma
     if (!found) continue;
     const [whole, chapter = "", joint = "", last, alone] = found;
     const count = last ?? alone ?? "";
-    const start = found.index + whole.search(/\p{N}/u);
+    const start = found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
     const kind = formula ? "" : whole.slice(0, start - found.index).trim();
-    const ofKind = counts.get(kind) ?? new Map<Element | null, number>();
-    const place = (ofKind.get(chapter ? heading : null) ?? 0) + 1;
-    counts.set(kind, ofKind.set(chapter ? heading : null, place));
+    const ofKind = counts.get(kind) ?? new Map<Element | string | null, number>();
+    const around = chapter && (tellsChapter({ chapter, within }) ? chapter : heading);
+    const place = (ofKind.get(around) ?? 0) + 1;
+    counts.set(kind, ofKind.set(around, place));
     const shown = piecesAndBreaksOf(paragraph)
       .map((piece) => (ofFields.has(piece) ? " ".repeat(textOfPiece(piece).length) : textOfPiece(piece)))
       .join("");
     const isTyped = (from: number, part: string) => shown.slice(from, from + part.length) === part;
     numbered.set(paragraph, {
-      ...{ kind, joint, within, place, start, chapter: Number(chapter), count: Number(count) },
+      ...{ kind, joint, within, place, start, chapter, count: Number(count) },
       isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
       label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
     });
@@ -129,6 +130,9 @@ interface Followed {
   readonly chapterOf: (paragraph: Element) => Element | null;
 }
 
+/** As "图A-1" does in an annex, and "图2-1" where the headings have no numbers. */
+const tellsChapter = ({ chapter, within }: Pick<Numbered, "chapter" | "within">) =>
+  !within || /\p{L}/u.test(chapter);
 const isFormula = ({ kind }: Numbered) => !kind;
 
 /** To be called before a change of the `file`, and its answer after that. */
@@ -146,9 +150,10 @@ export async function watchChapterNumbers(
       const was = before.get(paragraph);
       if (was?.label.label !== now.label.label) continue;
       const [isChapterTyped, isCountTyped] = now.isTyped;
-      const follows = isChapterTyped && was.chapter > 0 && was.chapter === was.within && now.within > 0;
-      const chapter = follows ? now.within : was.chapter;
-      const isInPlace = was.count === was.place && (was.chapter ? was.chapter === was.within : areCounted);
+      const isOfItsChapter = was.within > 0 && Number(was.chapter) === was.within;
+      const chapter = isChapterTyped && isOfItsChapter && now.within ? `${now.within}` : was.chapter;
+      const isInPlace =
+        was.count === was.place && (was.chapter ? isOfItsChapter || tellsChapter(was) : areCounted);
       const count = isInPlace && isCountTyped ? now.place : was.count;
       if (count !== was.count)
         writeAt(
@@ -158,8 +163,7 @@ export async function watchChapterNumbers(
           `${count}`,
           tracking,
         );
-      if (chapter !== was.chapter)
-        writeAt(paragraph, now.start, `${was.chapter}`.length, `${chapter}`, tracking);
+      if (chapter !== was.chapter) writeAt(paragraph, now.start, was.chapter.length, chapter, tracking);
     }
     const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
       new Map(
@@ -185,7 +189,7 @@ export function patternOfChapterNumber(label: string): RegExp | null {
   return new RegExp(`${isWord}${inAnyCase(sign)}${OTHERS}${number}${NO_MORE}`, "gu");
 }
 
-const kindOf = (label: string) => label.replace(/[\s\p{N}\p{P}]+$/u, "");
+const kindOf = (label: string) => (LABEL.exec(label)?.[1] ?? label).replace(/[\s\p{N}\p{P}]+$/u, "");
 
 /** Writes the new numbers where it is certain what is meant. Answers the other references, which a reader has to check. */
 export function followReferences(

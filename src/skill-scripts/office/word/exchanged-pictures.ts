@@ -9,9 +9,10 @@ import { fitInto } from "../picture.ts";
 import { childOf, childrenOf, nearest, textOfParagraph, withPlainDigits } from "../templates/paragraphs.ts";
 import { type Manuscript, plainText } from "../text/manuscript.ts";
 import { MAX_PICTURE_SHARE } from "../text/type-scale.ts";
-import { areOneCaption, CAPTION, captionLineOf, wordsOf } from "./captions.ts";
+import { areOneCaption, beside, CAPTION, captionLineOf, isPicture, wordsOf } from "./captions.ts";
 
 const UNITS_PER_POINT = 12_700;
+const UNITS_PER_PIXEL = 9525;
 const HOLDERS = ["drawing", "pict", "object"];
 /** A picture, one of an older program, a chart, and a diagram. */
 const SHOWN = ["blip", "imagedata", "chart", "relIds"];
@@ -24,8 +25,15 @@ export const isOldPicture = (paragraph: Element): boolean =>
 export const otherPictures = (old: number, fresh: number) =>
   refusal(
     "OTHER_PICTURES_THERE",
-    `${old} pictures stand there, and the new text has ${fresh}. Write one for each, in their order, and "${OLD_PICTURE}" for one that stays. ` +
+    `Pictures there: ${old}, in the new text: ${fresh}. Write one for each, in their order, and "${OLD_PICTURE}" for one that stays. ` +
       "To put one in the place of several, name the lines around the whole figure, and write its caption too.",
+  );
+
+const oldStays = (place: string) =>
+  refusal(
+    "OLD_PICTURE_STAYS",
+    `The old picture right ${place} would stay beside the new one. To put that in its place, write "![](new.png)" alone, ` +
+      `between the lines right above and below the old one, and any words in a run of their own. Where the old one stays, end the text with "${OLD_PICTURE}".`,
   );
 
 /** In the order of the text. A text box alone is none. */
@@ -57,7 +65,11 @@ function sizeOf(picture: Element): Size {
   return { width: width * UNITS_PER_POINT, height: height * UNITS_PER_POINT };
 }
 
-function resize(drawing: Element, size: Size): void {
+/** Of the widest in a paragraph, in pixels. */
+export const widthOf = (paragraph: Element): number =>
+  Math.max(0, ...picturesIn(paragraph).map((one) => sizeOf(one).width || 0)) / UNITS_PER_PIXEL;
+
+export function resize(drawing: Element, size: Size): void {
   const frames = elementsIn(drawing, "xfrm").flatMap((frame) => childOf(frame, "ext") ?? []);
   for (const one of [...elementsIn(drawing, "extent"), ...frames]) {
     one.setAttribute("cx", String(Math.round(size.width)));
@@ -66,7 +78,7 @@ function resize(drawing: Element, size: Size): void {
 }
 
 /** As wide as the other, if that has a width. `room` is the height of the page, in points. */
-function sizeLike(other: Element, picture: Element, room: number): Size {
+export function sizeLike(other: Element, picture: Element, room: number): Size {
   const [own, { width, height }] = [sizeOf(picture), sizeOf(other)];
   return width ? fitInto(own, width, Math.max(height, room * MAX_PICTURE_SHARE * UNITS_PER_POINT)) : own;
 }
@@ -98,17 +110,9 @@ export function exchangePicture(old: Element, fresh: Element, room: number): voi
     one.setAttribute("descr", words ?? "");
 }
 
-/** A table is read by its columns, in which a picture stands above its words. */
-function linesOf(block: Element): Element[] {
-  if (block.localName !== "tbl") return [block];
-  const named = (name: string, parent: Element) =>
-    childrenOf(parent).filter(({ localName }) => localName === name);
-  const rows = named("tr", block).map((row) => named("tc", row));
-  const columns = Array.from({ length: Math.max(0, ...rows.map(({ length }) => length)) }, (_, column) =>
-    rows.flatMap((row) => row[column] ?? []),
-  );
-  return columns.flat().flatMap((cell) => childrenOf(cell).flatMap(linesOf));
-}
+/** A table is read by its rows, as in the extracted text. */
+const linesIn = (block: Element): Element[] =>
+  elementsIn(block, "p").filter((line) => !nearest(line, ["txbxContent"]));
 
 const textOf = (line: Element) =>
   elementsIn(line, "t")
@@ -123,58 +127,170 @@ export const isFloating = (block: Element): boolean =>
   !["inline", "object", "sym"].some((name) => elementsIn(block, name).length) &&
   elementsIn(block, "pict").every((one) => /position:\s*absolute/.test(`${one}`));
 
-/**
- * For a text of pictures alone, whose captions stay: puts these in the places of the old ones that stand between the two
- * lines. Null for any other text or place.
- */
-export function placeForPictures(
-  body: Element,
-  { after, before, title, blocks, page }: Manuscript,
-  neighboursIn: (lines: readonly Element[]) => readonly [above: number, below: number],
-): ((fresh: readonly Element[]) => string[]) | null {
-  const isOld = (block: Manuscript["blocks"][number]) =>
-    block.kind === "paragraph" && plainText(block.spans).trim() === OLD_PICTURE;
-  const isOfPictures = blocks.some(({ kind }) => kind === "picture") && !title;
-  if (!after || !before || !isOfPictures || !blocks.every((one) => one.kind === "picture" || isOld(one)))
-    return null;
-  const lines = childrenOf(body).flatMap(linesOf);
-  const isThere = (phrase: string) => lines.some((line) => bare(textOf(line)).includes(bare(phrase)));
-  if (![after, before].every(isThere)) return null;
-  const [above, below] = neighboursIn(lines);
-  const next = lines[below] as Element;
-  const hasText = (line: Element) => textOf(line).trim() !== "";
-  const isInTable = (line: Element) => line.parentNode !== body;
-  const all = lines.slice(above + 1, below);
-  // What stands in a table above other words belongs to those.
-  const between = isInTable(next) ? all.slice(all.findLastIndex(hasText) + 1) : all;
-  const [caption] = captionLineOf(next);
-  const isOfOther = (line: Element) => !isInTable(line) && hasText(line) && !areOneCaption(line, next);
-  const found = new Set(between.filter((line) => caption || !isFloating(line)).flatMap(picturesIn));
-  const isNamed = caption || between.some(isInTable);
-  const brings = (words: string) =>
-    words && !(isNamed && (!CAPTION.exec(words)?.[2] || bare(words) === bare(wordsOf(next))));
-  const isNew = (block: Manuscript["blocks"][number]) => block.kind === "picture" && brings(block.caption);
-  if (!found.size || between.some(isOfOther) || blocks.some(isNew)) return null;
+const hasText = (line: Element) => textOf(line).trim() !== "";
 
-  const old = picturesIn(body).filter((one) => found.has(one));
-  const staying = blocks.filter(isOld).length;
-  const isAdded = staying === old.length;
-  if (!isAdded && blocks.length !== old.length) throw otherPictures(old.length, blocks.length);
-  return (fresh) => {
-    const [pictures, inPlace] = [[...fresh], [...old]];
+/** Those right above words in a table: of their column, and of the whole row that these stand in. */
+function picturesOver(words: Element, table: Element): Element[][] {
+  const named = (name: string, parent: Element) =>
+    childrenOf(parent).filter(({ localName }) => localName === name);
+  const rows = named("tr", table);
+  const place = rows.findIndex((row) => linesIn(row).includes(words));
+  const column = named("tc", rows[place] ?? table).findIndex((cell) => linesIn(cell).includes(words));
+  const rightAbove = (cells: readonly Element[]) => {
+    const lines = cells.flatMap(linesIn);
+    const above = lines.slice(0, lines.indexOf(words));
+    const last = above.findLastIndex((one) => hasText(one) && !areOneCaption(one, words));
+    return above.slice(last + 1).flatMap(picturesIn);
+  };
+  const upTo = rows.slice(0, place + 1).map((row) => named("tc", row));
+  const ofColumn = rightAbove(upTo.flatMap((cells) => cells[column] ?? []));
+  const found = ofColumn.length ? ofColumn : rightAbove(upTo.flat());
+  return [found, rows.map(picturesIn).find((row) => row.some((one) => found.includes(one))) ?? []];
+}
+
+interface Neighbours {
+  readonly body: Element;
+  readonly find: (lines: readonly Element[]) => readonly [above: number, below: number];
+  /** A table or pictures with their caption. */
+  readonly unitOf: (block: Element | undefined) => readonly Element[];
+}
+
+interface Standing {
+  /** Each way to tell which are meant, from the fewest. */
+  readonly pictures: readonly (readonly Element[])[];
+  /** Has a caption or words in a table. */
+  readonly isNamed: boolean;
+  /** Whether there are other words between the two lines. */
+  readonly isWithWords: boolean;
+  readonly next: Element | undefined;
+  /** Whether a picture without a caption stays right below the line above. */
+  readonly isBelowOther: boolean;
+  /** Before which a text above them stands, where that is not certain without them. */
+  readonly place: Element | undefined;
+}
+
+/**
+ * The pictures right above the line below a new text stay with that: with a caption, words in a table, or a name. A new text
+ * that `isAlone` has nothing but pictures.
+ */
+function standingAbove({ body, find, unitOf }: Neighbours, isAlone: boolean): Standing {
+  const lines = linesIn(body);
+  const [above, below] = find(lines);
+  const next = lines[below];
+  const all = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
+  const placeOf = (line: Element | undefined) =>
+    all.findIndex((block) => line && (block === line || linesIn(block).includes(line)));
+  const [top, end] = [placeOf(lines[above]), next ? placeOf(next) : all.length];
+  const table = next && nearest(next, ["tbl"]);
+  const isTable = (block: Element | undefined) => block?.localName === "tbl";
+  const unit = unitOf(next);
+  const own = all.slice(isTable(all[top]) ? top : top + 1, end).filter((one) => unit.includes(one));
+  const between = all.slice(top + 1, end);
+  const isOther = (one: Element) => hasText(one) && !own.includes(one) && !areOneCaption(one, next);
+  const isWithWords = !table && between.some((one) => !isTable(one) && isOther(one));
+  const isNamed =
+    Boolean(table || (next && captionLineOf(next).length)) || (!isWithWords && between.some(isTable));
+  const isFree = (one: Element | undefined) =>
+    one !== undefined && isPicture(one) && !isFloating(one) && !unitOf(one).some(hasText);
+  const found = {
+    isNamed,
+    isWithWords,
+    next,
+    isBelowOther: top >= 0 && isFree(between[0]),
+    place: undefined,
+  };
+  if (table) return { ...found, pictures: picturesOver(next, table) };
+  const ofCaption = own.flatMap(picturesIn);
+  if (ofCaption.length) {
+    const inLines = new Set(lines.slice(above + 1, below).flatMap(picturesIn));
+    return { ...found, pictures: [ofCaption.filter((one) => inLines.has(one)), ofCaption] };
+  }
+  const last = between.findLastIndex((one) => isOther(one) && !(isAlone && !isWithWords && isTable(one)));
+  const ofOther = last < 0 ? [] : unitOf(between[last]);
+  const free = between.slice(last + 1).filter((one) => !isFloating(one) && !ofOther.includes(one));
+  // Further above, a logo stands over the room for the text. Without a line below, all words there go.
+  const isBeside = isAlone || between.slice(-2).some((one) => picturesIn(one).length);
+  if (!isBeside || (!next && isWithWords)) return { ...found, pictures: [] };
+  const [place] = free.filter((one) => picturesIn(one).length && !unitOf(one).includes(all[top] as Element));
+  return { ...found, pictures: [free.flatMap(picturesIn)], place };
+}
+
+interface Exchange {
+  /** What the new text has beside these pictures. Null where nothing else changes. */
+  readonly others: Manuscript["blocks"] | null;
+  readonly place: Element | undefined;
+  /** Takes them out of the new text, and answers what is gone of the old one. */
+  readonly exchange: (text: Element, drawingOf: (paragraph: Element) => Element) => string[];
+}
+
+/** The pictures at the end of a new text take the places of those that stand there. Null where there are none. */
+export function placeForPictures(
+  { after, before, title, blocks, page }: Manuscript,
+  neighbours: Neighbours,
+): Exchange | null {
+  type Block = Manuscript["blocks"][number];
+  const isOld = (block: Block) => block.kind === "paragraph" && plainText(block.spans).trim() === OLD_PICTURE;
+  const isShown = (block: Block) => block.kind === "picture" || isOld(block);
+  const lines = linesIn(neighbours.body).map((line) => bare(textOf(line)));
+  const isThere = (phrase: string) => lines.some((line) => line.includes(bare(phrase)));
+  if (!(after || before) || !blocks.some(isShown) || ![after, before].every(isThere)) return null;
+  const standing = standingAbove(neighbours, !title && blocks.every(isShown));
+  const { isNamed, isWithWords, next, place } = standing;
+  const places = standing.pictures.filter(({ length }) => length);
+  const most = places.at(-1);
+  if (!most) {
+    if (standing.isBelowOther && blocks[0]?.kind === "picture") throw oldStays(`below "${after}"`);
+    return null;
+  }
+
+  const isNew = (block: Block) =>
+    block.kind === "picture" &&
+    block.caption !== "" &&
+    !(
+      isNamed &&
+      (!CAPTION.exec(block.caption)?.[2] || (next && bare(block.caption) === bare(wordsOf(next))))
+    );
+  const start = blocks.findLastIndex((one) => !isShown(one) || isNew(one)) + 1;
+  const [others, shown] = [blocks.slice(0, start), blocks.slice(start)];
+  if (!shown.length) {
+    const isCaptioned = (index: number): boolean => {
+      const [block, following] = [blocks[index], blocks[index + 1]];
+      if (!following || (block && isNew(block))) return true;
+      if (isShown(following)) return isCaptioned(index + 1);
+      return following.kind === "paragraph" && Boolean(CAPTION.exec(plainText(following.spans))?.[2]);
+    };
+    // A letter may have pictures above its old signature.
+    const isInDoubt = isNamed
+      ? blocks.some((one, index) => one.kind === "picture" && !isCaptioned(index))
+      : !isWithWords;
+    if (isInDoubt) throw oldStays(before ? `above "${before}"` : `below "${after}"`);
+    return null;
+  }
+  const old = places.find(({ length }) => length === shown.length) ?? most;
+  const isAdded = shown.filter(isOld).length === old.length;
+  if (!isAdded && shown.length !== old.length) throw otherPictures(old.length, shown.length);
+  const exchange: Exchange["exchange"] = (text, drawingOf) => {
+    const paragraphs = childrenOf(text)
+      .filter((one) => isPicture(one) || isOldPicture(one))
+      .slice(-shown.length);
+    const left = [...old];
     let last: Element | null = null;
-    for (const block of blocks) {
-      const picture = isOld(block) ? undefined : pictures.shift();
-      const next = isAdded && picture ? undefined : old.shift();
-      if (picture && next) exchangePicture(next, picture, page.height);
-      else if (next) last = nearest(next, ["p"]);
+    for (const [index, paragraph] of paragraphs.entries()) {
+      const block = shown[index];
+      const picture = isOldPicture(paragraph) ? undefined : drawingOf(paragraph);
+      const words = block?.kind === "picture" && block.caption && beside(paragraph, "nextSibling");
+      remove(paragraph, ...(words ? [words] : []));
+      const former = isAdded && picture ? undefined : left.shift();
+      if (picture && former) exchangePicture(former, picture, page.height);
+      else if (former) last = nearest(former, ["p"]);
       else if (picture) {
-        resize(picture, sizeLike(inPlace[0] as Element, picture, page.height));
-        last = addBeside(last, old[0] as Element, picture);
+        resize(picture, sizeLike(old[0] as Element, picture, page.height));
+        last = addBeside(last, left[0] as Element, picture);
       }
     }
-    return isAdded ? [] : blocks.filter((one) => !isOld(one)).map(() => OLD_PICTURE);
+    return isAdded ? [] : shown.filter((one) => !isOld(one)).map(() => OLD_PICTURE);
   };
+  return { others: others.length || title || isWithWords ? others : null, place, exchange };
 }
 
 /** In a paragraph like that of the picture above or below it. */

@@ -246,6 +246,24 @@ test.each([
   ["See", "Figure 1: Old", "[Picture]\n\n[Picture]\n\n![](n.png)", [10, 11, 20, 12, 13], "Figure 1: Old", []],
   ["Middle", "(a) Left", "![Left](n.png)", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
   ["Middle", "(b) Right", "![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
+  // As the table is read, both pictures stand above those words.
+  ["Middle", "(a) Left", "[Picture]\n\n![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
+  [
+    "See",
+    "Figure 1: Old",
+    "Again.\n\n[Picture]\n\n![](n.png)",
+    [10, 20, 12, 13],
+    "Figure 1: Old",
+    ["[Picture]"],
+  ],
+  [
+    "Middle",
+    "Figure 2: Pair",
+    "Again.\n\n![](n.png)\n\n[Picture]",
+    [10, 11, 20, 13],
+    "Again.*Figure 2: Pair",
+    ["[Picture]"],
+  ],
   [
     "Middle",
     "End",
@@ -286,16 +304,68 @@ test("a new text keeps an old caption with its references, but nothing that was 
   expect(await part("o.docx", "word/document.xml")).not.toMatch(/STRUCK|NOTE/);
 });
 
-test("one picture for a pair is refused with the way to say which is meant", async () => {
-  const { make } = desk({
-    "t.docx": await figures(),
-    "new.md": "---\nafter: Middle\nbefore: Figure 2: Pair\n---\n![](n.png)",
-    "n.png": PNG,
+test.each([
+  ["Middle", "Figure 2: Pair", "![](n.png)", '"[Picture]" for one that stays'],
+  ["See", "Figure 1: Old", "![](n.png)\n\nWords below.", 'right above "Figure 1: Old" would stay'],
+])(
+  "between %j and %j, %j is refused with the way to say what is meant, since an old picture would stay",
+  async (after, before, text, way) => {
+    const { make } = desk({
+      "t.docx": await figures(),
+      "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
+      "n.png": PNG,
+    });
+    const answer = await make("new.md o.docx --template t.docx");
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
+  },
+);
+
+test("a photo without a caption is exchanged with a sentence above it, and a logo above the room for a letter stays", async () => {
+  const { make, change, lines, pictures } = desk({
+    "t.md": "Start.\n\n![](old.png)\n\nEnd.",
+    "new.md": "---\nafter: Start\nbefore: End\n---\nWords.\n\n![](n.png)",
+    "old.png": await pictureOf(10),
+    "n.png": await pictureOf(20),
+  });
+  await make("t.md t.docx");
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({ leftOut: ["[Picture]"] });
+  expect(await lines("o.docx")).toEqual(["Start.", "Words.", "PICTURE", "End."]);
+  expect(await pictures("o.docx")).toEqual([20]);
+  await change("t.docx", "room.docx", (xml) => xml.replace(/<w:p>(?:(?!<w:p>).)*End\./s, "<w:p/><w:p/>$&"));
+  expect(await make("new.md o.docx --template room.docx")).toMatchObject({ leftOut: [] });
+  expect(await pictures("o.docx")).toEqual([10, 20]);
+});
+
+test("a figure among those of an annex with typed captions moves their numbers on, and is as wide as they are", async () => {
+  const figure = async (caption: string) => [
+    new Paragraph({
+      children: [new ImageRun({ type: "png", data: PNG, transformation: { width: 100, height: 50 } })],
+    }),
+    new Paragraph(caption),
+  ];
+  const annex = new Document({
+    sections: [
+      {
+        children: [
+          ...[new Paragraph("附录A"), ...(await figure("图A-1 岸")), new Paragraph("见图A-2。")],
+          ...(await figure("图A-2 湖")),
+        ],
+      },
+    ],
+  });
+  const { make, lines, part } = desk({
+    "t.docx": await Packer.toBuffer(annex),
+    "new.md": "---\nafter: 图A-1\nbefore: 见图\ncolumns: 2\n---\n![图A-2 海](n.png)",
+    "n.png": await pictureOf(900),
   });
   expect(await make("new.md o.docx --template t.docx")).toMatchObject({
-    error: "OTHER_PICTURES_THERE",
-    message: expect.stringContaining('"[Picture]" for one that stays'),
+    ...{ ok: true, leftOut: [], columns: expect.stringContaining("Not set") },
   });
+  expect((await lines("o.docx")).filter((line) => line.includes("图"))).toEqual([
+    ...["图A-1 岸", "图A-2 海", "见图A-3。", "图A-3 湖"],
+  ]);
+  const widths = (await part("o.docx", "word/document.xml")).match(/<wp:extent cx="\d+"/g);
+  expect([widths?.length, new Set(widths).size]).toEqual([3, 1]);
 });
 
 test("one more source names those behind it, also in a thesis with numbered chapters", async () => {

@@ -15,11 +15,12 @@ import {
   linksOf,
   targetOf,
 } from "../package-links.ts";
+import { fitInto, type Picture } from "../picture.ts";
 import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import { isFloating, isOldPicture, picturesIn, placeForPictures } from "./exchanged-pictures.ts";
+import { isFloating, isOldPicture, placeForPictures, widthOf } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { keepFigures } from "./kept-figures.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
@@ -113,9 +114,11 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     one ? elementsIn(one, "sz") : [],
   );
   const letters = Number(valOf(sizes[0])) / 2 || 10;
-  const side = await sideOfPictures(form);
+  const { side, most } = await lookOfPictures(form);
   const blocks = manuscript.blocks.map((block) =>
-    block.kind === "picture" && side ? { ...block, align: block.align ?? side } : block,
+    block.kind === "picture"
+      ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
+      : block,
   );
   return {
     ...manuscript,
@@ -184,7 +187,7 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
 }
 
 const OLD_PICTURE_ELSEWHERE =
-  '"[Picture]" is an old picture only above the caption that it has, or in a text of pictures alone. Elsewhere, write its file, which lies in word/media of the document.';
+  '"[Picture]" is an old picture only above the caption that it has, or as the last of the text where it stands right above "before". Elsewhere, write its file, which lies in word/media of the document.';
 
 const headingLeftAlone = ({ after, before }: Place) =>
   `All text between the headings "${after}" and "${before}" would be replaced, and the first would stand there without any. ` +
@@ -195,22 +198,32 @@ const headingLeftAlone = ({ after, before }: Place) =>
 export async function putInto(
   form: OfficePackage,
   made: OfficePackage,
-  manuscript: Manuscript,
+  whole: Manuscript,
 ): Promise<string[]> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
-  const exchange = placeForPictures(body, manuscript, (lines) => neighboursIn(body, lines, manuscript));
-  if (exchange) {
-    const links = await copyLinks(form, made, MAIN);
-    const pictures = elementsIn(source, "drawing").map((one) => document.importNode(one as Node, true));
-    for (const one of pictures) rename(one as Element, { styles: new Map(), links });
-    const gone = exchange(pictures as Element[]);
+  const exchanged = placeForPictures(whole, {
+    body,
+    find: (lines) => neighboursIn(body, lines, whole),
+    unitOf: unitFinder(childrenOf(body)),
+  });
+  const links = await copyLinks(form, made, MAIN);
+  const goneAtEnd =
+    exchanged?.exchange(bodyOf(source), (paragraph) => {
+      const [drawing] = elementsIn(paragraph, "drawing");
+      const copy = document.importNode(drawing as Node, true) as Element;
+      rename(copy, { styles: new Map(), links });
+      return copy;
+    }) ?? [];
+  if (exchanged && !exchanged.others) {
     numberDrawings(document);
     await forgetOldText(form, document);
-    return gone;
+    return goneAtEnd;
   }
+  const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
-  const { place, replaced, figures, neighbours, unitOf } = placeIn(body, manuscript);
+  const { replaced, figures, neighbours, unitOf, ...found } = placeIn(body, manuscript);
+  const place = exchanged?.place ?? found.place;
   const leftOut = new Map(
     replaced
       .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
@@ -230,7 +243,6 @@ export async function putInto(
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
   const notes = await copyFootnotes(form, made, styles);
-  const links = await copyLinks(form, made, MAIN);
   if (isAdded) await useOwnQuotations(form, styles, old);
   const numbered = await numberedStyles(form);
   const between = replaced.length ? null : lookBetween(neighbours, styles);
@@ -296,8 +308,7 @@ export async function putInto(
     unitOf,
   );
   const fresh = parted.filter((copy) => !kept.blocks.has(copy));
-  if (fresh.some(isOldPicture) && replaced.some((block) => picturesIn(block).length))
-    throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
+  if (fresh.some(isOldPicture)) throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
   await countNewCaptions(
     form,
     fresh.filter((copy) => !isHeading(copy, styles)),
@@ -322,8 +333,7 @@ export async function putInto(
   // A document that grows keeps its author and its age.
   if (!isAdded && !(isPart && !manuscript.title)) await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
-  return [...leftOut]
-    .map(([block, words]) => shortened(kept.gone.get(block) ?? words))
+  return [...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)), ...goneAtEnd]
     .filter(Boolean)
     .slice(0, 40);
 }
@@ -474,6 +484,14 @@ function unitsOf(blocks: readonly Element[]): Unit[] {
   return units;
 }
 
+const unitFinder =
+  (blocks: readonly Element[], units = unitsOf(blocks)) =>
+  (block: Element | undefined): Element[] => {
+    const place = block ? blocks.indexOf(block) : -1;
+    const { places = [] } = units.find((one) => one.places.includes(place)) ?? {};
+    return places.flatMap((index) => blocks[index] ?? []);
+  };
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(body: Element, { after, before }: Place) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
@@ -499,15 +517,16 @@ function placeIn(body: Element, { after, before }: Place) {
     return block?.localName === "p" && !textOf(block).trim() && !isFigure(index);
   };
   const isRoom = blocks.slice(from, to).every((_, index) => isEmpty(from + index));
-  if (after) while (from < to && isEmpty(from) && !(isRoom && from > last + 1)) from += 1;
-  if (before) while (from < to && isEmpty(to - 1) && !(isRoom && to < first)) to -= 1;
+  const isPartOfRoom = (index: number) => isRoom && !isPicture(blocks[index] ?? null);
+  if (after) while (from < to && isEmpty(from) && !(from > last + 1 && isPartOfRoom(from))) from += 1;
+  if (before) while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
   const end = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
   return {
     place: blocks[to] ?? end,
     replaced: blocks.slice(from, to),
     figures: blocks.filter((_, index) => isFigure(index)),
     neighbours: [blocks[above], blocks[below]],
-    unitOf: (block: Element) => unitOf(blocks.indexOf(block)).flatMap((index) => blocks[index] ?? []),
+    unitOf: unitFinder(blocks, units),
   };
 }
 
@@ -1050,8 +1069,14 @@ async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) =
 
 const SIDES: Readonly<Record<string, Align>> = { center: "center", right: "right", end: "right" };
 
-/** Where the document has its own pictures, such as at the margin. A logo has no caption. */
-async function sideOfPictures(form: OfficePackage): Promise<Align | undefined> {
+/** Unless the text gives its width. */
+const notWiderThan = (most: number, picture: Picture): Picture =>
+  most && most < picture.width && !picture.isSized
+    ? { ...picture, ...fitInto(picture, most, Number.POSITIVE_INFINITY) }
+    : picture;
+
+/** Where the document has its own pictures, such as at the margin, and how wide most are. A logo has no caption. */
+async function lookOfPictures(form: OfficePackage): Promise<{ side: Align | undefined; most: number }> {
   const alignmentOf = await alignmentsIn(form);
   const caption = await styleNamed(form, "caption");
   const blocks = childrenOf(bodyOf(await form.part(MAIN)));
@@ -1061,7 +1086,11 @@ async function sideOfPictures(form: OfficePackage): Promise<Align | undefined> {
   const pictures = blocks.filter((block, index) => isPicture(block) && isCaption(blocks[index + 1]));
   const sides = new Set(pictures.map((one) => SIDES[alignmentOf(one)] ?? "left"));
   const isReversed = pictures.some((one) => elementsIn(one, "bidi").length);
-  return sides.size === 1 && !isReversed ? [...sides][0] : undefined;
+  const widths = pictures.map(widthOf).sort((one, other) => one - other);
+  return {
+    side: sides.size === 1 && !isReversed ? [...sides][0] : undefined,
+    most: widths[Math.floor(widths.length / 2)] ?? 0,
+  };
 }
 
 function align(format: Element, side: string): void {

@@ -22,6 +22,8 @@ import {
   OLD_PICTURE,
   otherPictures,
   picturesIn,
+  resize,
+  sizeLike,
 } from "./exchanged-pictures.ts";
 import { type Model, modelsIn, takeLabelOut, wear } from "./new-captions.ts";
 
@@ -77,9 +79,14 @@ export async function keepFigures(
     const drawn = picturesAbove(line.paragraph);
     const things = unitOf(paragraph).filter((one) => picturesIn(one).length);
     const pictures = things.flatMap(picturesIn);
-    // In a new text, notes over an old picture may say nothing of the new one.
-    if (!isExchange && !drawn.some(isOldPicture)) continue;
     const isOneForOne = drawn.length === pictures.length;
+    // In a new text, notes over an old picture may say nothing of the new one.
+    if (!isExchange && !drawn.some(isOldPicture)) {
+      if (isOneForOne)
+        for (const [index, picture] of drawn.flatMap(picturesIn).entries())
+          resize(picture, sizeLike(pictures[index] as Element, picture, room));
+      continue;
+    }
     if (!isOneForOne && drawn.some(isOldPicture)) throw otherPictures(pictures.length, drawn.length);
     const [first] = drawn;
     if (!first || (!isOneForOne && things.some(({ localName }) => localName === "tbl"))) continue;

@@ -77,6 +77,9 @@ const SMALL_ROOM = 40;
 const MAY_BE_CHAPTER =
   'The only "#" heading became the title of the document, and the "##" ones its chapters. If it is itself a chapter, write "title: none" in the head.';
 
+const COLUMNS_OF_PAGE =
+  "Not set: the new text has the columns of the page that it stands on. A list can be a table with more columns.";
+
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
   async (call) => {
@@ -103,6 +106,7 @@ export const makeWordDocument = officeCommand(
       ...written,
       leftOut,
       ...(isChapter && { title: MAY_BE_CHAPTER }),
+      ...(manuscript.columns > 1 && { columns: COLUMNS_OF_PAGE }),
       ...toCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
