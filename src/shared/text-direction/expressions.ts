@@ -11,24 +11,34 @@ export const GROUPED_DIGITS =
 
 /** Letters and digits. A percent sign follows other digits too. */
 const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}]";
-/** As in "2π√(L/g)". Other brackets belong to the sentence. */
+const WITHIN_BRACKETS = `(?:(?!${ARABIC})[^()[\\]\\n])`;
+/** With others in them, as in "K₃[Fe(CN)₆]". */
+const BRACKETS = [1, 2].reduce(
+  (inner) => `[([](?:${WITHIN_BRACKETS}|${inner})*[)\\]]`,
+  `[([]${WITHIN_BRACKETS}*[)\\]]`,
+);
+/** As in "2π√(L/g)", "(NH₄)₂SO₄" or "2H₂O (l)". Others belong to the sentence. */
 const BRACKETS_OF_FORMULA =
-  `(?:(?<=[^\\s(])(?<!${ARABIC})\\(|\\((?=[^()\\n]*\\) ?[\\p{Sm}(/^²³]))` +
-  `(?:(?!${ARABIC})[^()\\n]|\\([^()\\n]*\\))*\\)`;
+  `(?:(?<=[^\\s([]|\\p{Sm} )(?<!${ARABIC})${BRACKETS}|${BRACKETS}(?= ?[\\p{Sm}([/^²³]|-?(?!${ARABIC})[\\p{L}\\p{N}])` +
+  `|(?<=[\\p{sc=Latin}\\p{No}⁺⁻)\\]] )\\(\\p{Ll}{1,2}\\))`;
 /**
  * What stands between Arabic words, up to a comma or a stop. A sign that ties it to such a word is none of its own. In
  * "A) 5 m B) 7 m", all runs from the left anyway.
  */
 const STRETCH = new RegExp(
-  `(?:(?!${ARABIC}|[.,:;!?…]{1,3}(?:\\s|$)|(?<=${ARABIC})[-–/\\p{No}]|[-–+×÷=/](?=${ARABIC}))[^()\\n\\t،؛]|(?<=(?<!\\S)[A-Za-z])\\)|${BRACKETS_OF_FORMULA})+`,
+  `(?:(?!${ARABIC}|[.,:;!?…]{1,3}(?:\\s|$)|(?<=${ARABIC})[-–/\\p{No}]|[-–+×÷=/](?=${ARABIC}))[^()[\\]\\n\\t،؛]|(?<=(?<!\\S|[\\p{N}\\p{Sm}] )[A-Za-z])\\)|${BRACKETS_OF_FORMULA})+`,
   "gu",
 );
-/** Units, variables and chemical elements have fewer small letters than words and names. */
-const FROM_WORD = /(?<!\p{L})\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5}).*/su;
+/** Units, variables and chemical elements have fewer small letters than words and names. "2-propanol" is one name. */
+const FROM_WORD = /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5}).*/su;
 /** With the signs that stand right at it. */
-const NOTATION = /[-−+±<>≤≥≈~√#|°\p{Sc}(]{0,3}[\p{L}\p{N}](?:.*[\p{L}\p{N}])?[)%‰٪°′″+⁺⁻#|]{0,3}/su;
-/** It has a sign, an operator or a unit. Dates, ranges and prices have none, and are read from the right in Arabic. */
-const IS_EXPRESSION = /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d[ /-]?\p{L}|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$/u;
+const NOTATION = /[-−+±<>≤≥≈~√#|°\p{Sc}([]{0,3}[\p{L}\p{N}](?:.*[\p{L}\p{N}])?[)\]%‰٪°′″+⁺⁻#|]{0,3}/su;
+/**
+ * It has a sign, an operator or a unit, or begins with a bracket. Dates, ranges and prices have none, and are read from the
+ * right in Arabic.
+ */
+const IS_EXPRESSION =
+  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?°\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]]\S|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$/u;
 /** Words, an address or the name of a file. */
 const IS_OTHER = /\p{L} \p{L}+ \p{L}|[.@_]\p{L}/u;
 /** In a list without commas. Thousands may be parted by blanks. */
