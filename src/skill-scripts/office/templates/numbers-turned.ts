@@ -1,10 +1,21 @@
 /* Arabic words turn a number behind them, as in "فاتورة 003-2027". Our scripts prevent that, other programs do not. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { turnsNumbers } from "../../../shared/text-direction/index.ts";
+import { partsInOrder, turnsNumbers, withDigitsInOrder } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { OfficePackage } from "../office-package.ts";
-import { paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
-import { directionSet, keepNumbers } from "./turned-text.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import {
+  formulaAround,
+  linesOfParagraph,
+  nearest,
+  paragraphsIn,
+  piecesAndBreaksOf,
+  setText,
+  textOfParagraph,
+  textOfPiece,
+  textPartsOf,
+} from "./paragraphs.ts";
+import { markLike, markRemoved, runsAt, type Tracking } from "./tracked-changes.ts";
+import { addSign, directionSet, isNew, keepNumbers, set, settingsOf } from "./turned-text.ts";
 
 const MAX_LISTED = 20;
 const HOW_TO_MEND =
@@ -18,16 +29,93 @@ export async function numbersInText(content: Uint8Array, name: string) {
   return texts.length > 0 && { numbersTurned: { texts: texts.slice(0, MAX_LISTED), message: HOW_TO_MEND } };
 }
 
+const numbersGivenAgain = (changes: Readonly<Record<string, string>>) =>
+  Object.keys(changes).filter((phrase) => changes[phrase] === phrase && /\p{Nd}/u.test(phrase));
+
 /** Mends those that the `changes` replace by themselves. */
 export function mendNumbersGivenAgain(
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
   styles: Document | null,
 ): void {
-  const again = Object.keys(changes).filter((phrase) => changes[phrase] === phrase && /\p{Nd}/u.test(phrase));
+  const again = numbersGivenAgain(changes);
   for (const paragraph of again.length ? paragraphs : []) {
     const text = textOfParagraph(paragraph);
     if (paragraph.localName === "p" && again.some((phrase) => text.includes(phrase)))
       keepNumbers(paragraph, directionSet(paragraph, styles));
   }
+}
+
+/** The same in tracked changes, with the numbers that have something new in them. */
+export function mendTrackedNumbers(
+  paragraphs: readonly Element[],
+  changes: Readonly<Record<string, string>>,
+  { before, styles, tracking }: Tracked,
+): void {
+  const again = numbersGivenAgain(changes);
+  for (const paragraph of paragraphs) {
+    const text = textOfParagraph(paragraph);
+    const lines = linesOfParagraph(paragraph);
+    const named = again.filter((phrase) => lines.includes(phrase));
+    const turned = named.length && turnsNumbers(text) ? named : [];
+    if (text === before.get(paragraph) && !turned.length) continue;
+    if (directionSet(paragraph, styles) === "rtl") writeNumbersAgain(paragraph, turned, tracking);
+    else
+      for (const phrase of turned) {
+        const [run] = runsAt(paragraph, linesOfParagraph(paragraph).indexOf(phrase), phrase.length);
+        if (run && !formulaAround(run)) addSign(run, tracking);
+      }
+  }
+}
+
+interface Tracked {
+  readonly before: ReadonlyMap<Element, string>;
+  readonly styles: Document | null;
+  readonly tracking: Tracking;
+}
+
+function writeNumbersAgain(paragraph: Element, again: readonly string[], tracking: Tracking): void {
+  const pieces = piecesAndBreaksOf(paragraph).map((piece) => {
+    const text = textOfPiece(piece);
+    return { text: formulaAround(piece) ? "\n".repeat(text.length) : text, isFresh: isNew(piece) };
+  });
+  const fresh = pieces.flatMap(({ text, isFresh }) => Array.from({ length: text.length }, () => isFresh));
+  const parts = partsInOrder(pieces.map(({ text }) => text).join(""));
+  let at = fresh.length;
+  // From the end, so that the others keep their places.
+  for (let index = parts.length - 1; index > 0; index -= 1) {
+    const [between = "", number = ""] = parts.slice(index - 1);
+    at -= number.length;
+    if (index % 2 === 0 || between.endsWith("\u200e")) continue;
+    const isMeant =
+      fresh.slice(at, at + number.length).includes(true) ||
+      again.some((phrase) => phrase.includes(number) || number.includes(phrase));
+    if (isMeant) writeAgain(runsAt(paragraph, at, number.length), index > 1 ? between : undefined, tracking);
+  }
+}
+
+/** As a whole: Word goes by the run that each part of a number stands in, and an old one stays as it is. */
+function writeAgain(runs: readonly Element[], between: string | undefined, tracking: Tracking): void {
+  const written = runs.map((run) => {
+    if (isNew(run)) return run;
+    const copy = run.cloneNode(true) as Element;
+    const mark = markLike(run, "ins", tracking);
+    run.parentNode?.insertBefore(mark, run.nextSibling);
+    mark.appendChild(copy);
+    markRemoved(run, tracking);
+    return copy;
+  });
+  const marks = written.map((run) => nearest(run, ["ins"]) as Element);
+  for (const [index, run] of written.entries()) {
+    const [text] = elementsIn(run, "t");
+    if (text) setText(text, withDigitsInOrder(text.textContent ?? "", index ? undefined : between));
+    set(settingsOf(run, "rPr"), "rtl", "0");
+  }
+  // The old number is read before the new one, and not between its parts.
+  const first = marks[0] ?? null;
+  const beside = [...(first?.parentNode?.childNodes ?? [])];
+  const [start, end] = [marks[0], marks.at(-1)].map((mark) => beside.indexOf(mark as Element));
+  for (const [index, mark] of beside.entries())
+    if (mark.localName === "del" && index > (start ?? 0) && index < (end ?? 0))
+      first?.parentNode?.insertBefore(mark, first);
 }

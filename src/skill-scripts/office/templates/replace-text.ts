@@ -40,7 +40,7 @@ import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
-import { mendNumbersGivenAgain } from "./numbers-turned.ts";
+import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
   paragraphsIn,
@@ -172,7 +172,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
   closeWords();
-  if (!author) mendNumbersGivenAgain(paragraphs, changes, await stylesIn(file));
+  const styles = await stylesIn(file);
+  if (!author) mendNumbersGivenAgain(paragraphs, changes, styles);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
@@ -215,6 +216,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   await keepPlaces();
   if (!author) await partAtEmptyLines(file, parts);
   await turnText(file, parts.flatMap(paragraphsIn), before, tracking);
+  if (tracking) mendTrackedNumbers(parts.flatMap(paragraphsIn), changes, { before, styles, tracking });
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph } from "docx";
+import { Document, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -177,9 +177,32 @@ test("a number that stands turned in a file of another program is told, and mend
   write("c.json", { "2027-003": "2027-003" });
   const told = (name: string) => numbersInText(readFileSync(at(name)), name);
   expect(await told("a.docx")).toMatchObject({ numbersTurned: { texts: ["Rechnung / فاتورة 2027-003"] } });
-  await run(replaceText, "a.docx c.json b.docx");
-  expect(await texts("b.docx")).toEqual(["Rechnung / فاتورة \u200e2027-003"]);
-  expect(await told("b.docx")).toBe(false);
+  for (const tracked of ["", " --track Anna"]) {
+    await run(replaceText, `a.docx c.json b.docx${tracked}`);
+    expect(await texts("b.docx")).toEqual(["Rechnung / فاتورة \u200e2027-003"]);
+    expect(await told("b.docx")).toBe(false);
+  }
+});
+
+test("in tracked changes a corrected number is written again as a whole, and so is one that is named again", async () => {
+  const { at, write, run, texts } = desk();
+  const lines = ["رقم المختبر 7201234 وكتلته 9.11×10^-31 kg تقريبًا.", "فاتورة 2027-003 والشحنة -5 C هنا."];
+  const children = lines.map(
+    (text) => new Paragraph({ bidirectional: true, children: [new TextRun({ text, rightToLeft: true })] }),
+  );
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  write("c.json", { "7201234": "02-7201234", "10^-31": "10⁻³¹", "2027-003": "2027-003" });
+  write("none.json", {});
+  await run(replaceText, "a.docx c.json tracked.docx --track Anna");
+  const file = await OfficePackage.open(readFileSync(at("tracked.docx")), "tracked.docx");
+  const text = await file.part("word/document.xml");
+  const marked = (kind: string) => elementsIn(text, kind).map((one) => one.textContent);
+  expect(marked("del").join("")).toBe("72012349.11×10^-31 kg2027-003");
+  expect(marked("ins").join("").replaceAll("\u200e", "")).toBe("02-72012349.11×10⁻³¹ kg2027-003");
+  await run(replaceText, "tracked.docx none.json final.docx --final");
+  expect((await texts("final.docx"))[0]).toMatch(/ \u200e02-\S*7201234 .* \u200e9.11×/);
+  await run(replaceText, "tracked.docx none.json back.docx --reject Anna");
+  expect(await texts("back.docx")).toEqual(lines);
 });
 
 test("the headings of a table that becomes Arabic stay above its figures", async () => {

@@ -169,7 +169,7 @@ function turnedIn(all: readonly Compared[]): Turned[] {
     .filter(({ direction, old }) => direction !== old || direction === around);
 }
 
-const isNew = (piece: Element) => nearest(piece, ["ins"]) !== null;
+export const isNew = (piece: Element) => nearest(piece, ["ins"]) !== null;
 
 function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null): void {
   const settings = settingsOf(paragraph, "pPr");
@@ -230,7 +230,7 @@ function keepDigitsInOrder(paragraph: Element, tracking: Tracking | null = null)
 }
 
 /** Before a number that nobody has written anew. */
-function addSign(run: Element, tracking: Tracking): void {
+export function addSign(run: Element, tracking: Tracking): void {
   const sign = run.cloneNode(true) as Element;
   for (const text of elementsIn(sign, "t")) setText(text, "\u200e");
   const mark = markLike(run, "ins", tracking);
