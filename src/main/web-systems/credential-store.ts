@@ -59,14 +59,19 @@ export class WebCredentialStore {
     const port = portOf(input);
     const ofHost = this.#list().filter((record) => hostOf(record) === host);
     const isFirst = ofHost.every(({ domain }) => domain !== host);
+    const ofSystem = (wanted: string) =>
+      ofHost.find((record) => (wanted ? portOf(record) === wanted : record.domain === host));
+    // Without a login of its own it is no further system, but another address for the one that is stored.
+    const moved = password.trim() ? undefined : ofSystem(portInDomain(input));
+    const keepsName = input.username === undefined || input.username === moved?.username;
     const old =
-      ofHost.find((record) => (port ? portOf(record) === port : record.domain === host)) ??
-      ofHost.find((record) => !port || !portOf(record));
-    const domain = plainText(old?.domain) || (isFirst ? host : `${host}:${port}`);
+      ofSystem(port) ?? ofHost.find((record) => !port || !portOf(record)) ?? (keepsName ? moved : undefined);
+    const isFurther = old ? portInDomain(old) !== "" : !isFirst;
+    const domain = isFurther && port ? `${host}:${port}` : plainText(old?.domain) || host;
     const now = new Date().toISOString();
     const field = (name: string) => plainText(input[name] === undefined ? old?.[name] : input[name]);
     const saved = {
-      id: old?.id ?? `webcred-${domain.replace(/[^a-z\d-]+/g, "-")}`,
+      id: (domain === old?.domain && old.id) || `webcred-${domain.replace(/[^a-z\d-]+/g, "-")}`,
       domain,
       loginUrl: field("loginUrl"),
       username: field("username"),
@@ -74,7 +79,10 @@ export class WebCredentialStore {
       createdAt: old?.createdAt ?? now,
       updatedAt: now,
     };
-    this.#change((records) => [...records.filter((record) => record.domain !== domain), saved]);
+    this.#change((records) => [
+      ...records.filter((record) => record.domain !== domain && record.domain !== old?.domain),
+      saved,
+    ]);
     return publicView(saved);
   }
 

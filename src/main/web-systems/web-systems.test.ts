@@ -66,6 +66,21 @@ describe("stored logins", () => {
     expect(store.listCredentialsPublic().map(({ domain }) => domain)).toEqual(["10.0.0.8", "10.0.0.8:8090"]);
     expect(await store.getCredentialWithSecret("10.0.0.8:8090")).toMatchObject({ password: "chestnut" });
   });
+
+  test.each([
+    ["crm.test", "https://crm.test/login", "crm.test", "ann"],
+    ["crm.test:8090", "https://crm.test:8443/login", "crm.test:8443", "li"],
+  ])(
+    "another address for that of %s keeps its name and password",
+    async (domain, loginUrl, found, username) => {
+      await store.saveCredential({ ...ANN, loginUrl: "http://crm.test/login" });
+      await store.saveCredential({ ...ANN, loginUrl: "http://crm.test:8090/login", username: "li" });
+      await store.saveCredential({ domain, loginUrl, password: "" });
+      expect(store.listCredentialsPublic()).toHaveLength(2);
+      expect(store.findCredentialForUrl(loginUrl)).toMatchObject({ domain: found, loginUrl, username });
+      expect(await store.getCredentialWithSecret(found)).toMatchObject({ password: "walnut" });
+    },
+  );
 });
 
 describe("signing in again", () => {
