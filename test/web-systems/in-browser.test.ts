@@ -350,12 +350,13 @@ test("an autonomous run goes on while choices of a library's own change the page
   expect(result).toMatchObject({ success: true, steps: 10 });
 });
 
-test("an autonomous run ends that only reloads a page, though each time a hidden token is new", async () => {
+test("an autonomous run ends that only reloads a page, though each time a hidden token is new and a clock goes on", async () => {
   let looks = 0;
   const body = () =>
-    `<title>Task</title><a href="/task">Orders</a><form><input type="hidden" name="token" value="${looks++}"><input name="q"></form>`;
+    `<title>Task</title><a href="/task">Orders</a><form><input type="hidden" name="token" value="${looks++}"><input name="q"></form>
+    <p id="clock"></p><script>setInterval(() => { clock.textContent = "Now " + Date.now(); })</script>`;
   const input = { instruction: "Find order 7", routes: { "GET /task": () => ({ body: body() }) } };
-  const { result } = await autorun("", input, ...Array(6).fill({ index: 0, kind: "read" }), { done: true });
+  const { result } = await autorun("", input, ...Array(12).fill({ index: 0, kind: "read" }), { done: true });
   expect(result).toMatchObject({
     success: false,
     stopReason: "no-progress",

@@ -52,6 +52,16 @@ async function look(page: Page): Promise<PageObservation> {
   };
 }
 
+/** What the page says, without marking its elements anew. Nothing while it leads on to another one. */
+export const linesOf = (page: Page): Promise<readonly string[]> =>
+  page
+    .locator(INTERACTIVE)
+    .evaluateAll(describePage)
+    .then(
+      ({ lines }) => lines,
+      () => [],
+    );
+
 /** A page may lead on to another one just while it is looked at. */
 export async function observePage(page: Page): Promise<PageObservation> {
   for (let looks = 1; ; looks++) {

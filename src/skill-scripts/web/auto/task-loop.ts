@@ -12,7 +12,7 @@ import {
   shouldStop,
   validateAction,
 } from "./guardrails.ts";
-import { actAndCaptureFeedback, observePage, type PageObservation } from "./live-page.ts";
+import { actAndCaptureFeedback, linesOf, observePage, type PageObservation } from "./live-page.ts";
 import { type TrajectoryStep, VALUE_PLACEHOLDER } from "./procedure-card.ts";
 import { isTaken, type Traffic } from "./traffic.ts";
 
@@ -92,8 +92,17 @@ function isSaved(steps: readonly TrajectoryStep[], proof: string): boolean {
 export const warningOf = (steps: readonly TrajectoryStep[], { success }: Pick<Ending, "success">): string =>
   !success && (!isSaved(steps, "") || steps.some(hasSent)) ? LOOK_FIRST : "";
 
-/** Null when the run goes on. */
-async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending | null> {
+/** The wording of a line, whatever its numbers are. */
+const wordingOf = (line: string) => line.replace(/\d+/g, "#");
+
+/**
+ * Null when the run goes on. `ticking` gets the wording of what shows another number without any action, as a clock does.
+ */
+async function decideAndAct(
+  run: TaskRun,
+  seen: PageObservation,
+  ticking: Set<string>,
+): Promise<Ending | null> {
   const { task, page, steps } = run;
   let reply: string;
   try {
@@ -102,6 +111,9 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   } catch (error) {
     return stopped(`model-error:${errorText(error)}`);
   }
+  const wordings = seen.lines.map(wordingOf);
+  for (const line of await linesOf(page))
+    if (!seen.lines.includes(line) && wordings.includes(wordingOf(line))) ticking.add(wordingOf(line));
   const decision = parseDecision(reply);
   if (!decision) return stopped("undecidable");
   if (decision.done === true)
@@ -161,6 +173,7 @@ async function workOn(run: TaskRun): Promise<Ending> {
     action: { type: "goto", label: "open start page", target: task.baseUrl },
   });
   const sigHistory: string[] = [];
+  const ticking = new Set<string>();
   let criteria = task.completionCriteria ?? [];
   for (let cycle = 0; cycle < task.maxSteps; cycle++) {
     const seen = await observePage(page);
@@ -170,10 +183,11 @@ async function workOn(run: TaskRun): Promise<Ending> {
     if (cycle === 0 && !task.completionCriteria && !isComplete(seen, [task.instruction]))
       criteria = [task.instruction];
     // An order that was sent leads on, though the form may stay as it is.
-    const held = `${seen.held} ${seen.lines.join("\n")} ${run.traffic.sendings.length}`;
+    const lines = seen.lines.filter((line) => !ticking.has(wordingOf(line)));
+    const held = `${seen.held} ${lines.join("\n")} ${run.traffic.sendings.length}`;
     sigHistory.push(progressSignature({ ...seen, held }));
     const reason = shouldStop(cycle, task.maxSteps, sigHistory);
-    const ending = reason ? stopped(reason, GAVE_UP) : await decideAndAct(run, seen);
+    const ending = reason ? stopped(reason, GAVE_UP) : await decideAndAct(run, seen, ticking);
     if (ending) return ending;
   }
   return stopped("step-cap", GAVE_UP);
