@@ -215,7 +215,7 @@ test("values pass from answer to request, and a write with a hole in it is not s
 
 test("a form is sent once, with the token of its page", async () => {
   const { office, execute } = await startOfficeRun();
-  const form = [api({ contractId: "form", method: "POST", body: { title: "R&D 门禁" } })];
+  const form = [api({ contractId: "form", method: "POST", body: { title: "R&D 门禁", urgent: true } })];
   const { ok, extracted } = await execute("web.write", form, "--confirmed");
   expect([ok, extracted[0].text]).toEqual([
     true,
@@ -223,13 +223,28 @@ test("a form is sent once, with the token of its page", async () => {
   ]);
   expect(office.log()).toEqual(["GET /tickets/new", "POST /tickets", "GET /tickets"]);
   expect(office.tickets.at(-1)?.title).toBe("R&D 门禁");
+  expect(office.requests[1]?.body).toMatchObject({ urgent: "yes" });
   office.expireSessions();
   expect(await execute("web.write", form, "--confirmed")).toMatchObject({ code: "API_401", stale: true });
   expect(office.log().slice(3)).toEqual(["GET /tickets/new", "GET /login"]);
 });
 
-test.each<[answer: string, isShown: boolean, body: (form: string) => string, told: string]>([
+test.each<[answer: string, isShown: boolean, body: (form: string) => string, told: string, was?: string[]]>([
   ["the saved record", true, () => "<table><tr><td>Chair<td>Ann Lee<td>7</table>", ""],
+  [
+    "the record with its change",
+    true,
+    () => "<table><tr><td>Chair<td>Ann Lee<td>By the door</table>",
+    "",
+    ["Chair", "Bo"],
+  ],
+  [
+    "the record as it was",
+    false,
+    () => "<p>Locked</p><table><tr><td>Chair<td>Bo<td>By the door</table>",
+    "Locked",
+    ["Chair", "Bo"],
+  ],
   ["words that name what was sent", false, () => "<p>Chair is too dear for Ann Lee</p>", "too dear"],
   ["words that only sound like a refusal", false, () => "<p class=error>Saved, 2 left</p>", "Saved, 2 left"],
   [
@@ -239,11 +254,11 @@ test.each<[answer: string, isShown: boolean, body: (form: string) => string, tol
     "No such",
   ],
   ["the form, still filled in", false, (form) => `<td>Chair<td>Ann Lee${form}`, "still filled in"],
-])("a form that is answered with %s is taken for saved: %s", async (_, isShown, answer, told) => {
+])("a form that is answered with %s is taken for saved: %s", async (_, isShown, answer, told, was = []) => {
   const form = (title = "", buyer = "") =>
-    `<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"><input name="title" value="${title}"><input name="buyer" value="${buyer}"></form>`;
+    `<b>3 overdue</b><form method="post" action="/tickets"><input type="hidden" name="csrf" value="t"><input name="title" value="${title}"><input name="buyer" value="${buyer}"><input name="note" value="By the door"></form>`;
   const routes = {
-    "GET /tickets/new": () => ({ body: form() }),
+    "GET /tickets/new": () => ({ body: form(...was) }),
     "POST /tickets": () => ({ body: answer(form("Chair", "Ann Lee").replace("3", "4")) }),
   };
   const { office, execute } = await startOfficeRun({ routes });

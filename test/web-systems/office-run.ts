@@ -21,7 +21,12 @@ const playbookFor = (base: string) => ({
       method: "POST",
       endpoint: `${base}/tickets`,
       contentType: "form",
-      requestFields: [{ name: "title" }, { name: "csrf", fromPage: true }],
+      requestFields: [
+        { name: "title" },
+        { name: "csrf", fromPage: true },
+        // A script adds it to the page.
+        { name: "urgent", type: "checkbox", options: [{ value: "yes" }] },
+      ],
       sourcePage: { url: `${base}/tickets/new` },
     },
     {

@@ -22,6 +22,8 @@ export interface PlaybookContract {
   /** A field with `fromPage` is a hidden one of a form, whose value is read from `sourcePage` before each write. */
   readonly requestFields?: readonly {
     readonly name: string;
+    /** What a box sends when it is ticked. */
+    readonly ticked?: string;
     readonly fromPage?: boolean;
     readonly choosesRecord?: boolean;
   }[];

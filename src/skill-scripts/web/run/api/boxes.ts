@@ -23,15 +23,20 @@ function refusalOfLines(
   controls: readonly Control[],
   name: string,
   boxes: readonly Control[],
+  given: unknown,
 ): FormRefusal {
   const own = longestColumn(controls);
-  const byLine = boxesOfLines(form, controls, boxes) ?? boxes;
+  const byLine = boxesOfLines(controls, boxes) ?? boxes;
   const state = (box?: Control) => (box ? (box.isOff ? "false" : "true") : "no such box");
   const lines = own.length > 0 ? toldLines(form, controls, own).split("\n") : ["1."];
   const told = lines.map((line, at) => `${line} | ${name}: ${state(byLine[at])}`);
+  // A tool that was learned from a single line takes no list.
+  const way =
+    typeof given === "boolean"
+      ? "Only on the page in the browser can one of them be chosen"
+      : `Give ${name} as a JSON list with true or false for each line in this order, and null for a line that stays`;
   return new FormRefusal(
-    `The form has ${name} in its lines, so nothing was sent. The lines are:\n${told.join("\n")}\n` +
-      `Give ${name} as a JSON list with true or false for each line in this order, and null for a line that stays`,
+    `The form has ${name} in its lines, so nothing was sent. The lines are:\n${told.join("\n")}\n${way}`,
   );
 }
 
@@ -73,11 +78,11 @@ export function ticksOf(
   if (isOff && boxes.every((one) => one.isOff)) return new Map();
   if (!box)
     throw new FormRefusal(
-      `The form has no box ${name}, so nothing was sent. Look at the page in the browser`,
+      `The page does not show the box ${name}, and only it says what the box sends, so nothing was sent. Use the page in the browser`,
     );
-  const refuse = () => refusalOfLines(form, controls, name, boxes);
+  const refuse = () => refusalOfLines(form, controls, name, boxes, value);
   const isList = Array.isArray(given) && given.every((one) => one === null || typeof one === "boolean");
-  const byLine = boxesOfLines(form, controls, boxes) ?? (another || !isList ? null : [box]);
+  const byLine = boxesOfLines(controls, boxes) ?? (another || !isList ? null : [box]);
   const lineCount = countOfFilled(form, controls, longestColumn(controls));
   if (byLine && Array.isArray(given) && given.length >= lineCount) return ticksOfLines(byLine, given, refuse);
   // The only box may stand in another line than the one that is meant.

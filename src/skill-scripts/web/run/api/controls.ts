@@ -16,6 +16,8 @@ export interface Preset {
   readonly isBox: boolean;
   /** Where its field stands in the markup. */
   readonly at: number;
+  /** Where the row of a table begins and ends in which it stands. Null outside of tables. */
+  readonly row: readonly [begin: number, end: number] | null;
 }
 
 /** A field of a form. A browser sends no box or radio button that is off. */
@@ -62,10 +64,18 @@ export const withoutOtherChoices = (html: string) =>
       : "",
   );
 
+const ROW_EDGE = /<\/?tr\b|<\/table\b/gi;
+
 export function controlsIn(form: string): Control[] {
-  return [...form.matchAll(CONTROL)].flatMap((found) =>
-    controlsOf(found).map((one) => ({ ...one, at: found.index })),
-  );
+  const edges = [...form.matchAll(ROW_EDGE)];
+  let passed = 0;
+  let begin = -1;
+  return [...form.matchAll(CONTROL)].flatMap((found) => {
+    for (let edge = edges[passed]; edge && edge.index < found.index; edge = edges[++passed])
+      if (/^<tr/i.test(edge[0])) begin = edge.index;
+    const row = begin < 0 ? null : ([begin, edges[passed]?.index ?? form.length] as const);
+    return controlsOf(found).map((one) => ({ ...one, at: found.index, row }));
+  });
 }
 
 /** What a browser sends of a form that nobody has filled in, without its buttons. */
@@ -73,7 +83,7 @@ export const presetsIn = (form: string): Preset[] => controlsIn(form).filter(({ 
 
 function controlsOf([control, kind = "input", outer = "", content = "", own = ""]:
   | RegExpExecArray
-  | RegExpMatchArray): Omit<Control, "at">[] {
+  | RegExpMatchArray): Omit<Control, "at" | "row">[] {
   const marks = outer || own;
   const tag = tagsIn(control, kind)[0] ?? new Map<string, string>();
   const name = tag.get("name") ?? "";

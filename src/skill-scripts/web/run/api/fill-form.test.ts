@@ -180,6 +180,20 @@ it.each<[about: string, html: string, given: object, sent: string]>([
     { copy: "30158", "pressed-button": "COPY" },
     "place=1&item=A&item=B&urgent=2&item=&copy=71",
   ],
+  [
+    "one of a group beside two fields of one name",
+    `<form method=post action="/ticket/create"><input name=item value=1><input name=item value=2>
+      <input type=checkbox name=remove value=mo checked><input type=checkbox name=remove value=tu><button>Copy</button></form>`,
+    { remove: ["tu"] },
+    "item=1&item=2&remove=tu",
+  ],
+  [
+    "none, by one of two buttons without words",
+    `<form method=post action="/ticket/create"><input name=item value=1>
+      <button name=move value=up><i></i></button><button name=move value=down><i></i></button></form>`,
+    { move: "down" },
+    "item=1&move=down",
+  ],
 ])("ticks %s by the value that the page itself has for it", (_, html, given, sent) => {
   const record = { chosenBy: [], buttons: ["Copy"] };
   const known = { method: "post", names: ["item", "remove"], hidden: [], record };
@@ -188,6 +202,7 @@ it.each<[about: string, html: string, given: object, sent: string]>([
 
 it.each<[about: string, given: object, told: string]>([
   ["yes for one of several lines", { remove: true }, "2. item: B | Brass B | remove: false\n3."],
+  ["the same by a tool that takes no list", { remove: true }, "Only on the page in the browser"],
   ["a value where a line is meant", { urgent: [null, "1"] }, "true or false for each line"],
   ["a box that the line lacks", { remove: [null, null, true] }, "remove: no such box"],
   ["a choice of another record", { place: "7" }, "It offers 1 (Main store), 2 (Harbour)"],

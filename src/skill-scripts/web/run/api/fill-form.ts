@@ -4,7 +4,14 @@ import { type FormChange, PRESSED_BUTTON, RECORD_NAME } from "../../../../shared
 import { textForm } from "../plan/bindings.ts";
 import { notOffered, ticksOf } from "./boxes.ts";
 import { type Control, choicesIn, controlsIn, toldValuesIn } from "./controls.ts";
-import { addedLines, assertNamesEachLine, boxesOfLines, type Column, wordsOfLine } from "./form-lines.ts";
+import {
+  addedLines,
+  assertNamesEachLine,
+  boxesOfLines,
+  type Column,
+  longestColumn,
+  wordsOfLine,
+} from "./form-lines.ts";
 import {
   buttonsIn,
   type FormFields,
@@ -41,7 +48,7 @@ function fillIn(
   form: string,
   controls: readonly Control[],
   given: Given,
-  { method, record }: Pick<FormFields, "method" | "record">,
+  { method, record, ticked }: FormFields,
   captions: readonly string[],
 ): Filled[] {
   const shown = shownNamesIn(form);
@@ -50,11 +57,15 @@ function fillIn(
   const replaced = new Map<Control, readonly unknown[]>();
   const lists: Column[] = [];
   const others: Filled[] = [];
-  for (const [name, value] of Object.entries(given)) {
-    if (value === undefined) continue;
+  // The box of a line or of a record may send that one's own id.
+  const isOfOne = !record && longestColumn(controls).length === 0;
+  for (const [name, asked] of Object.entries(given)) {
+    if (asked === undefined) continue;
     // Some systems put a hidden value before a box, which says that it may be unticked.
     const own = controls.filter((one) => one.name === name && !(one.isHidden && shown.includes(name)));
     const boxes = own.filter(({ isBox }) => isBox);
+    const isAdded = isOfOne && asked === true && boxes.length === 0;
+    const value = isAdded ? (ticked?.get(name) ?? asked) : asked;
     if (method !== "get" && (boxes.length > 0 || typeof value === "boolean")) {
       for (const [box, isTicked] of ticksOf(form, controls, name, boxes, value))
         replaced.set(box, isTicked ? [box.value] : []);
@@ -164,7 +175,7 @@ export function changesOfForm(...given: FormAndValues): FormChange[] {
       return field ? [isOf(field), field.was && wordsOfLine(form, field.was)].filter(Boolean).join(" ") : "";
     };
     const boxes = controls.filter((one) => one.isBox && one.name === name);
-    const byLine = boxesOfLines(form, controls, boxes);
+    const byLine = boxesOfLines(controls, boxes);
     if (byLine || boxes.length === 1) {
       const mark = (isTicked: boolean) => (isTicked ? TICKED : "");
       const values = (byLine ?? boxes).flatMap((box, at) => {

@@ -37,18 +37,22 @@ export function doubtAboutForm({ html, said, body, before = "" }: FormAnswer): s
     .filter((line) => line && !earlier.includes(withoutNumbers(line)));
   const told = toldValuesIn(before);
   const hidden = controlsIn(before).flatMap(({ name, isHidden }) => (isHidden ? name : []));
-  const sent = new Map(
-    [...new URLSearchParams(body)].flatMap(([name, value]) =>
-      hidden.includes(name) || !isTelling(told(name, value)) ? [] : [[value, told(name, value)]],
-    ),
+  const pairs = [...new URLSearchParams(body)].filter(
+    ([name, value]) => !hidden.includes(name) && isTelling(told(name, value)),
   );
+  const sent = new Map(pairs.map(([name, value]) => [value, told(name, value)]));
+  // What was there before says nothing: a refusal often stands above the record as it was.
+  const kept = new Set(presetsIn(before).map(({ name, value }) => `${name}=${value}`));
+  const changed = pairs.filter((pair) => !kept.has(pair.join("=")));
   const isMost = (count: number) => count > 1 && count >= sent.size / 2;
   const cells = new Set(fresh.flatMap((line) => line.replace(/ \[[^[\]]*\]$/, "").split(/\s*\|\s*/)));
   const isStillFilled = formsIn(html).some((form) => {
     const held = presetsIn(form).map(({ value }) => value);
     return sent.size > 0 && [...sent.keys()].filter((value) => held.includes(value)).length >= sent.size / 2;
   });
-  const isShown = isMost([...sent.values()].filter((value) => cells.has(value)).length);
+  const shown = changed.filter(([name, value]) => cells.has(told(name, value)));
+  const isChanged = shown.length > 0 && shown.length >= changed.length / 2;
+  const isShown = isChanged && isMost([...sent.values()].filter((value) => cells.has(value)).length);
   if (isShown && !isStillFilled) return undefined;
   return [OPEN, ...(isStillFilled ? [STILL_FILLED] : []), "The answer says:", ...fresh].join("\n");
 }

@@ -20,34 +20,28 @@ export function longestColumn(controls: readonly Control[]): readonly Control[] 
   return longest.length > 1 ? longest : [];
 }
 
-/** Where the row of a table begins and ends in which this field stands. Null outside of tables. */
-function rowAround(form: string, at: number): readonly [begin: number, end: number] | null {
-  const begin = form.slice(0, at).toLowerCase().lastIndexOf("<tr");
-  const length = form.slice(at).search(/<\/?tr\b|<\/table\b/i);
-  return begin < 0 ? null : [begin, length < 0 ? form.length : at + length];
-}
-
 /**
  * The box of each line, undefined for a line that has none: the empty lines of an order often lack the one that removes a
  * line. Null where the boxes do not belong to lines.
  */
 export function boxesOfLines(
-  form: string,
   controls: readonly Control[],
   boxes: readonly Control[],
 ): (Control | undefined)[] | null {
   const column = longestColumn(controls);
-  const rows = column.map(({ at }) => rowAround(form, at));
-  if (new Set(rows.map((row) => row?.[0])).size < rows.length || rows.includes(null))
-    return column.length > 0 && boxes.length === column.length ? [...boxes] : null;
+  const rows = column.map(({ row }) => row);
+  if (new Set(rows.map((row) => row?.[0])).size < rows.length || rows.includes(null)) {
+    const inOrder = [...column, ...boxes].toSorted((left, right) => left.at - right.at);
+    const takeTurns = inOrder.every((one, at) => at === 0 || one.isBox !== inOrder[at - 1]?.isBox);
+    return column.length > 0 && boxes.length === column.length && takeTurns ? [...boxes] : null;
+  }
   const inRows = rows.map((row) => boxes.filter(({ at }) => row && row[0] < at && at < row[1]));
   const isInLines = inRows.flat().length === boxes.length && inRows.every(({ length }) => length < 2);
   return isInLines && boxes.length > 0 ? inRows.map(([box]) => box) : null;
 }
 
 /** What a line is about, as its row says it beside its fields. */
-export function wordsOfLine(form: string, { at }: Preset): string {
-  const row = rowAround(form, at);
+export function wordsOfLine(form: string, { row }: Preset): string {
   if (!row) return "";
   const cells = readableText(form.slice(...row).replace(/<input\b[^<>]*>/gi, "")).split(/\s*\|\s*|\n/);
   return cells.filter((cell) => /\p{L}/u.test(cell)).join(" ");
@@ -104,8 +98,8 @@ export function assertNamesEachLine(form: string, controls: readonly Preset[], c
 }
 
 /** The fields in the same row of a table as the last of these. */
-function rowOf(form: string, controls: readonly Preset[], { own }: Column): readonly Preset[] {
-  const row = rowAround(form, own.at(-1)?.at ?? 0);
+function rowOf(controls: readonly Preset[], { own }: Column): readonly Preset[] {
+  const row = own.at(-1)?.row;
   return controls.filter((one) => row && one.at > row[0] && one.at < row[1]);
 }
 
@@ -120,7 +114,7 @@ export function addedLines(form: string, controls: readonly Preset[], lists: rea
   const longer = lists.filter(({ own, values }) => values.length > own.length);
   const [first] = longer;
   if (!first) return undefined;
-  const row = rowOf(form, controls, first);
+  const row = rowOf(controls, first);
   const names = [
     ...new Set(
       [...row, ...longer.flatMap(({ own }) => own)].toSorted((a, b) => a.at - b.at).map(({ name }) => name),

@@ -65,6 +65,8 @@ export interface FormFields {
   readonly hidden: readonly string[];
   /** Without the record's own values the system would empty what the caller leaves out. */
   readonly record?: RecordForm | undefined;
+  /** What each single box has sent while learning: a script may add it to the page. */
+  readonly ticked?: ReadonlyMap<string, string>;
 }
 
 const sameText = (text: string) => text.replace(/\s+/g, "").toLowerCase();
@@ -107,6 +109,10 @@ export function pressedValue(
   const buttons = buttonsIn(form).filter((button) => button.name === name);
   const known = buttons.find(({ value }) => value === learned);
   if (!known && captions.length === 0) return learned;
+  const isIn = (row: string) =>
+    buttonsIn(row).some((button) => button.name === name && button.caption === known?.caption);
+  // In several rows, or with a number, it may be the button of another line.
+  if (known && !/\d/.test(learned) && form.split(/<tr\b/i).filter(isIn).length < 2) return learned;
   const says = known ? [known.caption] : captions.map(sameText);
   const called = buttons.filter(({ caption }) => says.includes(caption)).map(({ value }) => value);
   const [value, another] = new Set(called);

@@ -74,6 +74,7 @@ export type PlanOperation = OperationFields & {
         readonly url: string;
         readonly names: readonly string[];
         readonly hidden: readonly string[];
+        readonly ticked: ReadonlyMap<string, string>;
         readonly record?: RecordForm | undefined;
         /** Other pages that may be about that record, the likeliest first. */
         readonly recordPages: readonly string[];

@@ -37,11 +37,14 @@ function contractsOf(stored: unknown): PlaybookContract[] {
     risk: textOf(contract.risk),
     contentType: textOf(contract.contentType),
     defaultQuery: fieldsOf(contract.defaultQuery),
-    requestFields: recordsOf(contract.requestFields).map(({ name, fromPage, choosesRecord }) => ({
-      name: textOf(name),
-      fromPage: fromPage === true,
-      choosesRecord: choosesRecord === true,
-    })),
+    requestFields: recordsOf(contract.requestFields).map(
+      ({ name, type, options, fromPage, choosesRecord }) => ({
+        name: textOf(name),
+        ticked: type === "checkbox" ? textOf(recordsOf(options)[0]?.value) || "on" : "",
+        fromPage: fromPage === true,
+        choosesRecord: choosesRecord === true,
+      }),
+    ),
     submitButtons: uniqueStrings(contract.submitButtons),
     source: textOf(contract.source),
     sourcePage: { url: textOf(fieldsOf(contract.sourcePage).url) },

@@ -74,6 +74,7 @@ function formPageOf(
 ) {
   const names = requestFields.map(({ name }) => name);
   const hidden = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
+  const ticked = new Map(requestFields.flatMap(({ name, ticked }) => (ticked ? [[name, ticked]] : [])));
   const page = sourcePage?.url ?? "";
   const url = page && pageOfRecord(page, endpoint, target, fieldsOf(body));
   // Without hidden fields a form still takes the charset of its page.
@@ -85,7 +86,7 @@ function formPageOf(
     const recordPages = recordPagesFor(page, scope)
       .map((one) => pageOfRecord(one, endpoint, target, fieldsOf(body)))
       .filter((one) => isUrlAllowed(one, scope.allowedDomains));
-    return { url, names, hidden, record, recordPages };
+    return { url, names, hidden, ticked, record, recordPages };
   }
   if (isOfRecord) throw new Error("The page of the record's form is outside allowedDomains");
   return undefined;
