@@ -207,9 +207,14 @@ export function columnContinued(
   return continued;
 }
 
-/** The places of a new column that are still empty, and get their look from the one that it is like. */
+/**
+ * The places of a new column that are still empty, and get their look from the one that it is like. Beyond an empty row
+ * stands another table.
+ */
 export function placesLike(xml: string, column: number, like: number, given: readonly Change[]): Change[] {
-  const [rows, taken, merged] = [new Set<number>(), new Set(given.map(({ row }) => row)), [] as string[]];
+  const [tables, merged]: [{ last: number; isMeant: boolean; rows: number[] }[], string[]] = [[], []];
+  const meant = new Set(given.map(({ row }) => row));
+  const taken = new Set(meant);
   let hasFigures = false;
   let [isFilled, hasLook] = [false, false];
   scanSheet(xml, {
@@ -221,7 +226,13 @@ export function placesLike(xml: string, column: number, like: number, given: rea
       hasFigures ||= isFigure(cell);
     },
     row: ({ row }) => {
-      if (isFilled && hasLook) rows.add(row);
+      if (isFilled) {
+        if (tables.at(-1)?.last !== row - 1) tables.push({ last: row, isMeant: false, rows: [] });
+        const table = tables.at(-1) as (typeof tables)[number];
+        table.last = row;
+        table.isMeant ||= meant.has(row);
+        if (hasLook) table.rows.push(row);
+      }
       [isFilled, hasLook] = [false, false];
     },
     other: (kind, element) => kind === "mergeCell" && merged.push(attributeOf(element, "ref") ?? ""),
@@ -230,7 +241,10 @@ export function placesLike(xml: string, column: number, like: number, given: rea
   for (const { fromColumn, toColumn, fromRow, toRow } of merged.flatMap((one) => readRange(one) ?? []))
     for (let row = fromRow; row <= toRow; row += 1)
       if (column >= fromColumn && column <= toColumn) taken.add(row);
-  return [...rows].filter((row) => !taken.has(row)).map((row) => ({ column, row, value: null }));
+  return tables
+    .flatMap(({ isMeant, rows }) => (isMeant ? rows : []))
+    .filter((row) => !taken.has(row))
+    .map((row) => ({ column, row, value: null }));
 }
 
 /** Whether its figures go on from those on its left, as a further month's do. */

@@ -53,23 +53,6 @@ export function areFirst(xml: string, row: number): boolean {
   return above.length > 0 && (isHeader(above) || isBelowOpening) && first.some(isFigure);
 }
 
-/** Whether a row has words only, as the heading of a section, and the rows that add up others. */
-export function headingAndTotals(xml: string, row: number) {
-  const [atRow, totals]: [SheetCell[], Set<number>] = [[], new Set()];
-  scanSheet(xml, {
-    cell: (cell) => {
-      if (cell.row === row && !cell.isBlank) atRow.push(cell);
-      if (!cell.formula.includes(":")) return;
-      const isOfOthers = (decodeXml(cell.formula).match(RANGES) ?? []).some((one) => {
-        const { fromRow = 0, toRow = 0 } = readRange(one) ?? {};
-        return fromRow > cell.row || toRow < cell.row;
-      });
-      if (isOfOthers) totals.add(cell.row);
-    },
-  });
-  return { isHeading: atRow.length > 0 && !atRow.some(isFigure), totals };
-}
-
 /** `parts` names each sheet's part. */
 export async function insertLines(
   workbook: OfficePackage,

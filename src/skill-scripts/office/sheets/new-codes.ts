@@ -78,6 +78,10 @@ export async function summariesByCode(
   for (const [sheet, part] of changes.size ? parts : []) after.set(sheet, await workbook.text(part));
   const found = new Map<string, { sheet: string; list: Area; lines: (Place & Pick<Question, "asked">)[] }>();
   const areas = await namedAreas(workbook, parts);
+  /** Those with codes, by their sheets. Each sheet is read once for all of them. */
+  const columns = new Map<string, Set<number>>();
+  const note = ({ sheet, fromColumn }: Area) =>
+    columns.set(sheet, (columns.get(sheet) ?? new Set()).add(fromColumn));
   for (const [sheet, xml] of after) {
     if (!ADDING.test(xml)) continue;
     const withFormula: SheetCell[] = [];
@@ -97,6 +101,8 @@ export async function summariesByCode(
         const summary = found.get(key) ?? { sheet, list, lines: [] };
         found.set(key, summary);
         summary.lines.push({ column, row, asked });
+        note(list);
+        if (typeof asked !== "string") note(asked);
       }
     }
   }
@@ -104,13 +110,15 @@ export async function summariesByCode(
   const shared = workbook.has("xl/sharedStrings.xml")
     ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
     : [];
-  const known = new Map<string, Entries>();
-  const entriesOf = (sheets: Sheets, written: string, column: number): Entries => {
-    const key = `${sheets === before} ${written}!${column}`;
+  const known = new Map<string, ReadonlyMap<number, Entries>>();
+  const entriesOf = (sheets: Sheets, written: string, column: number): Entries | undefined => {
+    const key = `${sheets === before} ${written}`;
+    const present = known.get(key);
+    if (present) return present.get(column);
     const sheet = [...after.keys()].find((one) => one.toLowerCase() === written) ?? "";
-    const entries = known.get(key) ?? entriesIn(sheets.get(sheet) ?? "", column, shared);
+    const entries = entriesIn(sheets.get(sheet) ?? "", columns.get(written) ?? new Set(), shared);
     known.set(key, entries);
-    return entries;
+    return entries.get(column);
   };
   return [...found.values()].flatMap(({ sheet, list, lines }): Summary[] => {
     const column = list.fromColumn;
@@ -123,7 +131,7 @@ export async function summariesByCode(
       const { sheet: at, fromColumn, fromRow } = line.asked;
       // A formula has no result now, but most had one before. An empty line is kept for later.
       const [now = "", then = UNKNOWN] = [after, before].map((one) =>
-        entriesOf(one, at, fromColumn).codes.get(fromRow),
+        entriesOf(one, at, fromColumn)?.codes.get(fromRow),
       );
       return { ...line, code: (now === UNKNOWN ? then : now).toLowerCase() };
     });
@@ -133,11 +141,13 @@ export async function summariesByCode(
     const last = lastRowOf({ ...list, prefix: "", name }, name, isWritten);
     const codeIn = (sheets: Sheets, row: number) => {
       const entries = entriesOf(sheets, list.sheet, column);
-      const isEntry = row >= list.fromRow && row <= last && entries.rows.has(row);
-      return isEntry ? entries.codes.get(row)?.toLowerCase() : undefined;
+      const isEntry = row >= list.fromRow && row <= last && entries?.rows.has(row);
+      return isEntry ? entries?.codes.get(row)?.toLowerCase() : undefined;
     };
     const old = new Set(
-      [...entriesOf(before, list.sheet, column).codes.keys()].flatMap((row) => codeIn(before, row) ?? []),
+      [...(entriesOf(before, list.sheet, column)?.codes.keys() ?? [])].flatMap(
+        (row) => codeIn(before, row) ?? [],
+      ),
     );
     const isWhole = old.size > 1 && [...old].every((code) => codes.has(code));
     const added = given.filter(({ row }) => {
@@ -161,26 +171,32 @@ function runsOf<One extends Place & { readonly code: string }>(lines: readonly O
   return found.length ? found : null;
 }
 
-function entriesIn(xml: string, column: number, shared: readonly string[]): Entries {
-  const codes = new Map<number, string>();
-  const rows = new Set<number>();
-  let [hasFigures, isTotal] = [false, false];
+/** By their columns. */
+function entriesIn(xml: string, columns: ReadonlySet<number>, shared: readonly string[]) {
+  const entries = new Map(
+    [...columns].map((column) => [column, { codes: new Map<number, string>(), rows: new Set<number>() }]),
+  );
+  let [figures, isTotal]: [number[], boolean] = [[], false];
   scanSheet(xml, {
     cell: (cell) => {
-      if (cell.column === column) {
+      const own = entries.get(cell.column);
+      if (own) {
         const type = attributeOf(cell, "t");
         const words = type === "inlineStr" ? wordsOf(xml.slice(cell.contentStart, cell.end)) : cell.value;
-        const code = type === "s" ? (shared[Number(cell.value)] ?? "") : words;
-        if (code || cell.formula) codes.set(cell.row, code || UNKNOWN);
-      } else if (isFigure(cell) && !YEAR.test(cell.value)) hasFigures = true;
+        // A blank at its end makes no other code.
+        const code = (type === "s" ? (shared[Number(cell.value)] ?? "") : words).trim();
+        if (code || cell.formula) own.codes.set(cell.row, code || UNKNOWN);
+      }
+      if (isFigure(cell) && !YEAR.test(cell.value)) figures.push(cell.column);
       isTotal ||= isTotalOf(cell, false) || /\bSUBTOTAL\(/i.test(cell.formula);
     },
     row: ({ row }) => {
-      if (hasFigures && !isTotal) rows.add(row);
-      [hasFigures, isTotal] = [false, false];
+      for (const [column, { rows }] of entries)
+        if (!isTotal && figures.some((one) => one !== column)) rows.add(row);
+      [figures, isTotal] = [[], false];
     },
   });
-  return { codes, rows };
+  return entries;
 }
 
 /** As `["Summary!C4:C9", "K"]`. */

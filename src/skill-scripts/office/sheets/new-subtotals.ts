@@ -15,7 +15,7 @@ const MAX_READERS = 2000;
 const MAX_LOOKED_AT = 1_000_000;
 
 /** An average, a lookup, or a reading that goes on from the row above adds up no rows. */
-const ADDING = /\bSUM\(|\bSUBTOTAL\(\s*(?:10)?9\b|\b([a-z]{1,3})\$?\d+\s*\+\s*\$?\1\$?\d/i;
+export const ADDING = /\bSUM\(|\bSUBTOTAL\(\s*(?:10)?9\b|\b([a-z]{1,3})\$?\d+\s*\+\s*\$?\1\$?\d/i;
 /** A total may be rounded or adds up cells of several sheets. What looks something up in them lacks nothing. */
 const TOTAL = /\b(?:SUM\w*|SUBTOTAL|AGGREGATE)\(|\+/i;
 const ONE_CELL = /^=?\$?[a-z]{1,3}\$?\d+$/i;
@@ -51,6 +51,11 @@ export interface Rows {
   readonly last: number;
 }
 
+/** They begin with words only. Else an entry whose price is open may be taken for a heading. */
+export interface HeadedRows extends Rows {
+  readonly isCertain: boolean;
+}
+
 export interface NewSections {
   /** The totals that lack one, on any sheet. They are found by what they read, not by where they stand. */
   readonly lacking: CellsFound;
@@ -64,7 +69,7 @@ export async function newSections(
   changes: ReadonlyMap<string, readonly Change[]>,
   isWritten: IsNew,
   /** The rows of those that begin with a heading. */
-  headed: ReadonlyMap<string, readonly Rows[]>,
+  headed: ReadonlyMap<string, readonly HeadedRows[]>,
   summaries: readonly Summary[],
 ): Promise<NewSections> {
   const lacking: CellsFound = new Map();
@@ -102,7 +107,11 @@ export async function newSections(
   const isComplete: NewSections["isComplete"] = (sheet, column, row) =>
     ofColumns.some(([old, added]) => {
       const own = old.find((one) => one.sheet === sheet && one.column === column && one.row === row);
-      const starts = added.map((one) => Math.min(one.row, ...one.reads.map(({ fromRow }) => fromRow)));
+      const isCertain = ({ row }: Formula) =>
+        !headed.get(sheet)?.some((section) => section.first === row && !section.isCertain);
+      const starts = added
+        .filter(isCertain)
+        .map((one) => Math.min(one.row, ...one.reads.map(({ fromRow }) => fromRow)));
       return own?.reads.every((area) => {
         const start = Math.min(...starts.filter((first) => first > area.toRow));
         const isOfAll = old.some((one) => one !== own && one.reads.every((other) => isAround(area, other)));

@@ -53,17 +53,17 @@ import {
   isGoingOnRight,
   placesLike,
 } from "./inserted-column.ts";
-import { areFirst, headingAndTotals, insertLines } from "./inserted-lines.ts";
-import { rowsReadBy } from "./moved-cells.ts";
+import { areFirst, insertLines } from "./inserted-lines.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
+import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
-import { type NewSections, newSections, type Rows } from "./new-subtotals.ts";
+import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
-import { type Change, isFormula, isWordsOnly, rangesOf, Sheet } from "./sheet-changes.ts";
+import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, isReversedSheet, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
@@ -243,7 +243,7 @@ async function makeRoom(
     const xml = await workbook.text(parts.get(insertion.sheet) ?? "");
     insertion.isFirst = areFirst(xml, insertion.at);
     insertion.isPart = partsBeside(xml, insertion, styles);
-    leaveSectionsApart(xml, insertion);
+    await leaveSectionsApart(workbook, xml, insertion);
     await insertLines(workbook, parts, insertion);
   }
   for (const column of newColumns) {
@@ -258,21 +258,6 @@ async function makeRoom(
       String(given.find((one) => one.row === row)?.value ?? ""),
     );
   }
-}
-
-/** A new section belongs to the sum of all sections, and not to that of the one above it. */
-function leaveSectionsApart(xml: string, insertion: SheetRequest["insertions"][number]): void {
-  const { at, column, values, isPart } = insertion;
-  const rows = values
-    .map((row, index) => changesOf([row], column, at + index).filter(({ value }) => value !== null))
-    .filter((row) => row.length > 0);
-  const [heading, next] = rows.map((row) => row.every(({ value }) => isWordsOnly(value)));
-  if (!heading || next !== false) return;
-  const { isHeading, totals } = headingAndTotals(xml, at);
-  const hasSubtotal = rows[1]?.some(({ row, value }) => isFormula(value) && !rowsReadBy(value).has(row));
-  if (!isHeading && !hasSubtotal) return;
-  insertion.isPart = (from, to, across) =>
-    isPart?.(from, to, across) || (to < at && ![...totals].some((row) => row >= from && row <= to));
 }
 
 /** Adds to the requests what each new column has of the one beside it. */
@@ -319,7 +304,7 @@ async function writeValues(
   styles: CellStyles,
 ) {
   const newValues = new Set<string>();
-  const sections = new Map<string, readonly Rows[]>();
+  const sections = new Map<string, readonly HeadedRows[]>();
   const told: Record<Told, string[]> = {
     filledDown: [],
     formulasReplaced: [],
@@ -354,7 +339,8 @@ async function writeValues(
     const roomy = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
     const whole = readRemarksFromLeft(roomy, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
-    if (done.sections.length) sections.set(sheet, done.sections);
+    if (done.sections.length)
+      sections.set(sheet, await judgedSections(workbook, xml, done.sections, wanted.changes));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
     for (const kind of Object.keys(told) as Told[])

@@ -225,6 +225,20 @@ test("a section with its subtotal beside its heading stays out of the one above 
   expect(answer.formulasEndingAbove).toBeUndefined();
 });
 
+test("a total is named that lacks a new section without a code or subtotal", async () => {
+  const sections = (sheet: ExcelJS.Worksheet) => {
+    for (const name of ["WALLS", "ROOF"]) {
+      const first = sheet.rowCount + 2;
+      sheet.addRows([[name], ["Slate", "Ann", 5], ["Tile", "Ann", 6]]);
+      sheet.addRow(["Subtotal", null, { formula: `SUM(C${first}:C${first + 1})` }]);
+    }
+    sheet.addRow(["All", null, { formula: "C4+C8" }]);
+  };
+  const insert = [["FENCES"], ["Gate", "Ann", 9], ["Door", "Bo", 9]];
+  const { answer } = await changedBook({ S: sections }, { "S!A9": { insert } });
+  expect(answer.totalsWithoutNewSubtotal).toEqual({ "S!C12": "=C4+C8" });
+});
+
 /** With a subtotal below each heading, and its items in a group. */
 function groupedBill(sheet: ExcelJS.Worksheet): void {
   sheet.addRows([
@@ -257,10 +271,59 @@ test.each([
 });
 
 test.each([
+  { what: "an open price", first: ["A.3", "Paint, price open"] },
+  { what: "a remark", first: [null, "Extras by the mason"] },
+])("the sum of a section takes in what follows $what", async ({ first }) => {
+  const door = ["A.4", "Door", 1, "=1080/1.2"];
+  const inserted = await changedBook({ S: groupedBill }, { "S!A5": { insert: [first, door] } });
+  expect(inserted.cell("E2").formula).toBe("SUM(E3:E6)");
+  // Where its rows were typed below it, it is named.
+  const withoutTotal = (sheet: ExcelJS.Worksheet) => {
+    groupedBill(sheet);
+    sheet.getRow(8).values = [];
+  };
+  const { answer } = await changedBook({ S: withoutTotal }, { "S!A8": [first, door] });
+  expect(answer.formulasEndingAbove).toEqual({ "S!E6": "=SUM(E7:E7)" });
+});
+
+test("a sum takes in what follows an open price also where remarks stand below its list", async () => {
+  const list = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Item", "By", "Cost"], ["Wood", "Ann", 40], ["Glue", "Bob", 6], ["Remarks"], ["Paid"]]);
+    sheet.getCell("E1").value = { formula: "SUM(C2:C3)" };
+  };
+  const { cell } = await changedBook(
+    { S: list },
+    { "S!A4": { insert: [["Delivery"], ["Hinges", "Bob", 100]] } },
+  );
+  expect(cell("E1").formula).toBe("SUM(C2:C5)");
+});
+
+test.each([
+  { what: "below the last group", place: "S!A6", rows: [["Phase 3", 9]] },
+  { what: "between two groups", place: "S!A4", rows: { insert: [["Phase 1b", 9]] } },
+])("a new heading $what does not fold up with the group above it", async ({ place, rows }) => {
+  const plan = (sheet: ExcelJS.Worksheet) => {
+    sheet.properties.outlineProperties = { summaryBelow: false, summaryRight: false };
+    sheet.addRows([
+      ["Phase 1", 6],
+      ["Wall", 3],
+      ["Door", 3],
+      ["Phase 2", 4],
+      ["Roof", 4],
+    ]);
+    for (const row of [2, 3, 5]) sheet.getRow(row).outlineLevel = 1;
+  };
+  const { cell } = await changedBook({ S: plan }, { [place]: rows });
+  const { _row: row } = cell(place.slice(2)) as never as { _row: ExcelJS.Row };
+  expect(row.outlineLevel ?? 0).toBe(0);
+});
+
+test.each([
   { what: "is named", codes: ["A", "B"], change: {}, lacking: { "Sum!B1:B2": "K" } },
+  { what: "is none, but has a blank at its end", codes: ["A", "B"], code: "b ", change: {} },
   { what: "has got its line", codes: ["A", "B"], change: { "Sum!A3": { insert: [["K", null]] } } },
   { what: "is none, as others have no line", codes: ["A", "C"], change: {} },
-])("a new code that a summary by SUMIF lacks $what", async ({ codes, change, lacking }) => {
+])("a new code that a summary by SUMIF lacks $what", async ({ codes, code = "K", change, lacking }) => {
   const list = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Code", "Amount"], ["A", 5], ["B", 6], ["A", 7], []]);
     sheet.addRow(["All", { formula: "SUM(B2:B4)" }]);
@@ -272,7 +335,7 @@ test.each([
   };
   const { answer } = await changedBook(
     { L: list, Sum: summary },
-    { "L!A4": { insert: [["K", 9]] }, ...change },
+    { "L!A4": { insert: [[code, 9]] }, ...change },
   );
   expect(answer.codesWithoutSum).toEqual(lacking);
   expect(answer.totalsWithoutNewSubtotal).toEqual(lacking && { "Sum!B3": "=SUM(B1:B2)" });
@@ -385,8 +448,16 @@ test("a new column of long texts in somebody's table is set in lines that its ro
 });
 
 test("a new column goes on with the colour of a heading that it has nothing beside", async () => {
-  const { cell } = await changedBook({ S: bill }, { "S!G1": [["Done"]], "S!G3": 1, "S!G": { like: "E" } });
+  const withStaff = (sheet: ExcelJS.Worksheet) => {
+    bill(sheet);
+    sheet.getCell("E15").value = "Staff";
+    sheet.getCell("E15").fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFDDEEFF" } };
+  };
+  const change = { "S!G1": [["Done"]], "S!G3": 1, "S!G": { like: "E" } };
+  const { cell } = await changedBook({ S: withStaff }, change);
   expect(cell("G2").fill).toMatchObject({ fgColor: { argb: "FFDDEEFF" } });
+  // Another table has no new column.
+  expect(cell("G15").fill).toBeUndefined();
 });
 
 test("a column that is typed beside a table joins it, and formulas know a changed header", async () => {

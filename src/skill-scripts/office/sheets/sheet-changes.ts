@@ -153,6 +153,8 @@ export class Sheet {
   readonly #ofTable = new Map<string, boolean>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
+  /** Whether a group's heading or subtotal stands below it, as is usual. */
+  #isSummedBelow = true;
   #data: SheetElement | undefined;
   #size: SheetElement | undefined;
 
@@ -204,6 +206,8 @@ export class Sheet {
       other: (kind, element) => {
         if (kind === "sheetData") this.#data = element;
         else if (kind === "dimension") this.#size = element;
+        else if (kind === "outlinePr")
+          this.#isSummedBelow = !/^(?:0|false)$/.test(attributeOf(element, "summaryBelow") ?? "");
         else if (kind === "sheetFormatPr")
           this.#usualWidth = Number(attributeOf(element, "defaultColWidth") ?? this.#usualWidth);
         else if (kind === "col") {
@@ -730,7 +734,10 @@ export class Sheet {
     };
     const like = this.#rowsLike.get(row);
     if (like || this.#totals.has(row)) return levelIn(like);
-    return Math.max(levelIn(this.#rowBefore(row)), levelIn(this.#rowsAfter.get(row)));
+    const after = this.#rowsAfter.get(row);
+    const around = [levelIn(this.#rowBefore(row)), levelIn(after)];
+    // Where headings stand above their groups, what follows one may be the next heading. Nothing is to hide it.
+    return after && this.#isSummedBelow ? Math.max(...around) : Math.min(...around);
   }
 
   /** A row that had no cells. A new one is as high as the one above it. */
