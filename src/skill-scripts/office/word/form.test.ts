@@ -294,14 +294,55 @@ test.each([
   },
 );
 
-test("a new text keeps an old caption with its references, but nothing that was struck out in it", async () => {
-  const { make, part } = desk({
-    "t.docx": await figures(),
-    "new.md": "---\nafter: See\n---\nAgain.\n\n![Figure 1: Old](n.png)\n\n![Figure 2: New](n.png)",
+test("a new text keeps old captions with their references, but not what was struck out, or their pages", async () => {
+  const { make, change, part } = desk({
+    "old.docx": await figures(),
+    "new.md":
+      "---\nafter: See\n---\nAgain.\n\n![Figure 1: Old](n.png)\n\n<!-- pagebreak -->\n\nFigure 2: New\n\n| A | B |\n|---|---|\n| 1 | 2 |",
     "n.png": PNG,
   });
+  const turned = '<w:pageBreakBefore/><w:sectPr><w:pgSz w:w="16838" w:h="11906"/></w:sectPr>';
+  await change("old.docx", "t.docx", (xml) => xml.replace('<w:pStyle w:val="Caption"/>', `$&${turned}`));
   expect(await make("new.md o.docx --template t.docx")).not.toHaveProperty("referencesToCheck");
-  expect(await part("o.docx", "word/document.xml")).not.toMatch(/STRUCK|NOTE/);
+  const xml = await part("o.docx", "word/document.xml");
+  expect(xml).not.toMatch(/STRUCK|NOTE/);
+  expect(xml.match(/SEQ Figure|pageBreakBefore|<w:sectPr/g)).toEqual([
+    ...["SEQ Figure", "pageBreakBefore", "SEQ Figure", "<w:sectPr"],
+  ]);
+});
+
+const besidePicture = (xml: string) =>
+  xml
+    .replace("</w:pict></w:r></w:p>", "$&<w:p><w:r><w:t>Words.</w:t></w:r></w:p>")
+    .replace('</w:p><w:p><w:pPr><w:pStyle w:val="Caption"/></w:pPr>', "");
+
+test.each([
+  ["beside its picture", besidePicture, /^Again\.Figure 1: New$/],
+  [
+    "beside its floating picture",
+    (xml: string) =>
+      besidePicture(xml).replace(/(NOTE.*?)wp:inline(.*?)wp:inline/s, "$1wp:anchor$2wp:anchor"),
+    /^Again\.Figure 1: New$/,
+  ],
+  [
+    "in a floating box",
+    (xml: string) =>
+      xml.replace(
+        /<w:p><w:pPr><w:pStyle w:val="Caption".*?<\/w:p>/s,
+        "<w:p><w:r><w:drawing><wp:anchor><w:txbxContent>$&</w:txbxContent></wp:anchor></w:drawing></w:r></w:p>",
+      ),
+    /^Again\.Figure 1: Old.*Figure 2: New$/,
+  ],
+])("a new figure stands there once, and whole, where the old caption stood %s", async (_, by, text) => {
+  const { make, change, part, pictures } = desk({
+    "old.docx": await figures(),
+    "new.md": "Again.\n\n![Figure 1: New](n.png)",
+    "n.png": await pictureOf(20),
+  });
+  await change("old.docx", "t.docx", by);
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({ ok: true });
+  expect(await pictures("o.docx")).toEqual([20]);
+  expect((await part("o.docx", "word/document.xml")).replace(/<[^>]+>/g, "")).toMatch(text);
 });
 
 test.each([

@@ -20,7 +20,7 @@ import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragra
 import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import { isFloating, isOldPicture, placeForPictures, widthOf } from "./exchanged-pictures.ts";
+import { isFloating, isOldPicture, picturesIn, placeForPictures, widthOf } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { keepFigures } from "./kept-figures.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
@@ -314,7 +314,7 @@ export async function putInto(
     fresh.filter((copy) => !isHeading(copy, styles)),
   );
   const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? copy);
-  const gone = replaced.filter((block) => !kept.gone.has(block));
+  const gone = replaced.flatMap((block) => (kept.gone.has(block) ? (kept.ends.get(block) ?? []) : block));
   keepFloating(
     gone.filter((block) => !figures.includes(block)),
     standing[0],
@@ -492,6 +492,11 @@ const unitFinder =
     return places.flatMap((index) => blocks[index] ?? []);
   };
 
+/** A picture that stands or floats in the paragraph of its caption. */
+const hasOwnCaption = (block: Element): boolean =>
+  picturesIn(block).length > 0 &&
+  fieldsIn(block).some((field) => isSequence(field) && nearest(field.mark, ["p"]) === block);
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(body: Element, { after, before }: Place) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
@@ -524,7 +529,7 @@ function placeIn(body: Element, { after, before }: Place) {
   return {
     place: blocks[to] ?? end,
     replaced: blocks.slice(from, to),
-    figures: blocks.filter((_, index) => isFigure(index)),
+    figures: blocks.filter((block, index) => isFigure(index) || hasOwnCaption(block)),
     neighbours: [blocks[above], blocks[below]],
     unitOf: unitFinder(blocks, units),
   };

@@ -3,8 +3,8 @@
  * drawing the new picture.
  */
 import type { Element } from "@xmldom/xmldom";
-import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { childrenOf, nearest, piecesOf, textOfParagraph } from "../templates/paragraphs.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest, piecesOf, textOfParagraph } from "../templates/paragraphs.ts";
 import {
   beside,
   CAPTION,
@@ -39,6 +39,8 @@ interface Kept {
   readonly blocks: ReadonlyMap<Element, readonly Element[]>;
   /** What is gone of an old block that stays. */
   readonly gone: ReadonlyMap<Element, string>;
+  /** The ends of sections of the old text that such a block left in its place. */
+  readonly ends: ReadonlyMap<Element, Element>;
 }
 
 /** `unitOf` tells what an old caption belongs to. */
@@ -49,11 +51,16 @@ export async function keepFigures(
   unitOf: (block: Element) => readonly Element[],
 ): Promise<Kept> {
   const models = modelsIn(await file.part(MAIN), new Set(copies));
-  const old = models.filter(({ paragraph }) =>
-    replaced.some((block) => block === paragraph || elementsIn(block, "p").includes(paragraph)),
+  // One that shares its paragraph with the picture, or floats in a box, goes or stays with that.
+  const isApart = (caption: Element) => !picturesIn(caption).length && !nearest(caption, ["txbxContent"]);
+  const old = models.filter(
+    ({ paragraph }) =>
+      isApart(paragraph) &&
+      replaced.some((block) => block === paragraph || elementsIn(block, "p").includes(paragraph)),
   );
   const [blocks, gone] = [new Map<Element, Element[]>(), new Map<Element, string>()];
-  if (!old.length) return { blocks, gone };
+  const ends = new Map<Element, Element>();
+  if (!old.length) return { blocks, gone, ends };
   const lines = copies.filter((one) => !isHeading(one)).flatMap(captionLineOf);
   const captions = lines.map(({ paragraph }) => paragraph);
   const isExchange = copies.every(
@@ -101,6 +108,7 @@ export async function keepFigures(
     remove(...pictures.slice(drawn.length).map((one) => nearest(one, ["r"]) ?? one));
     const staying = things.filter((one) => picturesIn(one).length);
     for (const one of staying) {
+      if (!isExchange) takeBreaks(one, first, ends);
       first.parentNode?.insertBefore(one, first);
       gone.set(one, changed.has(one) ? OLD_PICTURE : "");
     }
@@ -111,13 +119,35 @@ export async function keepFigures(
     const { paragraph } = model;
     const before = textOfParagraph(paragraph);
     const copy = line.paragraph;
-    if (!isExchange) remove(...REMARKS.flatMap((name) => elementsIn(paragraph, name)));
+    if (!isExchange) {
+      remove(...REMARKS.flatMap((name) => elementsIn(paragraph, name)));
+      takeBreaks(paragraph, copy, ends);
+    }
     takeWords(line, model);
     copy.parentNode?.replaceChild(paragraph, copy);
     blocks.set(copy, [paragraph]);
     gone.set(paragraph, textOfParagraph(paragraph) === before ? "" : before);
   }
-  return { blocks, gone };
+  return { blocks, gone, ends };
+}
+
+/** The old block begins a page where the new one does, and what section ended with it ends without it. */
+function takeBreaks(old: Element, fresh: Element, ends: Map<Element, Element>): void {
+  remove(...elementsIn(old, "pageBreakBefore"));
+  if (old.localName !== "p") return;
+  const settings = childOf(old, "pPr") ?? elementLike(old, "pPr");
+  if (!settings.parentNode) old.insertBefore(settings, old.firstChild);
+  // Word wants them in their order.
+  const next = childrenOf(settings).find(
+    ({ localName }) => !["pStyle", "keepNext", "keepLines"].includes(localName ?? ""),
+  );
+  for (const mark of elementsIn(fresh, "pageBreakBefore")) settings.insertBefore(mark, next ?? null);
+  const section = childOf(settings, "sectPr");
+  if (!section) return;
+  const end = elementLike(old, "p");
+  end.appendChild(elementLike(old, "pPr")).appendChild(section);
+  old.parentNode?.insertBefore(end, old.nextSibling);
+  ends.set(old, end);
 }
 
 /** Those of the new figure whose first caption this is. */
