@@ -22,6 +22,8 @@ interface Line {
   readonly text: string;
   /** What the recogniser makes of it. */
   readonly read?: string;
+  /** Its character that is said to reach over those behind it. */
+  readonly wide?: string;
   readonly x: number;
   readonly y: number;
 }
@@ -41,10 +43,11 @@ async function blackenScan(lines: readonly Line[], phrases: readonly string[]) {
           height,
         });
   writeFileSync(at("scan.pdf"), await pdf.save());
-  const words = lines.flatMap(({ text, read = text, x, y }) =>
+  const words = lines.flatMap(({ text, read = text, wide, x, y }) =>
     [...read].map((sign, index) => {
       const left = x + index * SIZE + 2;
-      const box = { left: 3 * left, right: 3 * (left + 9), top: 3 * y, bottom: 3 * (y + SIZE) };
+      const width = sign === wide ? 5 * SIZE : 9;
+      const box = { left: 3 * left, right: 3 * (left + width), top: 3 * y, bottom: 3 * (y + SIZE) };
       return { text: sign, confidence: sign === text[index] ? 93 : 40, ...box };
     }),
   );
@@ -78,6 +81,7 @@ test("a name or an address that is misread on a scan is black all the same, and 
       { text: "现住临邛街道凤凰大道号内", read: "现住临芋街道风凰大道号内", x: 100, y: 190 },
       { text: "保证人何美玲签字盖章", read: "保证人何关玲签字盖章", x: 100, y: 220 },
       { text: "另有吴刚到场见证此事", read: "另有昊刚到场见证此事", x: 100, y: 250 },
+      { text: "判令孙浩自担三成责任", wide: "浩", x: 100, y: 280 },
     ],
     ["孙浩", "临邛街道凤凰大道", "何美玲", "吴刚", "郑秀兰"],
   );
@@ -88,8 +92,9 @@ test("a name or an address that is misread on a scan is black all the same, and 
     "现住■■■■■■■■号内",
     "保证人■■■签字盖章",
     "另有吴刚到场见证此事",
+    "判令■■自担三成责任",
   ]);
-  expect(answer).toMatchObject({ ok: true, blackened: { 孙浩: 2 }, notFound: ["吴刚", "郑秀兰"] });
+  expect(answer).toMatchObject({ ok: true, blackened: { 孙浩: 3 }, notFound: ["吴刚", "郑秀兰"] });
   const named = (list: { text: string; like: string }[]) => list.map(({ text, like }) => `${text}: ${like}`);
   expect(named(answer.alsoBlack).sort()).toEqual(
     ["临芋街道风凰大道: 临邛街道凤凰大道", "何关玲: 何美玲", "等洗: 孙浩"].sort(),

@@ -19,6 +19,15 @@ export interface ScannedWord {
   readonly height: number;
 }
 
+/** Some are said to reach over the words behind them, which would be blackened with them. */
+function endedBeforeNext(word: ScannedWord, index: number, words: readonly ScannedWord[]): ScannedWord {
+  const next = words[index + 1];
+  if (!next || next.x <= word.x) return word;
+  const isBeside = Math.abs(next.y + next.height / 2 - word.y - word.height / 2) < word.height / 2;
+  const reachesOver = word.x + word.width > next.x + next.width / 2;
+  return isBeside && reachesOver ? { ...word, width: next.x - word.x } : word;
+}
+
 /** The words on each scanned page. A page that is missing was not recognised with certainty, or not in time. */
 export async function wordsOnScans(
   { document, paint }: Pick<Awaited<ReturnType<typeof openPdf>>, "document" | "paint">,
@@ -59,7 +68,7 @@ export async function wordsOnScans(
         const [x, y] = [left / scale, top / scale];
         return { text, confidence, x, y, width: right / scale - x, height: bottom / scale - y };
       });
-      found.set(page, placed);
+      found.set(page, placed.map(endedBeforeNext));
     }
     return found;
   } finally {
