@@ -241,14 +241,18 @@ ${OWED}
 ${code}
 \`\`\``;
   // The clipboard of a page that is not served securely is closed, so the copy command has to do.
-  const words = await bench.page.evaluate(async (text) => {
-    let copy = "";
-    document.addEventListener("copy", () => {
-      if (document.activeElement instanceof HTMLTextAreaElement) copy = document.activeElement.value;
-    });
-    await globalThis.content.copyFormatted(text);
-    return copy;
-  }, answer);
+  const [words, phones] = await bench.page.evaluate(
+    async (texts) => {
+      const copies: string[] = [];
+      document.addEventListener("copy", () => {
+        if (document.activeElement instanceof HTMLTextAreaElement) copies.push(document.activeElement.value);
+      });
+      for (const text of texts) await globalThis.content.copyFormatted(text);
+      return copies;
+    },
+    [answer, "| المكان | الهاتف |\n|--|--|\n| المختبر | 079 555 0142 |"],
+  );
+  expect(phones).toBe("المكان\tالهاتف\nالمختبر\t\u200e079\u00a0555\u00a00142");
   expect(words).toBe(
     [
       ...[

@@ -1,3 +1,4 @@
+import { withDigitsInOrder } from "../../shared/text-direction/index.ts";
 import { copyText } from "./copy-text.ts";
 import { writeOutFormulas, writtenSmall } from "./formula-text.ts";
 import { renderMarkdownFinal } from "./markdown/complete.ts";
@@ -48,6 +49,9 @@ function typedWords(host: HTMLElement): string {
     source.textContent = sourceOfDrawing(host, drawn);
     drawn.replaceWith(source);
   }
+  // A worksheet takes the table itself, and gets no signs into its cells.
+  for (const kept of typed.querySelectorAll("table bdo"))
+    kept.replaceWith(withDigitsInOrder(kept.textContent));
   for (const place of ["sub", "sup"] as const)
     for (const one of typed.querySelectorAll(place)) one.replaceWith(writtenSmall(place, one.textContent));
   // A price that is crossed out must not stand as a second one.
