@@ -9,8 +9,8 @@
 export const GROUPED_DIGITS =
   /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:+]|(?<!\p{sc=Arabic})[-/])(?:\p{Nd}{3,}[-_][0٠]\p{Nd}+|\p{Nd}{3}[-_]\p{Nd}{1,2}|\p{Nd}{4,}[-_]\p{Nd}{1,3})(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[-/](?!\p{sc=Arabic})|[.,:_]\p{N}))/u;
 
-/** Letters and digits. A percent sign follows other digits too. */
-const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}]";
+/** Letters, digits, and the stroke of "لـ", by which a foreign word is tied. A percent sign follows other digits too. */
+const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640]";
 const WITHIN_BRACKETS = `(?:(?!${ARABIC})[^()[\\]\\n])`;
 /** With others in them, as in "K₃[Fe(CN)₆]". */
 const BRACKETS = [1, 2].reduce(

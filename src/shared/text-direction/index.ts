@@ -53,6 +53,8 @@ export function directionOf(text: string, around?: Direction): Direction {
     const said = start.split("\n").filter((line) => !WHOLE_PATH.test(line));
     return firstClearDirection(start) ?? directionWithin(around, said.join("\n"));
   }
+  // It may begin with "pH = 3".
+  if (around === "rtl" && firstClearDirection(start) !== "ltr") return "rtl";
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
   // An Arabic answer may go on with English sentences and the names of files.
@@ -180,11 +182,12 @@ export function directionOfColumn(around: Direction, cells: readonly string[]): 
   return around === "ltr" && 2 * others.length > written.length ? "rtl" : around;
 }
 
-/** Also where it goes on behind an Arabic name in brackets. */
+/** Also where it goes on behind an Arabic name in brackets. A formula is of no language. */
 function isForeign(text: string): boolean {
   const goesOn = !/\)\P{L}*$/u.test(text);
   const own = goesOn ? text.slice(0, DECIDING_LENGTH).replace(IN_BRACKETS, " ") : text;
-  return wordsOf(own).length >= FEWEST_WORDS && !hasReversedWord(own);
+  const isSaid = (own.match(WRITTEN_OUT)?.length ?? 0) > 1;
+  return isSaid && wordsOf(own).length >= FEWEST_WORDS && !hasReversedWord(own);
 }
 
 export const hasReversedWord = (text: string) => wordsOf(text).some(isReversed);
@@ -215,7 +218,7 @@ export const isFigure = (text: string): boolean =>
  * the expression before: without an Arabic word there, the two would follow each other as in an English list.
  */
 export function withDigitsInOrder(kept: string, between = "أ"): string {
-  const start = /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(between) ? "\u200e" : "\u200f\u200e";
+  const start = /[\p{sc=Arabic}\p{sc=Hebrew}\u0640]/u.test(between) ? "\u200e" : "\u200f\u200e";
   const end = /[\p{L}\p{N}]$/u.test(kept) ? "" : "\u200e";
   return start + kept.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
 }
@@ -234,7 +237,7 @@ export const asChartLine = (text: string): string =>
   directionOf(text) === "rtl" ? `\u202b${withAllDigitsInOrder(text)}\u202c` : text;
 
 /** Arabic digits are of that script too. */
-const REVERSED = "(?:(?!\\p{Nd})[\\p{sc=Arabic}\\p{sc=Hebrew}])";
+const REVERSED = "(?:(?!\\p{Nd})[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640])";
 const BEHIND_WORD = new RegExp(`${REVERSED}[^\\p{L}\\u200e\\u200f]*$`, "u");
 const NUMBER_BEHIND = new RegExp(`(?<=${REVERSED}[^\\p{L}\\p{N}\\u200e\\u200f]*)\\+?\\p{Nd}`, "gu");
 /** With nothing between that parts two things, as a comma, a currency or a tab does. */
