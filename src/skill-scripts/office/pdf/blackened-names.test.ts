@@ -61,13 +61,18 @@ async function blackenScan(lines: readonly Line[], phrases: readonly string[]) {
   const made = await openPdf(readFileSync(at("b.pdf")));
   const { context, scale } = await made.paint(await made.document.getPage(1), 2);
   await made.document.destroy();
-  const isBlack = (x: number, y: number) => {
-    const box = [x + 1, y + 1, SIZE - 2, SIZE - 2].map((one) => Math.round(one * scale));
+  const isBlack = (x: number, y: number, width = SIZE - 2) => {
+    const box = [x + 1, y + 1, width, SIZE - 2].map((one) => Math.round(one * scale));
     const { data } = context.getImageData(...(box as [number, number, number, number]));
     return data.filter((value, index) => index % 4 === 0 && value < 100).length / (data.length / 4) > 0.97;
   };
   const seen = lines.map(({ text, x, y }) =>
-    [...text].map((sign, index) => (isBlack(x + index * SIZE, y) ? "■" : sign)).join(""),
+    [...text]
+      .map((sign, index) => {
+        const left = x + index * SIZE;
+        return isBlack(left, y) ? "■" : isBlack(left, y, SIZE / 6) ? "▌" : sign;
+      })
+      .join(""),
   );
   return { answer: JSON.parse(stdout), seen };
 }
@@ -82,6 +87,7 @@ test("a name or an address that is misread on a scan is black all the same, and 
       { text: "保证人何美玲签字盖章", read: "保证人何关玲签字盖章", x: 100, y: 220 },
       { text: "另有吴刚到场见证此事", read: "另有昊刚到场见证此事", x: 100, y: 250 },
       { text: "判令孙浩自担三成责任", wide: "浩", x: 100, y: 280 },
+      { text: "判令他赔偿孙浩8500元", x: 100, y: 310 },
     ],
     ["孙浩", "临邛街道凤凰大道", "何美玲", "吴刚", "郑秀兰"],
   );
@@ -93,8 +99,9 @@ test("a name or an address that is misread on a scan is black all the same, and 
     "保证人■■■签字盖章",
     "另有吴刚到场见证此事",
     "判令■■自担三成责任",
+    "判令他赔偿■■8500元",
   ]);
-  expect(answer).toMatchObject({ ok: true, blackened: { 孙浩: 3 }, notFound: ["吴刚", "郑秀兰"] });
+  expect(answer).toMatchObject({ ok: true, blackened: { 孙浩: 4 }, notFound: ["吴刚", "郑秀兰"] });
   const named = (list: { text: string; like: string }[]) => list.map(({ text, like }) => `${text}: ${like}`);
   expect(named(answer.alsoBlack).sort()).toEqual(
     ["临芋街道风凰大道: 临邛街道凤凰大道", "何关玲: 何美玲", "等洗: 孙浩"].sort(),

@@ -150,6 +150,8 @@ export async function blacken(call: OfficeCall) {
       like: phrase,
       box: boxText(page, boxOf({ page, phrase, place, ...rest })),
     });
+    const asParts = (one: PlaceOnScan) =>
+      boxesByLine(one.covered ?? [boxOf(one)]).map((box) => asRead({ ...one, covered: [box] }));
     if (!boxes.length && !onScans.length)
       throw refusal("TEXT_NOT_FOUND", NOT_FOUND, {
         missing: phrases,
@@ -166,7 +168,9 @@ export async function blacken(call: OfficeCall) {
       if (scans.has(number)) {
         const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
         const ink = inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
-        for (const place of places) place.covered ??= coversOf(place, ink);
+        // The others are named with the box that would hide them.
+        for (const place of [...places, ...unsure])
+          if (place.page === number && place.place.length) place.covered ??= coversOf(place, ink);
         if (onScans.length && !prints.has(number)) prints.set(number, { print: coarse(ink), scale });
       }
       const covers = places.flatMap(({ covered = [] }) => covered);
@@ -237,13 +241,14 @@ export async function blacken(call: OfficeCall) {
       }));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
     const notBlack = unsure.filter(({ page, place }) => {
-      const hidden = place.filter((word) => onScans.some((one) => one.page === page && isCovered(word, one)));
+      const covers = [...boxes.map((box) => ({ ...box, covered: [box] })), ...onScans];
+      const hidden = place.filter((word) => covers.some((one) => one.page === page && isCovered(word, one)));
       return 2 * hidden.length < place.length || !place.length;
     });
     return {
       ...told,
       ...(alsoBlack.length && { alsoBlack: alsoBlack.map(asRead) }),
-      ...(notBlack.length && { notBlack: notBlack.map(asRead) }),
+      ...(notBlack.length && { notBlack: notBlack.flatMap(asParts) }),
       ...(stillReadable.length && {
         stillReadable: stillReadable.map(({ text, page, word }) => ({ text, box: boxText(page, word) })),
       }),
@@ -254,6 +259,22 @@ export async function blacken(call: OfficeCall) {
   } finally {
     await document.destroy();
   }
+}
+
+/** A line's end may part a name. Within a line, its characters may have a black each. */
+function boxesByLine(boxes: readonly Box[]): Box[] {
+  const lines: Box[] = [];
+  for (const box of boxes) {
+    const line = lines.at(-1);
+    if (!line || Math.abs(line.y - box.y) > Math.max(line.height, box.height) / 2) {
+      lines.push(box);
+      continue;
+    }
+    const [x, y] = [Math.min(line.x, box.x), Math.min(line.y, box.y)];
+    const width = Math.max(line.x + line.width, box.x + box.width) - x;
+    lines.splice(-1, 1, { x, y, width, height: Math.max(line.y + line.height, box.y + box.height) - y });
+  }
+  return lines;
 }
 
 async function readBack(content: Uint8Array, pages: readonly number[], env: OfficeCall["env"]) {

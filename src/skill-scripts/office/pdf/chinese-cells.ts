@@ -77,7 +77,7 @@ export function cellsOf(place: readonly ScannedWord[], words: readonly ScannedWo
   const heights = [...run, ...near.filter((word) => isChinese(word.text) && isBeside(word, first))].map(
     (word) => word.height,
   );
-  const lineHeight = Math.min(...heights.filter((one) => one > 0.6 * Math.max(...heights)));
+  const lineHeight = Math.min(...heights.filter((one) => one > 0.6 * middle(heights)));
   const exact = run.filter((word) => Math.abs(word.height / lineHeight - 1) < 0.2);
   const middles = (exact.length ? exact : run).map((word) => word.y + word.height / 2);
   const height = lineHeight * ink.scale;
@@ -106,6 +106,9 @@ export function cellsOf(place: readonly ScannedWord[], words: readonly ScannedWo
       if (cost < best.cost) best = { cost, left, size };
     }
   const { size } = best;
+  // A figure may stand there, which would become another one.
+  const isClose = (word: ScannedWord | undefined, to: ScannedWord) =>
+    word !== undefined && isBeside(word, to) && gapBetween(word, to) * ink.scale < size;
   const movedOut = (from: number, step: number, inkThere: (at: number) => number) => {
     let at = from;
     while (inkThere(at) > 0 && Math.abs(at - from) < MOST_MOVED * size) at += step;
@@ -118,12 +121,15 @@ export function cellsOf(place: readonly ScannedWord[], words: readonly ScannedWo
   const half = (count * size) / 2;
   const left = isAlone
     ? Math.min(begin, centre - half) - MOST_LATE * size
-    : movedOut(best.left, -1, inkAt) - (before ? 0 : WIDE_RIM * size);
-  const right = isSpaced
+    : movedOut(best.left, -1, inkAt) - (isClose(words[start - 1], first) ? 0 : WIDE_RIM * size);
+  const widest = isSpaced
     ? stop + MOST_LATE * size
     : isAlone
       ? Math.max(stop, centre + half) - LEAST_LATE * size
-      : movedOut(best.left + count * size, 1, inkAt) + (behind ? 0 : WIDE_RIM * size);
+      : movedOut(best.left + count * size, 1, inkAt) + (isClose(words[end + 1], last) ? 0 : WIDE_RIM * size);
+  const [next] = words.slice(end + 1);
+  const isFigureNext = next && isClose(next, last) && /^[\p{Nd}\p{Sc}]/u.test(next.text);
+  const right = isFigureNext ? Math.min(widest, Math.max(next.x * ink.scale, centre)) : widest;
   const inkOfRow = (row: number) => {
     const start = Math.round(row) * ink.width;
     return ink.data

@@ -177,7 +177,7 @@ const isWithin = ({ x, width, height }: Box, { covered = [] }: PlaceOnScan) =>
   Math.min(...covered.map((box) => box.x)) < x + ABOUT_SCANNED * height &&
   Math.max(...covered.map((box) => box.x + box.width)) > x + width - ABOUT_SCANNED * height;
 
-export const isCovered = (box: Box, { covered = [] }: PlaceOnScan) =>
+export const isCovered = (box: Box, { covered = [] }: Pick<PlaceOnScan, "covered">) =>
   covered.some((cover) => isOver(cover, box));
 
 export function coversOf({ place, words, isMisread }: PlaceOnScan, ink: Ink): Box[] {
