@@ -37,6 +37,15 @@ async function listenOnce(): Promise<{ port: number }> {
   return server.address() as AddressInfo;
 }
 
+/** A job's own network knows nothing of the ports that are taken out here, by another test perhaps. */
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
 async function serve(launch: LaunchOptions = {}) {
   const bench = openJobBench();
   const durable = { secret, dbPath: bench.dbPath, launchTimeoutMs: 50_000, ...launch };
@@ -93,14 +102,13 @@ test.skipIf(process.platform !== "linux")(
     const outside = await listenOnce();
     const program = `require("http").createServer((_, answer) =>
       fetch("http://127.0.0.1:${outside.port}").then(() => answer.end("out"), () => answer.end("held")),
-    ).listen(0, function () { console.log("port " + this.address().port); });`;
-    const args = ["-e", program];
-    const job = { command: process.execPath, args, launch, ...untilLogged("port ") };
+    ).listen(process.argv[1], () => console.log("up"));`;
+    const job = { command: process.execPath, launch, ...untilLogged("up") };
     /** How to ask the server of a job. It tells whether it can reach what is outside. */
     async function serverOf(jobId: string) {
-      expect(await call("start", { ...job, jobId })).toMatchObject({ ok: true });
-      const { stdout } = await call("logs", { jobId });
-      const url = `http://127.0.0.1:${/port (\d+)/.exec(stdout.text)?.[1]}`;
+      const port = String(await freePort());
+      expect(await call("start", { ...job, args: ["-e", program, port], jobId })).toMatchObject({ ok: true });
+      const url = `http://127.0.0.1:${port}`;
       return () =>
         fetch(url).then(
           (answer) => answer.text(),
