@@ -34,7 +34,10 @@ function withoutNames(text: string): string {
 export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
-  const direction = directionOf(withoutNames(text), directionAroundHost(host));
+  // Most texts need not know how the others run, which takes a look at the whole conversation.
+  const direction = /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)
+    ? directionOf(withoutNames(text), directionAroundHost(host))
+    : "ltr";
   if (host.dir !== direction) host.dir = direction;
   try {
     render();

@@ -91,7 +91,7 @@ function drawGrowing(element: HTMLElement, drawing: Drawing): void {
   if (!drawing.isPlanned) return;
   const { waiting, folder } = drawing;
   let text = nextText(drawing.text, waiting);
-  if (directionAroundHost(element) === "ltr") {
+  if (endsInOpenName(text) && directionAroundHost(element) === "ltr") {
     while (text !== waiting && endsInOpenName(text)) text = nextText(text, waiting);
     if (endsInOpenName(text)) {
       drawing.heldAt ||= performance.now();
