@@ -13,7 +13,7 @@ export function beginRender(host: HTMLElement): () => boolean {
   return () => renders.get(host) === mine;
 }
 
-/** How the texts around each host ran when its text began: a growing one stays on its side. */
+/** How the texts around each host ran when that first mattered: a growing text stays on its side. */
 const surroundings = new WeakMap<HTMLElement, Direction>();
 
 export function directionAroundHost(host: HTMLElement): Direction {
