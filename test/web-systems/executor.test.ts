@@ -1,5 +1,6 @@
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { buildApiPlan, capabilityMapOf } from "../../src/shared/web-systems/index.ts";
 import { makeCertificate, startService } from "../../src/skill-scripts/base/testing/index.ts";
 import { type OfficeAnswer, type OfficeRequest, redirectTo } from "../bench/office-system.ts";
 import { startOfficeRun } from "./office-run.ts";
@@ -315,6 +316,39 @@ test.each([
     findsAll,
     limits && expect.stringContaining(limits),
   ]);
+});
+
+test("a list that opens with a choice of its own gives all that it has to whoever chooses all", async () => {
+  const { office, execute } = await startOfficeRun({
+    routes: {
+      "GET /stock": ({ query: { state = "open" } }) => ({
+        body: `<form action="/stock"><select name="state"><option value="">All<option${state && " selected"}>open</select></form>${orderTable(
+          // Page by page, so that what is open need not stand among the first of all.
+          state ? [["Ann", "May", "Lamp"]] : [["Ann", "April", "Desk"]],
+        )}`,
+      }),
+    },
+  });
+  const capability = capabilityMapOf(
+    { capabilities: [{ id: "web.read", params: { properties: { state: {} } } }] },
+    "office",
+  )?.capabilities[0];
+  const field = { name: "state", type: "select", required: false };
+  const contract = {
+    ...{
+      id: "stock",
+      endpoint: `${office.base}/stock`,
+      method: "GET",
+      contentType: "",
+      source: "static-form",
+    },
+    requestFields: [{ ...field, options: [{ label: "All", value: "" }] }],
+    bodyMembers: [],
+  };
+  if (!capability) throw new Error("The map has no capability");
+  const [answer] = (await execute("web.read", buildApiPlan(capability, contract, { state: "All" })))
+    .apiResponses;
+  expect([answer.body.includes("Desk"), answer.limits]).toEqual([true, undefined]);
 });
 
 test("a page that is only opened tells of its limits, and of the next page that it links to", async () => {

@@ -39,6 +39,7 @@ const playbookFor = (base: string) => ({
       requestFields: [{ name: "buyer" }, { name: "since" }],
       sourcePage: { url: `${base}/orders` },
     },
+    { id: "stock", method: "GET", endpoint: `${base}/stock`, risk: "read", source: "static-form" },
   ],
   actions: [
     { action: "web.read", metadata: { legacyActionId: "read" } },

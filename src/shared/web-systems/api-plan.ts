@@ -45,6 +45,8 @@ function valueFor({ type, options }: RequestField, given: unknown, isFilledIn: b
   // A ticked box is sent with its own value, and an unticked one not at all. The value may be another one on each page.
   if (type === "checkbox" && typeof given === "boolean" && !isFilledIn)
     return given ? options?.[0]?.value || "on" : null;
+  // "All" is often the choice without a value, so that a tool can only offer its name.
+  if (!isFilledIn && options?.some(({ value, label }) => value === "" && label && label === given)) return "";
   if (typeof given !== "string" || !["array", "object", LINES, LINE_BOXES].includes(type)) return given;
   const parsed = parseJson(given);
   if (type !== "object") return Array.isArray(parsed) ? parsed : [given];

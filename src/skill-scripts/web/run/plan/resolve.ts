@@ -28,9 +28,11 @@ function resolveApiRequestUrl(
   const url = new URL(target, baseUrl);
   // A tool call sends what its card has shown, and no more.
   const defaults = operation.literal ? {} : contract?.defaultQuery;
+  // A page may open with a choice of its own, which only an empty field takes back. A browser sends that too.
+  const isOpenSent = contract?.source === "static-form";
   for (const [name, value] of Object.entries({ ...defaults, ...fieldsOf(operation.query) })) {
     if (Array.isArray(value)) for (const item of value) url.searchParams.append(name, textForm(item));
-    else if ((value ?? "") !== "") url.searchParams.set(name, textForm(value));
+    else if (value === "" ? isOpenSent : (value ?? "") !== "") url.searchParams.set(name, textForm(value));
   }
   return url.href;
 }
