@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -8,6 +16,8 @@ import { noteCopy } from "../config/index.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
+  findPrivatePlaces,
+  followPrivatePlaces,
   forgetSentCopies,
   getDimensions,
   getThumbnail,
@@ -197,6 +207,30 @@ it("gives the agent the copy of a private file, unless it works in that folder",
   noteCopy(path.join(dataFolder, "text.md"), [closed.path], "s1");
   const noted = JSON.parse(readFileSync(path.join(dataFolder, "copied-files.json"), "utf8")).files.at(-1);
   expect(noted.originals).toContain(realPathOf(source));
+});
+
+it("keeps private what the user has renamed or moved to another workspace", async () => {
+  const dataFolder = dataFolderForTest();
+  const other = path.join(root, "Letters");
+  const folder = path.join(root, "Work");
+  for (const each of ["Health [old]", "Plans"]) mkdirSync(path.join(folder, each), { recursive: true });
+  mkdirSync(other);
+  writeFileSync(path.join(folder, "wages.csv"), "Ann,1");
+  writeFileSync(path.join(folder, ".ignore"), "# private\nHealth [old]\nwages.csv");
+  writeFileSync(path.join(dataFolder, "projects.json"), JSON.stringify({ projects: [{ path: other }] }));
+  await followPrivatePlaces(folder);
+  renameSync(path.join(folder, "Health [old]"), path.join(folder, "Plans/Health [2026]"));
+  renameSync(path.join(folder, "wages.csv"), path.join(other, "pay.csv"));
+  await followPrivatePlaces(folder);
+  const { places } = findPrivatePlaces(folder);
+  const moved = [path.join(folder, "Plans/Health [2026]"), path.join(other, "pay.csv")];
+  expect(places).toEqual(expect.arrayContaining(moved.map(realPathOf)));
+
+  // What the user deletes for good leaves nothing to look for, and what they take off the list is open.
+  writeFileSync(path.join(other, ".ignore"), "");
+  rmSync(path.join(folder, "Plans"), { recursive: true });
+  await followPrivatePlaces(folder);
+  expect(readFileSync(path.join(other, ".ignore"), "utf8")).toBe("");
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

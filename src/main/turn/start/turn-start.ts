@@ -1,4 +1,5 @@
 import type { Attachment } from "../../../shared/records/index.ts";
+import { followPrivatePlaces } from "../../files/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import { takeInWaitingSkills } from "../finish/terminal/learned-skills.ts";
@@ -45,6 +46,8 @@ async function startTurn(
   await core.services.loopRounds.giveWay();
   const turn = openTurn(request);
   keepWorkspaceAsItIs(turn);
+  // The user may have renamed what they keep private.
+  if (turn.project?.path) await followPrivatePlaces(turn.project.path);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.

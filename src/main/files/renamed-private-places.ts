@@ -1,0 +1,88 @@
+/*
+ * A workspace's list names by its path what the user keeps private, and in the file manager a folder gets another name, or
+ * goes elsewhere. What it names is therefore known by its identity on the disk too, and the list follows.
+ */
+import { appendFileSync } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import path from "node:path";
+import { z } from "zod";
+import { PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
+import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
+
+const MOST_LOOKED_AT = 20_000;
+/** Other programs fill them with very many files, and none of the user's. */
+const SKIPPED_NAMES = ["node_modules", ".git", ".tovix-work"];
+
+/** By the workspace's folder and the name in its list. */
+const identities = z.record(z.string(), z.record(z.string(), z.string()));
+type Identities = z.output<typeof identities>;
+
+const document = new JsonDocument<Identities>({
+  file: () => userDataPath("private-places.json"),
+  parse: (content) => identities.safeParse(content).data,
+  backup: "same",
+});
+
+/** The number of a deleted file goes to a new one, which is younger. */
+async function identityOf(place: string): Promise<string> {
+  const stats = await lstat(place, { bigint: true }).catch(() => null);
+  return stats ? `${stats.dev}:${stats.ino}:${stats.birthtimeNs}` : "";
+}
+
+/** Puts on the lists of all workspaces what has left its place since the last call, if it is in one of them still. */
+export async function followPrivatePlaces(workspace: string): Promise<void> {
+  try {
+    const folders = findPrivatePlaces(workspace).workspaces;
+    const read = document.read();
+    const known = read.state === "ok" ? read.value : {};
+    const now: Identities = {};
+    const left = new Set<string>();
+    for (const folder of folders) {
+      for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
+        const identity = await identityOf(path.join(folder, name));
+        if (identity) now[folder] = { ...now[folder], [name]: identity };
+        else if (known[folder]?.[name]) left.add(known[folder][name]);
+      }
+    }
+    for (const identity of Object.values(now).flatMap(Object.values)) left.delete(identity);
+    if (left.size > 0) {
+      for (const { folder, name, identity } of await find(folders, left)) {
+        addToList(folder, name);
+        now[folder] = { ...now[folder], [name]: identity };
+      }
+    }
+    if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
+  } catch (error) {
+    getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
+  }
+}
+
+async function find(workspaces: readonly string[], identities: ReadonlySet<string>) {
+  const found = new Map<string, { folder: string; name: string; identity: string }>();
+  let budget = MOST_LOOKED_AT;
+  for (const folder of workspaces) {
+    const open = [folder];
+    for (const each of open) {
+      for (const entry of await readdir(each, { withFileTypes: true }).catch(() => [])) {
+        if (found.size === identities.size || budget-- <= 0) return found.values();
+        const place = path.join(each, entry.name);
+        const identity = await identityOf(place);
+        const name = path.relative(folder, place).split(path.sep).join("/");
+        if (identities.has(identity)) found.set(identity, { folder, name, identity });
+        else if (entry.isDirectory() && !SKIPPED_NAMES.includes(entry.name)) open.push(place);
+      }
+    }
+  }
+  return found.values();
+}
+
+function addToList(folder: string, name: string): void {
+  const list = path.join(folder, PASSED_OVER_LIST);
+  const text = readTextIfAny(list);
+  const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";
+  // Searches take these signs for a pattern.
+  const line = name.replace(/[*?[\]!#\\]/g, "\\$&");
+  appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${line}\n`);
+}
