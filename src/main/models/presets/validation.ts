@@ -39,9 +39,10 @@ export function isLoopbackBaseUrl(baseUrl: string): boolean {
   return isUrl(baseUrl) && LOOPBACK_HOSTS.includes(new URL(baseUrl).hostname);
 }
 
-/** No new key will do where one is stored, and at an endpoint on this machine. */
+/** No new key will do where one is stored. Servers on this machine mostly take any word, or none. */
 export function validateApiKey(newKey: string, baseUrl: string, hasStoredKey: boolean): boolean {
-  return newKey ? API_KEY_RE.test(newKey) : hasStoredKey || isLoopbackBaseUrl(baseUrl);
+  const isLocal = isLoopbackBaseUrl(baseUrl);
+  return newKey ? API_KEY_RE.test(newKey.padEnd(isLocal ? 8 : 0)) : hasStoredKey || isLocal;
 }
 
 /** A stored key was given for one scheme, host and port. A blank key field does not carry it to another. */

@@ -11,6 +11,7 @@ export type RiskReason =
   | "deletes"
   | "publishes"
   | "overwrites_remote"
+  | "replaces_remote"
   | "controls_machine"
   | "runs_download"
   | "changes_outside"

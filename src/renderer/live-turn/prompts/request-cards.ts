@@ -39,6 +39,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "deletes",
   "publishes",
   "overwrites_remote",
+  "replaces_remote",
   "controls_machine",
   "runs_download",
   "changes_outside",
@@ -64,6 +65,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
   "wipes_workspace",
   "deletes",
   "overwrites_remote",
+  "replaces_remote",
 ]);
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {

@@ -21,7 +21,9 @@ export function matchesAny(command: string, patterns: readonly string[]): boolea
 
 /** What the user would lose or give away, or null. */
 export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | null {
-  if (calls.some(overwritesRemote)) return "overwrites_remote";
+  const pushes = calls.map(pushRiskOf);
+  for (const risk of ["overwrites_remote", "replaces_remote"] as const)
+    if (pushes.includes(risk)) return risk;
   const found = calls.map(spell).find((spelled) => matchesAny(spelled, DESTRUCTIVE_BASH));
   if (found === undefined) return runsDownload ? "runs_download" : null;
   if (/ (?:push|publish)/.test(found)) return "publishes";
@@ -29,14 +31,16 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
 }
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
-function overwritesRemote({ program, words }: ProgramCall): boolean {
+function pushRiskOf({ program, words }: ProgramCall): RiskReason | null {
   const { action, words: given } = readGitCall(words);
-  if (program !== "git" || action !== "push") return false;
+  if (program !== "git" || action !== "push") return null;
   const push = readArguments(given, ["-o", "--push-option", "--repo", "--receive-pack", "--exec"]);
-  return (
-    hasOption(push, "-f", "--force", "--force-with-lease", "-d", "--delete", "--mirror", "--prune") ||
-    push.operands.some((branch) => /^[+:]./.test(branch))
-  );
+  const isBlind =
+    hasOption(push, "-f", "--force", "-d", "--delete", "--mirror", "--prune") ||
+    push.operands.some((branch) => /^[+:]./.test(branch));
+  if (isBlind) return "overwrites_remote";
+  // Git refuses it where others have pushed since.
+  return hasOption(push, "--force-with-lease") ? "replaces_remote" : null;
 }
 
 const CONFIRMED_FLAG = /--confirmed(?![\w-])/;
