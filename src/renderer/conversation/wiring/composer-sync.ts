@@ -1,7 +1,7 @@
 import { $, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
-import { hasPendingUserQuestion } from "./user-question.ts";
+import { hasPendingUserQuestion, waitsForPermissionOnly } from "./user-question.ts";
 
 /** Brings the composer and the stop button in step with what the conversation on screen is at. */
 export function syncComposerForActiveSession(): void {
@@ -20,6 +20,7 @@ export function syncComposerForActiveSession(): void {
 
 function placeholderOf(running: string | null): string {
   if (!running || runtimeStore.getTurnPhase(running) === "finalizing") return "composer.placeholder";
+  if (waitsForPermissionOnly(running)) return "composer.placeholderPermission";
   if (hasPendingUserQuestion(running)) return "composer.placeholderQuestion";
   return "composer.placeholderBusy";
 }

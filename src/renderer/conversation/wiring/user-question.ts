@@ -13,6 +13,12 @@ export function hasPendingUserQuestion(sessionId: string): boolean {
   return turn !== null && turn.questions.size + turn.permissions.size > 0;
 }
 
+/** A permission is given by its card alone: words say what should be different. */
+export function waitsForPermissionOnly(sessionId: string): boolean {
+  const turn = openTurn(sessionId);
+  return turn !== null && turn.questions.size === 0 && turn.permissions.size > 0;
+}
+
 /** Answers the oldest question, or else all that waits for a permission. */
 export async function respondPendingUserQuestionFromComposer(sessionId: string, text: string) {
   const turn = openTurn(sessionId);
