@@ -22,9 +22,15 @@ const CHANGED_SINCE: PermissionDecision = {
   message: "The file has changed since. Read it again, then repeat the change.",
 };
 
-/** The engine's own words speak of "this specific tool call", and a model then took another way to the same end. */
-const USER_REFUSES =
-  "The user does not want what this call does, so do not do it in another way either. Go on without it, or ask them what they want instead.";
+/**
+ * The engine's own words speak of "this specific tool call", and a model then took another way to the same end. A command may
+ * do more than what stood on the card, so that is named.
+ */
+const userRefuses = (reason: string): string =>
+  reason
+    ? `The user was asked about this call because of "${reason.replaceAll("_", " ")}", and does not want that, so do not do it in another way either. ` +
+      "None of the call has run. What else it was to do, and the user has asked for, you may still do on its own. For the rest, go on without it, or ask them what they want instead."
+    : "The user does not want what this call does, so do not do it in another way either. Go on without it, or ask them what they want instead.";
 
 /** Both answers look the same to the model, which would have a task of the night rely on this one. */
 const allowedOnce = (folders: readonly string[]): string =>
@@ -42,10 +48,15 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
     return true;
   }
   const { subject } = pending;
-  const { always, withoutVersion } = pending.facts;
+  const { always, withoutVersion, decisionReason = "" } = pending.facts;
+  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const isLarge = withoutVersion && largeFilesChangedBy(run, subject).length > 0;
   if (withoutVersion && decision.allow) run.turn.mayLoseFiles = true;
-  const refusal = isLarge ? USER_KEEPS_LARGE : withoutVersion ? USER_DISAGREES : USER_REFUSES;
+  const refusal = isLarge
+    ? USER_KEEPS_LARGE
+    : withoutVersion
+      ? USER_DISAGREES
+      : userRefuses(isCommand ? decisionReason : "");
   // A result without its secrets says so itself.
   const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && refusal);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
@@ -53,7 +64,6 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
       sessionId: run.sessionId,
       turnId: run.turn.payload.turnId ?? "",
     });
-  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const isForOnce = isCommand && decision.allow && !decision.remember && always?.kind === "folder";
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
