@@ -205,10 +205,10 @@ test("full mode asks only before a wipe, and a file that a command made gets its
 test("the model learns that a command has cost a file of the user, and brings it back", async () => {
   await useMode("ask");
   for (const name of ["one", "two"]) writeFileSync(path.join(workspace, `${name}.txt`), name);
-  const back = "mv .tovix-work/lost-files/one.txt .";
+  const back = "mv .tovix-work/lost-files/*/one.txt .";
   gateway.reply(
     [bash("mv one.txt all.txt; mv two.txt all.txt")],
-    () => [bash(`${/copies into .+ with `(.+?)`/.exec(toolAnswers()[0] ?? "")?.[1]} && ${back}`)],
+    () => [bash(`${/get copies with `(.+?)`/.exec(toolAnswers()[0] ?? "")?.[1]} && ${back}`)],
     "One of them was overwritten; it is back.",
   );
   await app.say("Put both into all.txt.");

@@ -503,7 +503,7 @@ describe("requests of the engine", () => {
     ];
     await tellAfter();
     const moved = new Set([path.join(WORKSPACE, "old.js")]);
-    expect(describeLossSince).toHaveBeenCalledWith(WORKSPACE, expect.any(Number), moved);
+    expect(describeLossSince).toHaveBeenCalledWith(WORKSPACE, expect.any(Number), moved, expect.any(String));
   });
 
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
@@ -526,6 +526,21 @@ describe("requests of the engine", () => {
     ][];
     // It must not read as if the user had refused it.
     expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "none" });
+  });
+
+  it("tell the model what it was about a command that the user refuses, since they may want the rest", async () => {
+    const { runner, begin, later } = makeRunner();
+    const view = await begin("Bring my lines back");
+    permission(view, "per_1", "cp saved.ts store.ts; npm install left-pad");
+    runner.respondPermission("per_1", { allow: false });
+    const message = expect.stringContaining('because of "needs network"');
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "per_1",
+        { reply: "reject", message },
+        expect.anything(),
+      ),
+    );
   });
 
   it("give way to what the user has saved while the card was open", async () => {

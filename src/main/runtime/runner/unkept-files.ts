@@ -189,7 +189,11 @@ export async function toldAfter(
   if (!turn.open) inBackground(letGo(), "held files were not let go");
   const since = Date.now();
   const look = () =>
-    withinTime(keeper.describeLossSince(cwd, since, turn.removedByPatches), LOOK_WAIT_MS, () => "");
+    withinTime(
+      keeper.describeLossSince(cwd, since, turn.removedByPatches, command.turnId),
+      LOOK_WAIT_MS,
+      () => "",
+    );
   return {
     async tellAfter() {
       turn.heldFiles.delete(letGo);

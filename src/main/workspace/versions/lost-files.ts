@@ -21,6 +21,8 @@ export interface VersionListing {
   readonly told: Set<string>;
   /** Files that had gone before the version, and of which the model knows that they have come back without some work. */
   readonly toldBack: Set<string>;
+  /** Files that something else was written over, with the time of that, of which the model knows. */
+  readonly toldOver: Set<string>;
 }
 
 type HeldFiles = Pick<VersionListing, "id" | "stored">;
@@ -53,7 +55,8 @@ export async function listVersion(store: VersionStore, root: string, id: string)
     else folders.set(folder, [path.posix.basename(file)]);
   }
   const projects = await findProjects(root, folders.keys());
-  return { id, stored, leftOut, folders, projects, gone: new Set(), told: new Set(), toldBack: new Set() };
+  const known = { gone: new Set<string>(), told: new Set<string>(), toldBack: new Set<string>() };
+  return { id, stored, leftOut, folders, projects, ...known, toldOver: new Set() };
 }
 
 async function findProjects(root: string, folders: Iterable<string>): Promise<string[]> {
@@ -214,8 +217,11 @@ function findLikeness(files: ReadonlyMap<string, Lines>, texts: readonly Lines[]
 }
 
 /** A file of a version that holds something else now. */
-interface RewrittenFile {
+export interface RewrittenFile {
   readonly file: string;
+  readonly changedAt: number;
+  /** A copy may bring the date of its content along. */
+  readonly writtenAt: number;
   readonly version: HeldFiles;
   /** The digests of both contents. */
   readonly now: string;
@@ -234,11 +240,45 @@ export async function findRewritten(
   const rewritten = present.filter((file) => file.size > 0 && lacking.has(file.relative) && isMeant(file));
   return mapFew(rewritten, async (file) => {
     const before = version.stored.get(file.relative)?.digest ?? "";
-    return { file: file.relative, version, now: (await store.digestOfFile(file)) ?? "", before };
+    const now = (await store.digestOfFile(file)) ?? "";
+    const { relative, changedAt, writtenAt } = file;
+    return { file: relative, changedAt, writtenAt, version, now, before };
   });
 }
 
-/** The same for files that had gone before the version, and have come back. */
+/**
+ * Those of the files that hold no new work now, but a copy of something from before `begun`: what they held themselves then,
+ * what another file of the version holds, or what is older by its date.
+ */
+export async function findOlderCopies(
+  store: VersionStore,
+  rewritten: readonly RewrittenFile[],
+  begun: number,
+): Promise<RewrittenFile[]> {
+  if (rewritten.length === 0) return [];
+  const earlier = await store.usersContents(new Set(rewritten.map(({ file }) => file)), begun);
+  const elsewhere = new Set(
+    rewritten.flatMap(({ version }) => [...version.stored.values()].map(({ digest }) => digest)),
+  );
+  return rewritten.filter(
+    ({ file, writtenAt, now }) =>
+      writtenAt < begun - TOLERANCE_MS || elsewhere.has(now) || earlier.get(file)?.includes(now),
+  );
+}
+
+/** Of calls that run side by side, each finds what any of them has done. */
+export const tellOnce = <File extends Pick<RewrittenFile, "file" | "changedAt">>(
+  files: readonly File[],
+  { toldOver }: VersionListing,
+): File[] =>
+  files.filter(({ file, changedAt }) => {
+    const key = `${changedAt} ${file}`;
+    const isNew = !toldOver.has(key);
+    toldOver.add(key);
+    return isNew;
+  });
+
+/** Which files were rewritten that had gone before the version, and have come back. */
 export async function findRewrittenBack(
   store: VersionStore,
   root: string,
@@ -276,6 +316,14 @@ const LOSSES = {
     putBack: "put them back in their place",
     otherwise: 'that these changes are gone, and that "Versions" still has them',
   },
+  copiedOver: {
+    what: "while this command ran, older copies have taken the place of what stood in these files",
+    why: "What they held before, any newer work of the user in it too, is nowhere in the workspace any more.",
+    putBack: "put back what is newer there",
+    // What the user has written during the turn is in none of the listed versions.
+    otherwise:
+      'that these files hold something older now, and that to reject them under "File changes" undoes that',
+  },
 };
 
 interface KeptVersion {
@@ -284,11 +332,15 @@ interface KeptVersion {
   readonly id: string;
 }
 
-/** For the model: brings copies of a version's files below the work folder. */
+/**
+ * For the model: brings copies of a version's files into a new folder below the work folder. Beside those from another time,
+ * they would all be put back together.
+ */
 export function copyingCommand({ store, root, id }: KeptVersion, files: readonly string[]): string {
   ensureWorkFolder(root, COPIES);
+  const folder = `${WORK_FOLDER}/${COPIES}/${new Date().toISOString().replaceAll(":", "-")}`;
   const named = files.slice(0, NAMED_FILES).map(quoted).join(" ");
-  return `${store.archiveCommand(id, named)} | tar -x -C ${WORK_FOLDER}/${COPIES}`;
+  return `mkdir -p ${folder} && ${store.archiveCommand(id, named)} | tar -x -C ${folder}`;
 }
 
 /** For the model, with a command that brings copies of the lost files. */
@@ -303,7 +355,7 @@ export function describeLoss(
   const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
   return (
     `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
-    `get copies into ${WORK_FOLDER}/${COPIES}/ with \`${copyingCommand(version, named)}\`, and ${putBack}. ` +
+    `get copies with \`${copyingCommand(version, named)}\`, and ${putBack}. ` +
     `Otherwise say in your answer ${otherwise}.]`
   );
 }

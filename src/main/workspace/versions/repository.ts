@@ -332,12 +332,21 @@ export class RepositoryCopies {
     // A commit tells its time in whole seconds.
     const earlier = await this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]);
     const old = files.filter(({ file, now }) => earlier.get(file)?.has(now));
-    const all = old.length > 0 ? await this.#recentContents(["--reflog"]) : new Map<string, Set<string>>();
-    const held = new Set([...all.values()].flatMap((ids) => [...ids]));
+    const committed = new Set(await this.committedBefore(old));
     return this.withoutConflicts(
-      old.filter(({ before }) => !held.has(before)),
+      old.filter((one) => !committed.has(one)),
       earlier,
     );
+  }
+
+  /** Those of the files whose former content a commit or a stash has. */
+  async committedBefore<Rewritten extends Pick<RewrittenContent, "before">>(
+    files: readonly Rewritten[],
+  ): Promise<Rewritten[]> {
+    if (files.length === 0) return [];
+    const all = await this.#recentContents(["--reflog"]);
+    const held = new Set([...all.values()].flatMap((ids) => [...ids]));
+    return files.filter(({ before }) => held.has(before));
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */

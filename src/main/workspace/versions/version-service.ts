@@ -37,6 +37,7 @@ import {
   copyingCommand,
   describeLoss,
   findLost,
+  findOlderCopies,
   findRewritten,
   findRewrittenBack,
   findSwitched,
@@ -45,6 +46,8 @@ import {
   isOnlyWhileOpen,
   listVersion,
   mayHaveSetBack,
+  type RewrittenFile,
+  tellOnce,
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
@@ -247,13 +250,14 @@ export class WorkspaceVersionService {
 
   /**
    * After a command or a background job: which of the user's files were lost since it began, in words for the model;
-   * empty for none. Each is told once. Cheap where no file has left its place and git has put none there. What `meant`
-   * names is no loss.
+   * empty for none. Each is told once. What `meant` names is no loss. Of a command's turn it is known what the user has
+   * written since that began, so the command is held against that too.
    */
   async describeLossSince(
     folder: string,
     since: number,
     meant: ReadonlySet<string> = new Set(),
+    turnId?: string,
   ): Promise<string> {
     const workspace = this.#workspace(folder);
     return this.#read(folder, async (store, root) => {
@@ -285,21 +289,54 @@ export class WorkspaceVersionService {
       const inGit = new Set(takenOut);
       const lost = missing.flatMap((one) => (inGit.has(one) ? [] : one.file));
       const kept = { store, root, id: version.id };
-      const setBackOf = (id: string) => setBack.flatMap((one) => (one.version.id === id ? one.file : []));
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
+      const baseline = workspace.turns.get(turnId ?? "")?.found;
+      const copiedOver = baseline
+        ? await this.#findCopiedOver(store, root, since, baseline).catch(without([]))
+        : [];
+      const describeOver = (how: "setBack" | "copiedOver", files: readonly RewrittenFile[]) => {
+        const over = tellOnce(files, listing);
+        const filesOf = (id: string) => over.flatMap((one) => (one.version.id === id ? one.file : []));
+        const versions = distinct(over.map((one) => one.version.id));
+        return versions.map((id) => describeLoss({ ...kept, id }, how, filesOf(id)));
+      };
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
         .catch(without(""));
       return [
         describeLoss(kept, kind, lost),
-        ...distinct(setBack.map((one) => one.version.id)).map((id) =>
-          describeLoss({ ...kept, id }, "setBack", setBackOf(id)),
+        ...describeOver("setBack", setBack),
+        ...describeOver(
+          "copiedOver",
+          copiedOver.filter(({ file }) => !untold.includes(file)),
         ),
         ignored,
       ]
         .filter(Boolean)
         .join("\n");
     });
+  }
+
+  /**
+   * The files where a command has put something older in the place of what stood there, be it as a part of a whole folder
+   * that it has copied or unpacked.
+   */
+  async #findCopiedOver(
+    store: VersionStore,
+    root: string,
+    since: number,
+    { revisionId: id, capturedAt }: WorkspaceVersionBaseline,
+  ): Promise<RewrittenFile[]> {
+    if (!id) return [];
+    const { stored } =
+      this.#workspace(root).listings.find((one) => one.id === id) ?? (await store.filesOf(id));
+    const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
+    const rewritten = await findRewritten(store, root, { id, stored }, isNew);
+    const copies = await findOlderCopies(store, rewritten, capturedAt);
+    const committed = await this.#askRepositories(root, copies, (project, files) =>
+      project.committedBefore(files),
+    );
+    return copies.filter((one) => !committed.includes(one));
   }
 
   /** The files of which a command has thrown changes away that were not committed. */

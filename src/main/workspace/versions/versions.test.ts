@@ -442,7 +442,35 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   });
 });
 
+/** Where the command that the model is offered puts its copies. */
+const copiesIn = (told: string) => /-C (\S+)`/.exec(told)?.[1] ?? "";
+
 describe.each(["git", "local"] as const)("after a command, with versions kept by %s,", (mode) => {
+  test("the model learns that older copies stand in the place of the user's newer work, and gets that", async () => {
+    const { root, at, write, service, begin } = setUp(mode, { plan: "one\n", list: "a\n", notes: "x\n" });
+    const run = (command: string) =>
+      execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+    await begin();
+    run("mkdir -p .tovix-work/old; cp plan list .tovix-work/old; tar cf .tovix-work/old.tar plan list");
+    write("plan", "one\ntwo\n");
+    write("notes", "x\ny\n");
+    const { capturedAt } = await begin();
+    const lossOf = (command: string) => {
+      const since = Date.now();
+      run(`sleep 0.01; ${command}`);
+      return service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    };
+
+    for (const harmless of ["sed -i 's/two/2/' plan", "echo x > new; cp new list", "cat plan notes"])
+      expect(await lossOf(harmless), harmless).toBe("");
+    for (const copying of ["cp -r .tovix-work/old/. .", "tar xf .tovix-work/old.tar", "cp notes plan"]) {
+      const told = await lossOf(copying);
+      expect(told, copying).toContain(' in these files: "plan". ');
+      run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
+      expect(readFileSync(at(`${copiesIn(told)}/plan`), "utf8")).toBe("one\ntwo\n");
+    }
+  });
+
   test("the model learns which of the user's files it has cost, and gets copies", async () => {
     const files = {
       a: "one",
@@ -480,7 +508,7 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     const told = await lossOf(`mv d "it's"`);
     expect(told).toContain(` any more: "it's". `);
     run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
-    expect(readFileSync(at(".tovix-work/lost-files/it's"), "utf8")).toBe("four");
+    expect(readFileSync(at(`${copiesIn(told)}/it's`), "utf8")).toBe("four");
 
     // A background job may outlast its turn, whose end saves another version. It is asked about again and again.
     write("asked", "six");
@@ -548,7 +576,7 @@ test("git: after a command that sets files back, the model learns of work that w
   const told = await lossOf("git checkout HEAD~1 -- a; git checkout HEAD -- a");
   expect(told).toContain('thrown away, in these files: "a". ');
   run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
-  expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
+  expect(readFileSync(at(`${copiesIn(told)}/a`), "utf8")).toBe("draft");
 
   // A project in the folder.
   write("work/shop/cart", "old");
@@ -617,7 +645,7 @@ test("git: of a file that an earlier turn has taken away, the model learns that 
     expect(notes, command).toEqual(file ? [`${thrownAway}: "${file}". `] : []);
     if (!file) continue;
     run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
-    expect(readFileSync(at(`.tovix-work/lost-files/${file}`), "utf8")).toContain(`mine in ${file}`);
+    expect(readFileSync(at(`${copiesIn(told)}/${file}`), "utf8")).toContain(`mine in ${file}`);
   }
 });
 
