@@ -246,6 +246,9 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const notes: string[] = [];
       if (launch) {
         endCommand(callID);
+        // Of a silent command it says more than all else, and what it means depends on the command.
+        const { exit } = fieldsOf(result.metadata);
+        if (exit) notes.push(`[exit code ${exit}]`);
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };

@@ -120,7 +120,7 @@ it("tells of deleted files in words that it takes for no password itself", async
   expect([result.output.trim(), asked.at(-1)]).toEqual([message, { ended: "c" }]);
 });
 
-it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
+it("tells the model each exit code, and takes one that answers for no failure unless the command says so", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { answersByExitCode: true } };
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
@@ -130,6 +130,7 @@ it("takes an exit code that answers for no failure, unless the command says that
     const result = { title: "", output, metadata: { exit: 1 } };
     await hooks["tool.execute.before"]?.(call, { args });
     await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    expect(result.output).toBe(`${output}\n\n[exit code 1]`);
     return result.metadata.exit;
   };
   expect(await exitAfter("c1", "Package  Current  Wanted\nmarked   1.0.0    1.2.0")).toBeUndefined();
