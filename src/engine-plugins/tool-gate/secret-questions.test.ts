@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolPart } from "@opencode-ai/sdk";
@@ -248,6 +249,31 @@ it("asks no model about the names of files, nor about what the call itself says"
   const notes = { output: "Netflix Sommer2019\nHafen77see Anna wedding.mp4" };
   await new SecretQuestions().check({ ...call, directory }, notes, [], deciders);
   expect(notes.output).toMatch(/^Netflix \[.*\]\n\[.*\] Anna wedding.mp4/);
+});
+
+it("asks no model about what the repository has a name for", async () => {
+  const directory = folderForTest();
+  const git = (words: string) =>
+    execFileSync("git", ["-c", "user.name=me", "-c", "user.email=me@example.com", ...words.split(" ")], {
+      cwd: directory,
+      encoding: "utf8",
+    }).trim();
+  git("init -q -b hotfix/2.3.1");
+  git("commit -q --allow-empty -m first");
+  const commit = git("rev-parse HEAD");
+  const findSecrets = vi.fn(findAll);
+  const read = async (output: string) => {
+    const result = { output };
+    const args = { command: "git branch; git stash drop" };
+    const deciders = { ask: async () => ({ allow: false }), findSecrets };
+    await new SecretQuestions().check({ ...call, args, directory }, result, [], deciders);
+    return result.output;
+  };
+  const own = `* hotfix/2.3.1\nDropped refs/stash@{0} (${commit})`;
+  expect(await read(own)).toBe(own);
+  expect(findSecrets).not.toHaveBeenCalled();
+  const foreign = [...commit].reverse().join("");
+  expect(await read(`Dropped refs/stash@{0} (${foreign})`)).not.toContain(foreign);
 });
 
 it("names nothing to the user that no model has judged", async () => {

@@ -16,7 +16,7 @@ import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
 import { namesCode, namesPassword } from "./secret-names.ts";
 import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
-import { type Conversation, fileNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
+import { type Conversation, fileNamesIn, gitNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
 /** Of an excerpt. */
@@ -126,7 +126,7 @@ export class SecretQuestions {
     const spares = [
       ({ value }: Candidate) => isWritten(value),
       shownIn(told),
-      ...(directory ? [fileNamesIn(args, directory)] : []),
+      ...(directory ? [fileNamesIn(args, directory), gitNamesIn(text, args, directory)] : []),
     ];
     let { found, excerpt } = lookAt(text, source, known, (candidate) =>
       spares.some((isSpared) => isSpared(candidate)),

@@ -1,4 +1,5 @@
-import { readdirSync, statSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
@@ -6,7 +7,10 @@ import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 import type { Candidate } from "./shown-secrets.ts";
 import { LINE_NUMBER } from "./text-layout.ts";
 
-/* What needs no question about a value: the conversation holds it already, or it stands in the name of a file. */
+/*
+ * What needs no question about a value: the conversation holds it already, or it is the name of a file, of a branch or of
+ * something else that Git keeps.
+ */
 
 export type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 
@@ -88,6 +92,51 @@ export function fileNamesIn(args: unknown, directory: string): (candidate: Candi
     // A folder may be called as somebody notes a password.
     return names.some((name) => /[./]/.test(name) && isFile(name));
   };
+}
+
+const GIT_TIMEOUT_MS = 2000;
+const MOST_IDS = 1000;
+
+/** Tells whether a value of the text names something in a repository in which the call has looked. */
+export function gitNamesIn(
+  text: string,
+  args: unknown,
+  directory: string,
+): (candidate: Candidate) => boolean {
+  let names: ReadonlySet<string> | undefined;
+  return ({ value }) => {
+    names ??= new Set(
+      distinct(foldersNamedIn(args, directory).flatMap(repositoryAround)).flatMap((folder) => [
+        ...askGit(folder, ["for-each-ref", "--format=%(refname:short)"]),
+        ...idsKnownIn(folder, text),
+      ]),
+    );
+    return names.has(value);
+  };
+}
+
+function repositoryAround(folder: string): string[] {
+  if (existsSync(path.join(folder, ".git"))) return [folder];
+  const outer = path.dirname(folder);
+  return outer === folder ? [] : repositoryAround(outer);
+}
+
+function idsKnownIn(folder: string, text: string): string[] {
+  const ids = distinct(text.match(/\b[\da-f]{40}(?:[\da-f]{24})?\b/g) ?? []).slice(0, MOST_IDS);
+  const found = ids.length > 0 ? askGit(folder, ["cat-file", "--batch-check"], ids.join("\n")) : [];
+  return found.flatMap((line) => /^(\w+) \w+ \d+$/.exec(line)?.[1] ?? []);
+}
+
+/** The lines of its answer; none without Git. */
+function askGit(folder: string, command: readonly string[], input = ""): string[] {
+  try {
+    // What is missing must not be fetched from where the repository came from.
+    const env = { ...process.env, GIT_NO_LAZY_FETCH: "1" };
+    const options = { cwd: folder, env, input, timeout: GIT_TIMEOUT_MS, encoding: "utf8" } as const;
+    return execFileSync("git", command, { ...options, stdio: ["pipe", "pipe", "ignore"] }).split("\n");
+  } catch {
+    return [];
+  }
 }
 
 function filesIn(folder: string): string[] {
