@@ -246,7 +246,7 @@ function confine(
     (hasPrivate(closed) ? `\n${noteOfPrivate(closed, place)}` : "");
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
-    const variables = { ...tempVariables(temp), ...watched };
+    const variables = { ...WITHOUT_RETRIES, ...tempVariables(temp), ...watched };
     return { through, enterNetwork: [], variables, note: noteFor("the temp folder"), isOffline: true };
   }
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
@@ -274,7 +274,11 @@ function confine(
     sockets,
     enterNetwork,
     // In the shared one, folders that the user's own runs of a program have left can only be read: pytest could not begin.
-    variables: { ...tempVariables([...engineTempFolder(), ...changeable], true), ...watched },
+    variables: {
+      ...WITHOUT_RETRIES,
+      ...tempVariables([...engineTempFolder(), ...changeable], true),
+      ...watched,
+    },
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
     isOffline: true,
   };
@@ -336,6 +340,9 @@ const tempVariables = (
   UserInstallation: pathToFileURL(path.join(folder, OFFICE_PROFILE)).href,
   ...(isOther && { TMPDIR: folder }),
 });
+
+/** Package managers wait for a minute and more until they believe that there is no network. */
+const WITHOUT_RETRIES = { npm_config_fetch_retries: "0", PIP_RETRIES: "0", CARGO_NET_RETRY: "0" };
 
 const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
 

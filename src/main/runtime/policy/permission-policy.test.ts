@@ -454,6 +454,40 @@ describe("where commands can be confined", () => {
     expect([judgement.verdict, reason ?? reach]).toEqual([verdict, reachOrReason]);
   });
 
+  it("tries without the network what may find all it needs on this disk", () => {
+    const root = folderForTest();
+    for (const folder of ["app/.git", "app/web", "kit", "up.git"])
+      mkdirSync(path.join(root, folder), { recursive: true });
+    writeFileSync(path.join(root, "app/list.txt"), "");
+    const remotes = { origin: path.join(root, "up.git"), kit: "../kit", hub: "git@hub.test:me/app.git" };
+    const sections = Object.entries(remotes).map(([name, url]) => `[remote "${name}"]\n\turl = ${url}\n`);
+    writeFileSync(path.join(root, "app/.git/config"), `[core]\n\tbare = false\n${sections.join("")}`);
+    const isAsked = (command: string) =>
+      judgeRequest("ask", "bash", { command }, { ...context, cwd: path.join(root, "app") }).reason ===
+      "needs_network";
+    const commands = {
+      here: [
+        "npm install ../kit && npm test",
+        "npm ci --offline",
+        "git fetch origin && git status",
+        "git pull --rebase kit main",
+        "git clone ../up.git copy",
+      ],
+      elsewhere: [
+        "npm install",
+        "npm install ../kit left-pad",
+        "npm install --prefix web",
+        "pip install -r list.txt",
+        "pip install .",
+        "git fetch",
+        "git fetch hub",
+        "git clone https://hub.test/app.git",
+      ],
+    };
+    expect(commands.here.filter(isAsked)).toEqual([]);
+    expect(commands.elsewhere.filter(isAsked)).toEqual(commands.elsewhere);
+  });
+
   it("gives a removal that the user allows no more reach than it needs", () => {
     const reachOf = (command: string) => judgeRequest("ask", "bash", { command }, context).reach;
     const held = [

@@ -1,11 +1,12 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { INTERPRETERS, SHELLS } from "./starters.ts";
 
 /*
  * Programs that are known to fail without the network. The user is asked about them at once, which saves a try in
- * vain. Whatever is missing here runs confined, fails, and is told how to ask.
+ * vain, and what that leaves half done: `npm ci` removes the packages before it looks for new ones. Whatever is missing
+ * here, or may find all it needs on this disk, runs confined, and is told how to ask if it fails.
  */
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(" "));
@@ -123,14 +124,45 @@ function actionOf({ program, words }: ProgramCall): string {
   return BY_ACTION.has(program) ? (readArguments(words).operands[0] ?? "") : "";
 }
 
-function goesOnline({ program, words, pathsOf }: ProgramCall): boolean {
+const isFolder = (place: string) => existsSync(place) && statSync(place).isDirectory();
+
+/** Whether it is told to do without the network, or takes what it fetches from folders of this disk. */
+function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
+  const isHere = (place: string) => pathsOf(place.replace(/^file:\/\//, "")).some(isFolder);
+  if (program === "git") {
+    const { action, words: given } = readGitCall(words);
+    const [named] = readArguments(given).operands;
+    const remotes = action === "clone" ? [] : pathsOf(".git/config").flatMap(remotesIn);
+    const meant = remotes.flatMap(({ name, address }) => (!named || name === named ? address : []));
+    const places = meant.length > 0 || !named ? meant : [named];
+    return places.length > 0 && places.every(isHere);
+  }
+  if (words.includes("--offline") || words.includes("--no-index")) return true;
+  // Behind an option a folder may be where the packages go.
+  const firstOption = words.findIndex((word) => word.startsWith("-"));
+  const places = words.slice(1, firstOption < 0 ? undefined : firstOption);
+  // What the project itself needs is mostly elsewhere.
+  return places.length > 0 && places.every((place) => place !== "." && isHere(place));
+}
+
+function remotesIn(settings: string): { readonly name: string; readonly address: string }[] {
+  if (!existsSync(settings)) return [];
+  const sections = readFileSync(settings, "utf8").matchAll(/^\s*\[remote "(.+)"\]([^[]*)/gm);
+  return Array.from(sections, ([, name = "", members = ""]) => {
+    const [, address = ""] = /^\s*url\s*=\s*"?(.+?)"?\s*$/m.exec(members) ?? [];
+    return { name, address };
+  });
+}
+
+function goesOnline(call: ProgramCall): boolean {
+  const { program, words, pathsOf } = call;
   // A program that the workspace has not installed is downloaded.
   if (program === "npx") {
     const [tool] = readArguments(words, ["-p", "--package", "-c"]).operands;
     return tool !== undefined && !pathsOf(`node_modules/.bin/${tool}`).some((file) => existsSync(file));
   }
   if (ALWAYS.has(program)) return words.length > 0 && !/^--?(?:v|version|h|help)$/i.test(words[0] ?? "");
-  if (program === "git") return GIT_ACTIONS.has(readGitCall(words).action);
+  if (program === "git") return GIT_ACTIONS.has(readGitCall(words).action) && !mayFindAllHere(call);
   // Confined commands have a loopback of their own.
   if (program === "curl" || program === "wget") {
     const { operands } = readArguments(words, TRANSFER_VALUES);
@@ -140,5 +172,6 @@ function goesOnline({ program, words, pathsOf }: ProgramCall): boolean {
   if (program === "rsync") return words.some(isRemote);
   if (/^python[\d.]*$/.test(program) && words[0] === "-m" && words[1] === "pip")
     return BY_ACTION.get("pip")?.has(words[2] ?? "") ?? false;
-  return BY_ACTION.get(program)?.has(readArguments(words).operands[0] ?? "") ?? false;
+  const isKnown = BY_ACTION.get(program)?.has(readArguments(words).operands[0] ?? "") ?? false;
+  return isKnown && !mayFindAllHere(call);
 }
