@@ -79,6 +79,10 @@ export function createStore(): PageStore {
 
 export const store: PageStore = createStore();
 
+/** The folder of a conversation's workspace. */
+export const workspaceFolderOf = (sessionId: string): string =>
+  store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId))?.path ?? "";
+
 /** Tells when another conversation is shown. The one on screen is set again whenever the state is read anew. */
 export function onConversationChange(listener: () => void): void {
   let shownId = store.get("activeSessionId");

@@ -241,18 +241,24 @@ ${OWED}
 ${code}
 \`\`\``;
   // The clipboard of a page that is not served securely is closed, so the copy command has to do.
-  const [words, phones] = await bench.page.evaluate(
+  const [words, phones, files] = await bench.page.evaluate(
     async (texts) => {
       const copies: string[] = [];
       document.addEventListener("copy", () => {
         if (document.activeElement instanceof HTMLTextAreaElement) copies.push(document.activeElement.value);
       });
-      for (const text of texts) await globalThis.content.copyFormatted(text);
+      for (const text of texts) await globalThis.content.copyFormatted(text, "/home/ada/My Work");
       return copies;
     },
-    [answer, "| المكان | الهاتف |\n|--|--|\n| المختبر | 079 555 0142 |"],
+    [
+      answer,
+      "| المكان | الهاتف |\n|--|--|\n| المختبر | 079 555 0142 |",
+      "In [marks](</home/ada/My Work/علامات ب.xlsx>) and /home/ada/My Work/علامات ج.xlsx, see https://a.test/wiki/ماء",
+    ],
   );
-  expect(phones).toBe("المكان\tالهاتف\nالمختبر\t\u200e079\u00a0555\u00a00142");
+  // Neither an address of this page nor the user's folders are for others.
+  expect(files).toBe("In marks and علامات ج.xlsx, see https://a.test/wiki/ماء");
+  expect(phones).toBe("المكان\tالهاتف\nالمختبر\t\u200e079 555 0142");
   expect(words).toBe(
     [
       ...[
@@ -818,12 +824,15 @@ test("an answer in plain words has no marks, and loads no picture", async () => 
   bench.page.on("request", (request) => asked.push(request.url()));
   const words = await bench.page.evaluate(async () => {
     const answer =
-      "## Plants\n**Three** are dry, see [the list](https://a.test).\n\nHere ![Fern](https://a.test/1.png) is <b>one</b> <img src='https://a.test/2.png'> of them.\n\n<img src='https://a.test/3.png'>\n\n| a | b |\n|--|--|\n| 1 | 2 |\n\n- Ivy\n- `Oak`";
+      "## Plants\n**Three** are dry, see [the list](https://a.test).\n\nHere ![Fern](https://a.test/1.png) is <b>one</b> <img src='https://a.test/2.png'> of them.\n\n<img src='https://a.test/3.png'>\n\n| a | b |\n|--|--|\n| 1 | 2 |\n\n- Ivy\n- `Oak`\n\nMore in /home/ada/My Work/plants 2026.docx";
     const text = globalThis.content.plainWordsOf(answer, 200);
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return text;
   });
-  expect([words, asked]).toEqual(["Plants Three are dry, see the list. Here is one of them. Ivy Oak", []]);
+  expect([words, asked]).toEqual([
+    "Plants Three are dry, see the list. Here is one of them. Ivy Oak More in plants 2026.docx",
+    [],
+  ]);
 });
 
 test("each diagram shows its own source, and no two share an id", async () => {

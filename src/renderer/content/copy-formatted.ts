@@ -1,4 +1,5 @@
 import { withDigitsInOrder } from "../../shared/text-direction/index.ts";
+import { decodePercents } from "../../shared/values/index.ts";
 import { copyText } from "./copy-text.ts";
 import { writeOutFormulas, writtenSmall } from "./formula-text.ts";
 import { renderMarkdownFinal } from "./markdown/complete.ts";
@@ -13,11 +14,13 @@ const NOT_SAID = "button, summary, svg, style, script, input, .katex-html, .mark
 
 /**
  * Copies an answer so that a letter or a worksheet gets it as it looks, and a plain field as a person would type it.
- * Answers whether it is in the clipboard.
+ * `folder` is that of its workspace. Answers whether it is in the clipboard.
  */
-export async function copyFormatted(markdown: string): Promise<boolean> {
+export async function copyFormatted(markdown: string, folder = ""): Promise<boolean> {
   const host = document.createElement("div");
-  await renderMarkdownFinal(host, markdown);
+  await renderMarkdownFinal(host, markdown, { folder });
+  // Whoever gets the copy has no use for folders that the page does not show either.
+  for (const part of host.querySelectorAll(".markdown-folder")) part.remove();
   writeOutOrder(host);
   // Of a picture alone that is gone there are no words.
   const words = typedWords(host) || markdown;
@@ -42,24 +45,29 @@ function typedWords(host: HTMLElement): string {
     mark.textContent = markOf(point, line.querySelector(":scope > input"));
     line.prepend(mark);
   }
-  for (const link of typed.querySelectorAll("a"))
-    if (/^https?:/.test(link.href) && !link.href.includes(link.textContent)) link.append(` (${link.href})`);
+  for (const link of typed.querySelectorAll("a")) {
+    // As it was written: the browser spells out what is not Latin, and gives a file an address of this page.
+    const address = link.getAttribute("href") ?? "";
+    const shown = link.textContent.replace(/[\u200e\u200f]/g, "");
+    const isShown = decodePercents(address).includes(decodePercents(shown));
+    if (/^https?:/i.test(address) && !isShown) link.append(` (${address})`);
+  }
   for (const drawn of typed.querySelectorAll<HTMLElement>(".markdown-mermaid")) {
     const source = document.createElement("pre");
     source.textContent = sourceOfDrawing(host, drawn);
     drawn.replaceWith(source);
   }
-  // A worksheet takes the table itself, and gets no signs into its cells.
+  // A worksheet takes the table itself, and gets no signs into its cells. Where it takes the words, a search needs the blanks.
   for (const kept of typed.querySelectorAll("table bdo"))
-    kept.replaceWith(withDigitsInOrder(kept.textContent));
+    kept.replaceWith(withDigitsInOrder(kept.textContent).replaceAll("\u00a0", " "));
   for (const place of ["sub", "sup"] as const)
     for (const one of typed.querySelectorAll(place)) one.replaceWith(writtenSmall(place, one.textContent));
   // A price that is crossed out must not stand as a second one.
   for (const gone of typed.querySelectorAll("del, s")) gone.replaceWith("~~", ...gone.childNodes, "~~");
-  for (const picture of typed.querySelectorAll("img"))
-    picture.replaceWith(
-      [picture.alt, /^https?:/.test(picture.src) && `(${picture.src})`].filter(Boolean).join(" "),
-    );
+  for (const picture of typed.querySelectorAll("img")) {
+    const address = picture.getAttribute("src") ?? "";
+    picture.replaceWith([picture.alt, /^https?:/i.test(address) && `(${address})`].filter(Boolean).join(" "));
+  }
   for (const part of typed.querySelectorAll(".markdown-part")) part.replaceWith(...part.childNodes);
   for (const code of typed.querySelectorAll("details")) code.open = true;
   return wordsOnPage(typed, ({ children }) => [...children])

@@ -1,5 +1,6 @@
 import { type Token, walkTokens } from "marked";
 import { oneLine } from "../../shared/values/index.ts";
+import { autolinkLocalFilePaths } from "./markdown/local-paths.ts";
 import { Render } from "./markdown/render.ts";
 
 const NOT_SAID = "button, summary, svg, style, script, input, .katex-html";
@@ -17,6 +18,10 @@ export function plainWordsOf(markdown: string, limit: number): string {
   const render = new Render(host, markdown.slice(0, 4 * limit), { isComplete: true });
   walkTokens(render.blocks, withoutPicture);
   host.append(...render.draw(render.blocks, 0).nodes);
+  autolinkLocalFilePaths(host, "", false);
+  for (const link of host.querySelectorAll("a.markdown-local-file-link"))
+    if (/^(?:\/|[a-z]:[\\/])/i.test(link.textContent))
+      link.textContent = link.textContent.split(/[\\/]/).findLast(Boolean) ?? "";
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll(ENDS_WORD)) element.after(" ");
   const all = oneLine(host.textContent);

@@ -4,7 +4,16 @@ import again from "lucide-static/icons/rotate-ccw.svg?raw";
 import rewind from "lucide-static/icons/undo-2.svg?raw";
 import { isSteering, ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { client, confirmDialog, el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
+import {
+  client,
+  confirmDialog,
+  el,
+  icon,
+  refusalSentence,
+  showToast,
+  t,
+  workspaceFolderOf,
+} from "../../base/index.ts";
 import { copyFormatted, disposeRendererTree } from "../../content/index.ts";
 import { endingAsText, liveTurnFromMessage, runtimeStore, turnArticles } from "../../live-turn/index.ts";
 import { replaceConversation } from "../chrome/conversation-pages.ts";
@@ -34,7 +43,7 @@ export function appendArticleActions(
       row.append(buildDiagnoseAction(pageParts.openDiagnostics));
   }
   const text = textToCopy(message);
-  if (text) row.append(buildCopyAction(text));
+  if (text) row.append(buildCopyAction(text, sessionId));
   const turnId = turnToRewind(message);
   if (mayAskAgain(message)) row.append(buildAgainAction(sessionId, message));
   if (turnId) row.append(buildRewindAction(sessionId, turnId));
@@ -102,7 +111,7 @@ function buildDiagnoseAction(openDiagnostics: () => void): HTMLButtonElement {
   return button;
 }
 
-function buildCopyAction(text: string): HTMLButtonElement {
+function buildCopyAction(text: string, sessionId: string): HTMLButtonElement {
   const button = iconButton("assistant-copy-answer-btn", copy, "message.copyAnswer");
   let timer: ReturnType<typeof setTimeout> | undefined;
   const show = (isDone: boolean) => {
@@ -110,7 +119,7 @@ function buildCopyAction(text: string): HTMLButtonElement {
     button.classList.toggle("is-done", isDone);
   };
   button.addEventListener("click", async () => {
-    if (!(await copyFormatted(text))) {
+    if (!(await copyFormatted(text, workspaceFolderOf(sessionId)))) {
       showToast(t("common.copyFailed"), "warning");
       return;
     }
@@ -156,7 +165,7 @@ function drawEarlierAnswer(sessionId: string, answer: ConversationMessage): HTML
   const turn = liveTurnFromMessage(answer);
   const article = turnArticles.renderSealedTurnArticle(turn, Boolean(answer.failed), sessionId);
   const row = el("div", "assistant-article-actions");
-  row.append(buildCopyAction(textToCopy(answer)));
+  row.append(buildCopyAction(textToCopy(answer), sessionId));
   article.append(row);
   return article;
 }

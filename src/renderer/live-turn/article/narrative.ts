@@ -1,4 +1,4 @@
-import { el, store, t } from "../../base/index.ts";
+import { el, t, workspaceFolderOf } from "../../base/index.ts";
 import { createMediaElement, enhanceFileMentions } from "../../content/index.ts";
 import type { NarrativeView, SlotContext, TurnViewModel } from "../view/index.ts";
 import { slotHost } from "./hosts.ts";
@@ -17,11 +17,8 @@ export function renderTurnNarrativeSlot(
   if (!host || drawnKeys.get(article) === key) return;
   drawnKeys.set(article, key);
   const finish = (tree: DocumentFragment) => enhanceFileMentions(tree, sessionId, artifacts.resultBlocks);
-  renderNarrative(host, narrative, { sealed, finish, folder: workspaceOf(sessionId) });
+  renderNarrative(host, narrative, { sealed, finish, folder: workspaceFolderOf(sessionId) });
 }
-
-const workspaceOf = (sessionId: string): string =>
-  store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId))?.path ?? "";
 
 function renderNarrative(host: HTMLElement, view: NarrativeView, options: NarrativeMarkdownOptions): void {
   host.hidden = !view.visible;
