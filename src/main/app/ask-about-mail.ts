@@ -1,7 +1,7 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
-import { showHiddenSigns, tellOfMail } from "../../shared/turn/index.ts";
+import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
 import { getLocale, inUserLanguage } from "../preferences/index.ts";
@@ -74,7 +74,7 @@ export async function askAboutMail(
     ...(answered
       ? line(
           names.answers,
-          [answered.subject, answered.from, answered.date && timeOf(answered.date)]
+          [answered.subject, answered.from, answered.date && timeOfMail(answered.date, getLocale())]
             .filter(Boolean)
             .join(" · "),
         )
@@ -98,8 +98,5 @@ function toldOf(mail: EarlierMail): string {
   const { code, params } = tellOfMail(mail, getLocale());
   return sentenceOf(code, params);
 }
-
-const timeOf = (at: string): string =>
-  new Date(at).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
 
 const sentenceOf = (code: string, params = {}): string => inUserLanguage(code, { code, params });

@@ -108,6 +108,7 @@ export function createMail(options: MailOptions): Mail {
     }
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
+    if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
     const note = sentMails.begin(message, sender);
     const { rejected: refused = [], ...sent } = await executor.send(mail).catch((error: unknown) => {
       if (!(error instanceof UnconfirmedSendError)) note("failed");

@@ -34,6 +34,18 @@ test.each([
   );
 });
 
+test("a mail that a turn has not begun to send does not go once that has ended", async () => {
+  const { accounts, mail, sentMails } = mailFixture();
+  await accounts.saveAccount(ACCOUNT);
+  const end = sentMails.begin(REWORDED, HERE);
+  const outcomes = Promise.all([LETTER, REWORDED].map((one) => sentMails.endOf(one, HERE.turnId)));
+  end("late");
+  expect(await outcomes).toEqual(["stopped", "done"]);
+  const request = { id: "a", confirmed: true, message: LETTER };
+  const answer = await mail.runMailAction("send", request, async () => true, undefined, HERE);
+  expect(JSON.stringify(answer)).toContain("stopped the turn");
+});
+
 test("a conversation and its copies tell what they have sent to the same people", () => {
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "li@example.test, wu@example.test" }, HERE)("sent");

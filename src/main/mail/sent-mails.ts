@@ -39,9 +39,22 @@ interface StartedMail extends OwnMail {
   readonly toldTo: readonly string[];
 }
 
+/** As the status of the step that was to send it. */
+export type MailEnd = "done" | "failed" | "stopped";
+
+/** A mail that a turn has begun to send since the start of the application. Whoever has stopped the turn has not stopped that. */
+interface OwnSend {
+  readonly turnId: string;
+  readonly marks: string;
+  /** Never known where nobody has confirmed it. */
+  readonly isSent: Promise<boolean>;
+}
+
 /** Who comes back after a weekend still wonders whether Friday's mail went out. */
 const REMEMBERED_MS = 4 * 24 * 60 * 60_000;
 const MAX_NAMED = 3;
+/** Only those of a turn that ends just now are asked for. */
+const MAX_SENDS = 200;
 
 /**
  * What was sent lately, or may have been, whatever became of the conversation that did it. After a crash neither the
@@ -50,6 +63,8 @@ const MAX_NAMED = 3;
  */
 export class SentMails {
   readonly #document: JsonDocument<StartedMail[]>;
+  #sends: readonly OwnSend[] = [];
+  readonly #endedTurns = new Set<string>();
 
   constructor(file = () => userDataPath("sent-mails.json")) {
     this.#document = new JsonDocument({ file, parse: parseMails });
@@ -63,7 +78,14 @@ export class SentMails {
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
     };
     this.#change((others) => [...others, mail]);
-    return (outcome) =>
+    let tell: (isSent: boolean) => void = () => undefined;
+    const isSent = new Promise<boolean>((resolve) => {
+      tell = resolve;
+    });
+    const send = { turnId: mail.turnId, marks: mail.head + mail.words, isSent };
+    this.#sends = [...this.#sends, send].slice(-MAX_SENDS);
+    return (outcome) => {
+      tell(outcome !== "failed");
       this.#change((mails) =>
         outcome === "failed"
           ? mails.filter(({ head, at }) => head !== mail.head || at !== mail.at)
@@ -77,6 +99,23 @@ export class SentMails {
               { ...mail, isConfirmed: true, isLate: outcome === "late" },
             ],
       );
+    };
+  }
+
+  /**
+   * For a turn that has ended: settles once it is known what became of this message. One that was not on its way by then does
+   * not go any more.
+   */
+  async endOf(message: unknown, turnId: string): Promise<MailEnd> {
+    this.#endedTurns.add(turnId);
+    const { head, words } = marksOf(message);
+    const send = this.#sends.findLast((one) => one.turnId === turnId && one.marks === head + words);
+    if (!send) return "stopped";
+    return (await send.isSent) ? "done" : "failed";
+  }
+
+  mayBegin(sender?: MailSender | null): boolean {
+    return !this.#endedTurns.has(sender?.turnId ?? "");
   }
 
   /**

@@ -40,6 +40,9 @@ export type ToolEntry = {
   ts: number;
 };
 
+/** How a call ended that was under way when its turn did. */
+export type StepEnd = Pick<ToolEntry, "id" | "status" | "result">;
+
 export type NoticeEntry = {
   readonly kind: "notice";
   code: string;

@@ -14,6 +14,7 @@ import type {
   QueuedMessage,
   SavedVersion,
   ScheduledDraftCard,
+  StepEnd,
   StoredTurnRecord,
   SubagentRecord,
   TaskContractSummary,
@@ -205,8 +206,11 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
     "assistant.thinking.delta": { text: string };
     /** The answer is complete and waits for its check. A stored event may hold a piece of the answer, which then came in no other. */
     "assistant.unchecked": { text: string };
-    /** The check went on after its turn, and found something wrong: this is how the answer stands from here on. */
-    "assistant.checked": { assistant: string };
+    /**
+     * What is known only after the turn: how the answer stands from here on, where its check found something wrong, or how a
+     * step has ended.
+     */
+    "assistant.checked": { assistant: string; step?: StepEnd };
     "assistant.supersedes": { supersedes: string };
     "assistant.final": { assistant: string; failed: boolean; scheduledDraft?: ScheduledDraftCard };
     "assistant.message_stop": Record<string, never>;

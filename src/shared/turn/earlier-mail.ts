@@ -3,8 +3,14 @@ import { firstNames, type MessageParams } from "../values/index.ts";
 
 /** What the user is told of a mail that was sent before. */
 export function tellOfMail({ to, subject, at, isConfirmed, isSame }: EarlierMail, locale: string) {
-  const time = new Date(at).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" });
-  const params: MessageParams = { subject, to: firstNames(to), time };
+  const params: MessageParams = { subject, to: firstNames(to), time: timeOfMail(at, locale) };
   const code = isConfirmed ? (isSame ? "MAIL_SENT_BEFORE" : "MAIL_WENT_OUT") : "MAIL_IN_DOUBT";
   return { code, params };
 }
+
+/** With the month as a word: an Arabic date in figures holds signs that nobody sees, which a question spells out. */
+export const timeOfMail = (at: string | number, locale: string): string =>
+  new Date(at).toLocaleString(locale, {
+    ...{ day: "numeric", month: "short", year: "numeric" },
+    ...{ hour: "numeric", minute: "2-digit" },
+  });

@@ -1,5 +1,5 @@
 export * from "./character-draft-tool.ts";
-export { tellOfMail } from "./earlier-mail.ts";
+export { tellOfMail, timeOfMail } from "./earlier-mail.ts";
 export { hasFailedExitCode } from "./exit-code.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";
@@ -17,6 +17,7 @@ export {
   type ScheduleProposal,
   taskIdOfCard,
 } from "./schedule-card-tool.ts";
+export { withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

@@ -141,7 +141,10 @@ export function wireTurns(app: Needs): TurnsArea {
     characterWorlds: app.characterTurns,
     characterDrafts: app.characterDrafts,
     externalCommands: app.externalCommands,
-    mail: { sentFrom: (sessionId) => app.sentMails.sentFrom(sessionId) },
+    mail: {
+      sentFrom: (sessionId) => app.sentMails.sentFrom(sessionId),
+      endOf: (...mail) => app.sentMails.endOf(...mail),
+    },
     usage: app.usage,
     support: app.support,
     processJobs: {

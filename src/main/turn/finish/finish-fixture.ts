@@ -112,6 +112,7 @@ function neighbours(workspacePath: string): Overrides {
   return {
     projectManager: { find: () => ({ id: "p", name: "p", path: workspacePath }) },
     runnerPool: { get: none, terminateSession: nothing },
+    mail: { endOf: async () => "stopped" },
     tasks: {
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,

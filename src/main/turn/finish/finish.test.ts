@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
 import {
   type AnswerEvidenceResult,
   type AnswerRequest,
@@ -163,6 +164,30 @@ describe("the end of a turn", () => {
       "turn.failed",
     ]);
     expect(state.phase).toBe("idle");
+  });
+
+  it("says of each mail that a stop has met whether it went out, once that is known", async () => {
+    const ends = new Map<unknown, (end: string) => void>();
+    const endOf = ({ to }: { to: string }) => new Promise((resolve) => void ends.set(to, resolve));
+    const { core, sessionId, state, run } = fixture.bench({ mail: { endOf } as never });
+    run("a");
+    for (const to of ["li", "wu", "xi"]) {
+      const tool = { id: to, name: "mail_send_mail", status: "running", input: { to } };
+      state.tools.set(to, tool);
+      upsertTimelineTool(state, tool, MEDIA_PREVIEW_LABELS.en);
+    }
+    await core._finalize(sessionId, "turn.interrupted");
+    ends.get("wu")?.("done");
+    ends.get("xi")?.("failed");
+    const steps = () =>
+      core.services.sessionManager
+        .getLastMessage(sessionId)
+        ?.record?.timeline?.map((entry) => entry.kind === "tool" && [entry.status, entry.result]);
+    await expect.poll(steps).toEqual([
+      ["failed", null],
+      ["done", '{"ok":true}'],
+      ["failed", '{"ok":false}'],
+    ]);
   });
 
   it("leaves no message for a turn that said and did nothing, unless it failed", async () => {

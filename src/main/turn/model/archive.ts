@@ -1,6 +1,7 @@
 import type {
   Attachment,
   MessageMeta,
+  StepEnd,
   TerminalEventType,
   TurnRecord,
 } from "../../../shared/records/index.ts";
@@ -48,5 +49,7 @@ export interface Transcript {
   ): MessageEnvelope | null;
   /** Puts the record's text and verdict where the turn's answer stands. False when there is none any more. */
   recordLateCheck(sessionId: string, record: TurnRecord): boolean;
+  /** Puts the end of a step where the turn's answer stands. False when there is none any more. */
+  recordStepEnd(sessionId: string, turnId: string, step: StepEnd): boolean;
   getCommittedMessages(sessionId: string): MessageEnvelope[];
 }

@@ -2,7 +2,7 @@ import type { RuntimeEvent, RuntimeEventOf } from "../../../shared/runtime-event
 import { type LiveTurn, newLiveTurn } from "../model/index.ts";
 import { endingAsText } from "../view/ending.ts";
 import { applyEffect, enterPhase } from "./event-effects.ts";
-import { removeSupersededAssistant, replaceAnswerText, upsertCommittedMessage } from "./messages/index.ts";
+import { amendAnswer, removeSupersededAssistant, upsertCommittedMessage } from "./messages/index.ts";
 import { addNotice, isEngineNotice } from "./notices.ts";
 import { isRecoveryProjectionEvent } from "./recovery.ts";
 import { type RuntimeSession, settleSession } from "./runtime-session.ts";
@@ -67,7 +67,7 @@ function applyToSession(cached: CachedSession, event: RuntimeEvent): boolean {
         session.liveTurn = null;
       return true;
     case "assistant.checked":
-      replaceAnswerText(session, event.turnId, event.payload.assistant);
+      amendAnswer(session, event.turnId, event.payload);
       return true;
     case "user.committed":
       if (!event.turnId || !cached.terminalTurns.has(event.turnId)) commitUserMessage(session, event);

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { TurnRecord } from "../../../../shared/records/index.ts";
+import type { StepEnd, TurnRecord } from "../../../../shared/records/index.ts";
+import { withStepEnd } from "../../../../shared/turn/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { MessageEnvelope } from "../../../store/index.ts";
 import type { CommittedMessage, Transcript, TurnServices } from "../../model/index.ts";
@@ -59,6 +60,19 @@ export class TranscriptStore implements Transcript {
       ...(record && { record: { ...record, assistantText, meta: { ...record.meta, evidenceGate } } }),
     }));
     return rewritten !== null;
+  }
+
+  recordStepEnd(sessionId: string, turnId: string, step: StepEnd): boolean {
+    const answer = this.getCommittedMessages(sessionId).findLast(
+      (message) => message.role === "assistant" && message.turnId === turnId,
+    );
+    const rewritten =
+      answer &&
+      this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
+        ...message,
+        ...(record && { record: { ...record, timeline: withStepEnd(record.timeline ?? [], step) } }),
+      }));
+    return Boolean(rewritten);
   }
 
   getCommittedMessages(sessionId: string): MessageEnvelope[] {

@@ -28,6 +28,7 @@ import {
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
 import { noteLateFaults } from "./late-check.ts";
+import { noteLateMails } from "./late-mails.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
 import { addsToFirstAnswer, firstAnswerOf } from "./second-pass.ts";
 import { settleTools } from "./settle-tools.ts";
@@ -223,6 +224,8 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
+  if (type !== "turn.completed")
+    attempt("ends of mails not asked for: %s", () => noteLateMails(ending, record));
   if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
   attempt("the old answer stays beside the new one: %s", () =>

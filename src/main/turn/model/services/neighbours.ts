@@ -8,7 +8,7 @@ import type {
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
 import type { CharacterTurn, CharacterTurnRequest } from "../../../character-worlds/index.ts";
-import type { OwnMail } from "../../../mail/index.ts";
+import type { MailEnd, OwnMail } from "../../../mail/index.ts";
 import type { RuntimeDiagnostic } from "../../../service/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
@@ -72,6 +72,8 @@ export interface ExternalCommandServices {
 export interface MailServices {
   /** What the conversation, or the one that it is a copy of, has sent in the last days, or may have. */
   sentFrom(sessionId: string): readonly OwnMail[];
+  /** For a turn that has ended. Settles once it is known what became of this message of it. */
+  endOf(message: unknown, turnId: string): Promise<MailEnd>;
 }
 
 export interface UsageServices {

@@ -1,4 +1,5 @@
-import type { ConversationMessage } from "../../../../shared/records/index.ts";
+import type { ConversationMessage, StepEnd } from "../../../../shared/records/index.ts";
+import { withStepEnd } from "../../../../shared/turn/index.ts";
 import type { RuntimeSession } from "../runtime-session.ts";
 import { COMMITTED } from "./copy-rules.ts";
 import { steerMark } from "./message.ts";
@@ -46,10 +47,19 @@ export function removeSupersededAssistant(session: Committed, turnId: string): b
   return session.committedMessages.length < committedMessages.length;
 }
 
-export function replaceAnswerText(session: Committed, turnId: string | null, content: string): void {
+export function amendAnswer(
+  session: Committed,
+  turnId: string | null,
+  { assistant: content, step }: { assistant: string; step?: StepEnd },
+): void {
+  const amended = (record: NonNullable<ConversationMessage["record"]>) => ({
+    ...record,
+    assistantText: content,
+    ...(step && { timeline: withStepEnd(record.timeline ?? [], step) }),
+  });
   session.committedMessages = session.committedMessages.map((message) =>
     message.role === "assistant" && turnId && message.turnId === turnId
-      ? { ...message, content, record: message.record && { ...message.record, assistantText: content } }
+      ? { ...message, content, record: message.record && amended(message.record) }
       : message,
   );
 }

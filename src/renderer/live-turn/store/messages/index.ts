@@ -1,8 +1,8 @@
 export {
+  amendAnswer,
   dedupeCommittedMessages,
   mergeIncomingCommittedMessages,
   removeSupersededAssistant,
-  replaceAnswerText,
   syncCommittedMessages,
   upsertCommittedMessage,
 } from "./committed.ts";

@@ -1,0 +1,30 @@
+import type { TimelineEntry, ToolEntry, TurnRecord } from "../../../../shared/records/index.ts";
+import { errorMessage } from "../../../base/index.ts";
+import type { MailEnd } from "../../../mail/index.ts";
+import { attempt, type Ending, log } from "./ending.ts";
+
+/** A stop does not hold up a mail that is on its way. Its step says how that has ended as soon as it is known. */
+export function noteLateMails({ core, sessionId, turnId }: Ending, record: TurnRecord): void {
+  const { mail, eventBus } = core.services;
+  for (const { id, input } of record.timeline.filter(isCutShortMail)) {
+    // The user has said no, or nothing.
+    if (record.tools.some((tool) => tool.id === id && tool.metadata?.refused)) continue;
+    const note = (status: MailEnd) => {
+      if (core.isClosed) return;
+      const result = status === "stopped" ? null : JSON.stringify({ ok: status === "done" });
+      const step = { id, status, result };
+      attempt("end of a mail not noted: %s", () => {
+        if (!core.transcriptStore.recordStepEnd(sessionId, turnId, step)) return;
+        const payload = { assistant: record.assistantText, step };
+        eventBus.emit(sessionId, { type: "assistant.checked", turnId, payload, source: "orchestrator" });
+      });
+    };
+    mail
+      .endOf(input, turnId)
+      .then(note)
+      .catch((error) => log.warn("end of a mail not known: %s", errorMessage(error)));
+  }
+}
+
+const isCutShortMail = (entry: TimelineEntry): entry is ToolEntry =>
+  entry.kind === "tool" && entry.name === "mail_send_mail" && entry.status === "failed" && !entry.result;
