@@ -105,7 +105,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       await turn([[read], [unsendable], [letter]], async () => {
         const card = at(".assistant-prompt-card");
         expect(await card.locator("pre").first().innerText(WAIT)).toBe(
-          `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test\nAttachments: ${file}`,
+          `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test\nAttachments: contract.txt`,
         );
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);

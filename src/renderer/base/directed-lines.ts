@@ -48,10 +48,19 @@ function rightwardMark(): HTMLElement {
  * For a path or a command, which runs from the left. Two Arabic names with nothing but a slash between them would change
  * places.
  */
-export const namesInOrder = (text: string): (string | HTMLElement)[] =>
+export const namesInOrder = (text: string, inOrder = withNumbersInOrder): (string | HTMLElement)[] =>
   text
     .split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u)
-    .flatMap((part, index) => [...(index > 0 ? [rightwardMark()] : []), ...withNumbersInOrder(part)]);
+    .flatMap((part, index) => [...(index > 0 ? [rightwardMark()] : []), ...inOrder(part)]);
+
+/** In the name of a file, groups of digits are no range, and a date stands as it is written. */
+export const fileNameInOrder = (name: string): (string | HTMLElement)[] =>
+  /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(name) ? namesInOrder(name, digitsInOrder) : namesInOrder(name);
+
+const digitsInOrder = (name: string): (string | HTMLElement)[] =>
+  name
+    .split(/(\d+(?:[-._]\d+)+)/)
+    .flatMap((part, index) => (index % 2 ? [directed("bdo", "ltr", [part])] : withNumbersInOrder(part)));
 
 /** For the texts that make up one line from the left. Each number stays behind the Arabic name that it was written behind. */
 export function keepNumbersBehindNames(texts: readonly Text[]): void {
@@ -65,21 +74,14 @@ export function keepNumbersBehindNames(texts: readonly Text[]): void {
   }
 }
 
-/** As "Subject: ", in the language of the page or of a mail. */
-const LABEL = /^[^:：\n]{1,60}[:：]\s+(?=\S)/;
 /** Between a name, its address, and what stands beside them. */
 const BORDER = /( · | (?=<)|(?<=>), )/;
 
-/**
- * Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. With `hasLabels`,
- * what stands behind a label has directions of its own.
- */
-export function directedLines(text: string, hasLabels = false, whole?: Direction): (string | HTMLElement)[] {
+/** Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. */
+export function directedLines(text: string, whole?: Direction): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
   const around = whole ?? directionOf(text, directionAround());
   return text.split(/(\n+)/).flatMap((line) => {
-    const label = hasLabels ? (LABEL.exec(line)?.[0] ?? "") : "";
-    if (label) return [label, ...line.slice(label.length).split(BORDER).flatMap(besideOthers)];
     // Among Arabic lines an English one may be a command.
     const direction = around === "rtl" ? directionOf(line) : directionWithin(around, line);
     const parts = inDirection(line, direction);
@@ -87,12 +89,24 @@ export function directedLines(text: string, hasLabels = false, whole?: Direction
   });
 }
 
-/** Each runs in its own direction, so that the first one stands first. */
-function besideOthers(part: string, index: number): string | HTMLElement {
-  if (index % 2) return part;
-  const direction = directionOf(part, directionAround());
-  return directed("bdi", direction, inDirection(part, direction));
+/** What stands behind a label, whatever that is written in. */
+export function besideLabel(text: string): HTMLElement {
+  const direction = directionOf(text, directionAround());
+  return directed("bdi", direction, inDirection(text, direction));
 }
+
+/** As "Send mail: …", in the language of the page. */
+const LABEL = /^[^:：\n]{1,60}[:：]\s+(?=\S)/;
+
+/** For a line of the application's own, which may begin with a label. In a text of others that is no label. */
+export function labelledLine(line: string): (string | HTMLElement)[] {
+  const [label] = LABEL.exec(line) ?? [];
+  return label ? [label, ...besideEachOther(line.slice(label.length))] : directedLines(line);
+}
+
+/** People or facts beside each other. Each runs in its own direction, so that the first one stands first. */
+export const besideEachOther = (row: string): (string | HTMLElement)[] =>
+  row.split(BORDER).map((part, index) => (index % 2 ? part : besideLabel(part)));
 
 const inDirection = (line: string, direction: Direction) =>
   direction === "rtl" ? withNumbersInOrder(line) : fromTheLeft(line);

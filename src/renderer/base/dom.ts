@@ -1,5 +1,5 @@
 import { guard } from "lit-html/directives/guard.js";
-import { directedLines, namesInOrder, writeWords } from "./directed-lines.ts";
+import { directedLines, fileNameInOrder, writeWords } from "./directed-lines.ts";
 
 type Handlers = {
   [Name in keyof GlobalEventHandlersEventMap as `on${Capitalize<Name>}`]?: (
@@ -42,7 +42,7 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   const hasOwnDirection = (attributes.dir ?? (tag === "bdi" ? "auto" : "")) === "auto";
   for (const [name, value] of Object.entries(attributes)) {
     if (value === undefined) continue;
-    if (name === "fileName") element.replaceChildren(...namesInOrder(String(value)));
+    if (name === "fileName") element.replaceChildren(...fileNameInOrder(String(value)));
     else if (name === "textContent" && hasOwnDirection) writeWords(element, String(value));
     else if (name === "textContent") element.textContent = String(value);
     else if (name === "innerHTML") element.innerHTML = String(value);

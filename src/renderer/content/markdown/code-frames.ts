@@ -36,7 +36,7 @@ export function frameCode(tree: ParentNode, host: HTMLElement, isComplete: boole
     const isForReading = block.matches(".markdown-words");
     const dir = isForReading ? directionOf(code.textContent, directionAroundHost(host)) : "ltr";
     const frame = el("div", "markdown-code-frame", { dir });
-    if (isForReading) code.replaceChildren(...directedLines(code.textContent, false, dir));
+    if (isForReading) code.replaceChildren(...directedLines(code.textContent, dir));
     // Among lines from the left it may be a command with an Arabic file name.
     if (dir === "ltr") for (const line of code.querySelectorAll("bdi")) line.dir = dir;
     block.replaceWith(frame);

@@ -1,5 +1,11 @@
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
-import { readToolEdits, readToolInput, showHiddenSigns, writtenPaths } from "../../../shared/turn/index.ts";
+import {
+  readToolEdits,
+  readToolInput,
+  showHiddenSigns,
+  timeOfMail,
+  writtenPaths,
+} from "../../../shared/turn/index.ts";
 import { type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLocale, t } from "../../base/index.ts";
 
@@ -21,11 +27,38 @@ const PLACES_ON_PAGE: ReadonlyMap<string, string> = new Map([
   ["endTarget", "endElement"],
 ]);
 
+/** A field with its name, or a text that says itself what it is. */
+export interface Passage {
+  readonly name?: string;
+  /** None where others hold what the field has. */
+  readonly text?: string;
+  /** Its lines name people, or facts that stand beside each other. */
+  readonly isRow?: boolean;
+  readonly files?: readonly SentFile[];
+}
+
+export interface SentFile {
+  readonly path: string;
+  /** The name under which it arrives, if that is another one. */
+  readonly sentAs: string;
+}
+
+export type Block = readonly Passage[];
+
 /** What a request would allow. Nothing of it is left out, but what few can read is folded away where words say the same. */
 export interface Subject {
-  readonly shown: readonly string[];
-  readonly folded: readonly string[];
+  readonly shown: readonly Block[];
+  readonly folded: readonly Block[];
 }
+
+export const writtenOut = (block: Block): string =>
+  block
+    .map(({ name, text }) => {
+      if (name === undefined) return text ?? "";
+      if (text === undefined) return `${name}:`;
+      return `${name}:${text.includes("\n") ? "\n" : " "}${text}`;
+    })
+    .join("\n");
 
 /** First the command, path, address or search, then whatever else the call was given. */
 export function permissionSubject(input: LooseRecord = {}): Subject {
@@ -45,18 +78,19 @@ export function permissionSubject(input: LooseRecord = {}): Subject {
       !(name === "parentDir" && main.startsWith(textOf(value))),
   );
   return {
-    shown: readableTexts(
-      main,
-      fieldLines(
+    shown: [
+      ...texts(main),
+      ...fields(
         others.filter(([name]) => !isTechnical(name)),
         nameOf,
       ),
-    ),
-    folded: readableTexts(fieldLines(others.filter(([name]) => isTechnical(name)))),
+    ],
+    folded: fields(others.filter(([name]) => isTechnical(name))),
   };
 }
 
-const readableTexts = (...texts: readonly string[]) => texts.filter(Boolean).map(showHiddenSigns);
+const texts = (...all: readonly string[]): Block[] =>
+  all.filter(Boolean).map((text) => [{ text: showHiddenSigns(text) }]);
 
 /** The places stand for the command only where the assistant has said what happens to them. */
 export function commandSubject(request: PermissionRequest): Subject {
@@ -67,8 +101,8 @@ export function commandSubject(request: PermissionRequest): Subject {
   // What is gone for good must not be looked for among what only gets another name.
   const isMixed = deletes.length > 0 && changes.length > 0;
   const places = isMixed
-    ? Object.entries({ deletes, changes }).map((field) => fieldLines([field], nameOf))
-    : [[...deletes, ...changes].join("\n")].filter(Boolean);
+    ? Object.entries({ deletes, changes }).flatMap((field) => fields([field], nameOf))
+    : texts([...deletes, ...changes].join("\n"));
   const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
   return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
 }
@@ -82,45 +116,52 @@ function tellPlace(place: string): string {
 export function readingSubject(input: LooseRecord = {}): Subject {
   const { command, ...read } = input;
   const isNamed = listOf(read.paths).length > 0;
-  return isNamed
-    ? { ...permissionSubject(read), folded: readableTexts(textOf(command)) }
-    : permissionSubject(input);
+  return isNamed ? { ...permissionSubject(read), folded: texts(textOf(command)) } : permissionSubject(input);
 }
 
 /** The files, and what is to stand in them. */
-export function writeSubject(input: LooseRecord = {}): string[] {
+export function writeSubject(input: LooseRecord = {}): Block[] {
   const edits = readToolEdits(input).map(
     ({ oldText, newText }) => `${marked("- ", oldText)}${marked("+ ", newText)}`,
   );
-  const texts = edits.length > 0 ? edits : [textOf(input.content) || textOf(input.patchText)];
-  return readableTexts(writtenPaths(input).join("\n"), texts.join("\n"));
+  const written = edits.length > 0 ? edits : [textOf(input.content) || textOf(input.patchText)];
+  return texts(writtenPaths(input).join("\n"), written.join("\n"));
 }
 
 const marked = (sign: string, text: string) =>
   (text ? text.split("\n") : []).map((line) => `${sign}${line}\n`).join("");
 
 /** Where it goes, then all that is sent. No field is left out: an empty one may clear what the system holds. */
-export function webWriteSubject({ method, url, query, body }: WebWrite): string[] {
-  const fields = [query, body].map((members) => fieldLines(Object.entries(members)));
-  return readableTexts(`${method} ${url}`, ...fields);
+export function webWriteSubject({ method, url, query, body }: WebWrite): Block[] {
+  return [
+    ...texts(`${method} ${url}`),
+    ...[query, body].flatMap((members) => fields(Object.entries(members))),
+  ];
 }
 
-function fieldLines(
-  fields: readonly (readonly [name: string, value: unknown])[],
+/** One block, or none without a field. */
+function fields(
+  given: readonly (readonly [name: string, value: unknown])[],
   called = (name: string) => name,
-): string {
-  return fields
-    .map(([name, value]) => [called(name), readable(value)] as const)
-    .map(([name, text]) => `${name}:${text.includes("\n") ? "\n" : " "}${text}`)
-    .join("\n");
+): Block[] {
+  const block = given.flatMap(([name, value]) => passagesOf(called(name), value));
+  return block.length > 0 ? [block] : [];
 }
 
-/** Lists of texts, such as folders, stand one below the other, and so do the fields of a form with their values. */
+/** The fields of a form stand one below the other, with their values. */
+function passagesOf(field: string, value: unknown): Passage[] {
+  const name = showHiddenSigns(field);
+  const entries = recordsOf(value);
+  const isForm =
+    entries.length > 0 && entries.every(({ name, value }) => textOf(name) && typeof value === "string");
+  return isForm
+    ? [{ name }, ...entries.flatMap((entry) => passagesOf(textOf(entry.name), entry.value))]
+    : [{ name, text: showHiddenSigns(readable(value)) }];
+}
+
+/** Lists of texts, such as folders, stand one below the other. */
 function readable(value: unknown): string {
   if (typeof value === "string") return value;
-  const entries = recordsOf(value);
-  if (entries.length > 0 && entries.every(({ name, value }) => textOf(name) && typeof value === "string"))
-    return entries.map(({ name, value }) => `${name}: ${value}`).join("\n");
   const isList = Array.isArray(value) && value.every((item) => typeof item === "string");
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
@@ -137,24 +178,26 @@ export function mailSubject(
 ): Subject {
   const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
-  const files = recordsOf(attachments).map(({ path, filename }) =>
-    filename ? `${path} → ${filename}` : `${path}`,
-  );
-  const answers = mailAnswered && toldOf(mailAnswered);
-  const head = { from, to, cc, bcc, answers, attachments: files.join("\n") };
+  const files = recordsOf(attachments).map(({ path, filename }) => ({
+    path: textOf(path),
+    sentAs: textOf(filename),
+  }));
+  const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };
+  const head = permissionSubject(people)
+    .shown.flat()
+    .map((one) => ({ ...one, isRow: true }));
+  const taken = files.length > 0 ? [{ name: nameOf("attachments"), files }] : [];
   const html = wordsOfHtml(textOf(source));
   const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
   const body = { subject, text, ...(!isToldByText && { html }), ...others };
   return {
-    shown: [head, body].flatMap((fields) => permissionSubject(fields).shown),
-    folded: readableTexts(textOf(source)),
+    shown: [[...head, ...taken], ...permissionSubject(body).shown].filter(({ length }) => length > 0),
+    folded: texts(textOf(source)),
   };
 }
 
 function toldOf({ subject, from, date }: AnsweredMail): string {
-  const time =
-    date && new Date(date).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
-  return [subject, from, time].filter(Boolean).join(" · ");
+  return [subject, from, date && timeOfMail(date, getLocale())].filter(Boolean).join(" · ");
 }
 
 const withoutSpaces = (text: string): string => text.replace(/\s/g, "");

@@ -121,15 +121,14 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual([
-    "To: li@a.test\nAttachments:\n/srv/b/a.pdf → offer.pdf\n/b/a.pdf",
+    "To: li@a.test\nAttachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     formatted,
     "To: wu@a.test\nAnswers: Sale · news@b.test",
     "Text: Hi Wu",
   ]);
 
   // A file that goes out in the user's name can be looked at before.
-  for (const name of ["/srv/b/a.pdf", "/b/a.pdf"])
-    await bench.page.getByRole("link", { name, exact: true }).click();
+  for (const index of [0, 1]) await bench.page.getByRole("link", { name: "a.pdf" }).nth(index).click();
   await expect
     .poll(() => bench.calls("openLocalFile"))
     .toEqual([
@@ -139,11 +138,15 @@ test("a card shows first what its reader can judge, and folds away only what tha
 
   // One answer for all, which a press that was meant for two doesn't give.
   await change((base, host) => {
-    base.askPermission("p7", "mail_send_mail", { to: "xi@a.test", text: "Hi Xi" });
+    base.askPermission("p7", "mail_send_mail", { to: "Li <LI@a.test>", subject: "Hi", text: "Hi Xi" });
     base.render(host);
     const pressed = [...host.querySelectorAll("button")].find((one) => one.textContent === "Allow all 3");
     pressed?.click();
   });
+  expect(await card(/All 3/).locator("pre").textContent()).toBe(
+    "li@a.test · offer.pdf · a.pdf\nwu@a.test\nLi <LI@a.test> · Hi",
+  );
+  await card(/All 3/).getByText("Several of these mails go to li@a.test.").waitFor();
   await button("Allow all 3").click();
   await expect
     .poll(() => bench.calls("respondPermission"))
@@ -188,6 +191,10 @@ test.each([
     ...{ tool: "mail_send_mail", input: { to: "خالد العامري <khaled@oasis.test>" } },
     fromTheLeft: ["To:", "العامري", "خالد", "<khaled"],
   },
+  ...["", "\nشكرًا لكم"].map((more) => ({
+    ...{ tool: "mail_send_mail", input: { text: `المدفوع: 200.00 درهم من 2,400.00${more}` } },
+    fromTheLeft: ["2,400.00", "من", "200.00", "المدفوع"],
+  })),
 ])("names stand in their order for $tool, and can be copied as they are", async (asked) => {
   await change((base, _host, { tool, input }) => base.askPermission("p1", tool, input), asked);
   const subject = bench.page.locator("pre");

@@ -3,28 +3,36 @@ import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { isFileWritingTool, readToolInput, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
-import { recordsOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import {
+  besideEachOther,
+  besideLabel,
   client,
   directedLines,
   directionAround,
   el,
   getLocale,
+  isRtl,
   namesInOrder,
   sentenceFor,
   t,
   tellNames,
+  workspaceFolderOf,
 } from "../../base/index.ts";
 import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
+  type Block,
   commandSubject,
   mailSubject,
+  type Passage,
   permissionSubject,
   readingSubject,
+  type SentFile,
   type Subject,
   webWriteSubject,
   writeSubject,
+  writtenOut,
 } from "./permission-subject.ts";
 import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-card.ts";
 
@@ -114,22 +122,26 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const command = showHiddenSigns(readToolInput(input, "command"));
   // In a letter or a form each line has its own side.
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
-  const block = (text: string) => {
+  const block = (passages: Block) => {
+    const text = writtenOut(passages);
     const [first = "", ...others] = text.split("\n");
     // A command never runs from the right.
-    const dir = isInWords ? "auto" : text === command ? "ltr" : directionOf(first, directionAround());
+    const dir = isLabelled(passages)
+      ? pageDirection()
+      : isInWords
+        ? "auto"
+        : text === command
+          ? "ltr"
+          : directionOf(first, directionAround());
     const subject = el("pre", "assistant-prompt-subject", { dir });
-    if (isInWords) subject.append(text);
+    if (isInWords)
+      subject.append(...linesOf(passages.map((one) => inWords(one, workspaceFolderOf(sessionId)))));
     else if (text === command) subject.append(...namesInOrder(text));
     else subject.append(lineInOrder(first), ...others.flatMap((line) => ["\n", lineInOrder(line)]));
     return subject;
   };
   const { shown, folded } = subjectOf(request);
-  const blocks = shown.map(block);
-  if (isMail(request) && blocks[0]) linkAttachments(blocks[0], input);
-  for (const words of isInWords ? blocks.flatMap((one) => [...one.childNodes]) : [])
-    if (words instanceof Text) words.replaceWith(...directedLines(words.data, true));
-  card.append(...blocks);
+  card.append(...shown.map(block));
   if (folded.length > 0) {
     const details = el("details", "assistant-prompt-details");
     details.append(el("summary", "", { textContent: t("permission.details") }), ...folded.map(block));
@@ -170,30 +182,68 @@ const lineInOrder = (textContent: string) => el("bdi", "", { textContent });
 export const isMail = ({ toolName }: Pick<PermissionRequest, "toolName">): boolean =>
   toolName === "mail_send_mail";
 
-/** Whoever sends a file in their own name wants to look at it first. The files stand last, in their order. */
-function linkAttachments(head: HTMLElement, input: PermissionRequest["input"]): void {
-  for (const { path } of recordsOf(input?.attachments).reverse()) {
-    const text = head.firstChild;
-    const name = showHiddenSigns(textOf(path));
-    const start = text instanceof Text && name ? text.data.lastIndexOf(name) : -1;
-    if (!(text instanceof Text) || start < 0) continue;
-    const link = el("a", "", {
-      ...{ href: "#", title: t("file.open"), fileName: name },
-      onClick(event: MouseEvent) {
-        event.preventDefault();
-        showFile(textOf(path));
-      },
-    });
-    const rest = text.splitText(start);
-    rest.data = rest.data.slice(name.length);
-    rest.before(link);
-  }
+const pageDirection = () => (isRtl() ? "rtl" : "ltr");
+
+/** All its lines begin with words of ours, or belong to such a line. */
+const isLabelled = (block: Block): boolean => block.every(({ isRow, files }) => isRow || files);
+
+type Line = readonly (string | HTMLElement)[];
+
+const linesOf = (lines: readonly Line[]): Line =>
+  lines.flatMap((line, index) => (index > 0 ? ["\n", ...line] : line));
+
+/** Only the names of fields are ours: within a text, words before a colon belong to their line. */
+function inWords({ name, text = "", isRow, files }: Passage, workspace: string): Line {
+  const lines =
+    files?.map((file) => fileLine(file, workspace)) ?? (isRow ? text.split("\n").map(besideEachOther) : []);
+  if (name === undefined) return directedLines(text);
+  if (lines.length > 0) return [lines.length > 1 ? `${name}:\n` : `${name}: `, ...linesOf(lines)];
+  if (text.includes("\n")) return [`${name}:\n`, ...directedLines(text)];
+  return text ? [`${name}: `, besideLabel(text)] : [`${name}:`];
 }
 
-/** One answer for several mails, below their own cards: it holds for those that could be read there. */
+/** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
+function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
+  const shown = showHiddenSigns(path);
+  const name = lastName(shown);
+  const link = el("a", "", {
+    ...{ href: "#", title: shown, fileName: name },
+    onClick(event: MouseEvent) {
+      event.preventDefault();
+      showFile(path);
+    },
+  });
+  const folder = folderOf(shown, workspace);
+  return [
+    link,
+    ...(sentAs ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })] : []),
+    ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
+  ];
+}
+
+/** From the workspace on. */
+function folderOf(path: string, workspace: string): string {
+  const folder = path.slice(0, path.lastIndexOf(lastName(path)) - 1);
+  const within = workspace && folder.startsWith(workspace) ? folder.slice(workspace.length) : null;
+  return within !== null && /^(?:[/\\]|$)/.test(within) ? within.slice(1) : folder;
+}
+
+/**
+ * One answer for several mails, below their own cards. Those are long, so it names all that it holds for once more, where
+ * one that goes to the wrong person stands beside the others.
+ */
 export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]): HTMLElement {
   const count = mails.length;
   const card = promptCard(permissionSign, t("permission.mails.title", { count }));
+  const repeated = addressesOfSeveral(mails);
+  if (repeated.length > 0) {
+    const warning = note(t("permission.mails.sameTo", { to: tellNames(repeated) }));
+    warning.className = "assistant-prompt-stake is-grave";
+    card.append(warning);
+  }
+  const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
+  list.append(...linesOf(mails.map(({ input }) => mailInShort(input))));
+  card.append(list);
   const answerAll = (allow: boolean) => async () => {
     const answers = await Promise.all(
       mails.map(({ requestId }) => client.respondPermission(sessionId, requestId, allow)),
@@ -210,13 +260,38 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
   return card;
 }
 
+const recipientsOf = (input: LooseRecord = {}): string =>
+  [input.to, input.cc, input.bcc].flat().map(textOf).filter(Boolean).join(", ");
+
+function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
+  const all = mails.flatMap(({ input }) =>
+    distinct(
+      recipientsOf(input)
+        .toLowerCase()
+        .match(/[^\s<>,;:"]+@[^\s<>,;:"]+/g) ?? [],
+    ),
+  );
+  return distinct(all.filter((address, index) => all.indexOf(address) < index)).map(showHiddenSigns);
+}
+
+function mailInShort(input: LooseRecord = {}): Line {
+  const facts = [recipientsOf(input), textOf(input.subject)]
+    .filter(Boolean)
+    .map(showHiddenSigns)
+    .map(besideLabel);
+  const files = recordsOf(input.attachments).map(({ path, filename }) =>
+    el("bdi", "", { fileName: showHiddenSigns(textOf(filename) || lastName(textOf(path))) }),
+  );
+  return [...facts, ...files].flatMap((fact, index) => (index > 0 ? [" · ", fact] : [fact]));
+}
+
 /** Of a folder. Hosts have no path. */
 const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
 function subjectOf(request: PermissionRequest): Subject {
   const { toolName, input, webWrite, keptSkill } = request;
-  const whole = (shown: readonly string[]) => ({ shown, folded: [] });
-  if (keptSkill) return whole(keptSkill.description ? [keptSkill.description] : []);
+  const whole = (shown: readonly Block[]) => ({ shown, folded: [] });
+  if (keptSkill) return whole(keptSkill.description ? [[{ text: keptSkill.description }]] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
   if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));

@@ -4,7 +4,7 @@ import minus from "lucide-static/icons/minus.svg?raw";
 import shield from "lucide-static/icons/shield.svg?raw";
 import alert from "lucide-static/icons/triangle-alert.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import { directedLines, el, hasText, icon, t } from "../../../base/index.ts";
+import { el, hasText, icon, labelledLine, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
 import { isNotRun } from "../model/entries.ts";
 
@@ -85,7 +85,7 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   if (end < 0 || !isVerbOf(verb, name)) {
     const textContent = preview === name ? nameInWords(name) : preview;
     const words = el("span", "assistant-tool-words", { dir: "auto" });
-    words.append(...directedLines(textContent, true));
+    words.append(...labelledLine(textContent));
     return [words];
   }
   const subject = preview.slice(end + 1);
