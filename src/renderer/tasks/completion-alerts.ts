@@ -33,13 +33,17 @@ export interface EndedTask {
 /** A scheduled run whose time has come, and that waits. */
 export interface DueRun {
   readonly sessionId: string;
-  readonly title: string;
+  readonly scheduled: ScheduledRequest;
+  /** Its conversation waits for an answer of the user. */
+  readonly isAsking: boolean;
 }
 
 export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
   alertTaskDue(run: DueRun): void;
+  /** What was due waits no longer. */
+  takeBackDue(sessionId: string): void;
   /** After a restart: what ended before it, and was not seen. */
   recallUnseen(mark: (end: UnseenEnd) => void): void;
   getNotificationPrefs(): NotificationSettings;
@@ -53,6 +57,8 @@ const DEBOUNCE_MS = 1500;
 const BODY_CHARS = 220;
 const TASK_CHARS = 100;
 const UNTIL_CLICKED = 0;
+/** Whoever has worked in the window for so long has read what stands above. */
+const READ_AFTER_MS = 60_000;
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
 
@@ -70,14 +76,21 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 
   /** By conversation, its latest. Whoever is to be reminded may be away from the desk for a moment. */
   const reminders = new Map<string, HTMLElement>();
-  const takeBack = (sessionId: string | null) => {
-    const reminder = reminders.get(sessionId ?? "");
+  /** The conversations whose reminder tells of a run that still waits. It can't be read there. */
+  const due = new Set<string>();
+  const takeBack = (sessionId: string) => {
+    const reminder = reminders.get(sessionId);
     if (reminder) removeToast(reminder);
-    reminders.delete(sessionId ?? "");
+    reminders.delete(sessionId);
+    due.delete(sessionId);
+  };
+  const takeBackDue = (sessionId: string) => {
+    if (due.has(sessionId)) takeBack(sessionId);
   };
   store.on("activeSessionId", (sessionId) => {
-    takeBack(sessionId);
-    if (sessionId) forgetUnseenEnd(sessionId);
+    if (!sessionId) return;
+    if (!due.has(sessionId)) takeBack(sessionId);
+    forgetUnseenEnd(sessionId);
   });
   onSessionGone((sessionId) => {
     takeBack(sessionId);
@@ -96,6 +109,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       openSession(sessionId);
     });
     reminders.set(sessionId, reminder);
+    foldOnceRead(reminder, words);
   }
   /** Once it is closed, only the conversation's mark is left. */
   const remindOfEnd = (end: UnseenEnd): void => {
@@ -113,11 +127,16 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       return takePrefs(client.setNotificationSettings(patch)).catch(warn);
     },
 
-    alertTaskDue({ sessionId, title }) {
-      const body = t("notify.taskDue");
+    takeBackDue,
+
+    alertTaskDue({ sessionId, scheduled: { title, prompt }, isAsking }) {
+      // Its own words may be all that the user needs, as a number to call.
+      const words = prompt === title ? "" : `${cutWithMark(prompt, TASK_CHARS)}\n`;
+      const body = words + t(isAsking ? "notify.taskDueAsks" : "notify.taskDue");
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
-      if (document.hasFocus()) remind(sessionId, `${title}: ${body}`, "info");
+      remind(sessionId, `${title}: ${body}`, "info");
+      due.add(sessionId);
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
@@ -138,8 +157,8 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
-      // The system shows nothing while the window has the focus.
-      if (scheduled && document.hasFocus() && !isSeen) remindOfEnd(end);
+      // The system shows nothing while the window has the focus, and what it shows is gone when the user is back.
+      if (scheduled && !isOpen) remindOfEnd(end);
       const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
       const title = scheduled ? (ok ? scheduled.title : `${scheduled.title}: ${outcome}`) : outcome;
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
@@ -154,6 +173,20 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       }
     },
   };
+}
+
+/** One line is enough to find it again, and leaves the room to other work. */
+function foldOnceRead(reminder: HTMLElement, words: string): void {
+  const wait = () => setTimeout(fold, READ_AFTER_MS);
+  const fold = () => {
+    if (!document.hasFocus()) {
+      window.addEventListener("focus", wait, { once: true });
+      return;
+    }
+    reminder.classList.add("is-read");
+    reminder.title = words;
+  };
+  wait();
 }
 
 function noticeBody(sessionId: string, words: string): string {

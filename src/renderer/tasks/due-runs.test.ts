@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { buildTaskPrompt } from "../../shared/conversation/index.ts";
 import { watchDueRuns } from "./due-runs.ts";
 
-test("a scheduled run that has to wait is told of once, and one that starts is not", () => {
+test("a scheduled run that has to wait is told of once and until it starts, and one that starts at once is not", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const text = (title: string) => buildTaskPrompt({ title, prompt: "Remind me" });
@@ -12,16 +12,24 @@ test("a scheduled run that has to wait is told of once, and one that starts is n
   const runtime = {
     getCachedRuntimeSessionIds: () => ["s"],
     peekRuntimeSession: () => record,
+    peekSessionRuntimeStatus: () => ({ asking: true }),
     subscribeRuntime(listener: () => void) {
       changed = listener;
       return () => undefined;
     },
   };
   const told: unknown[] = [];
-  watchDueRuns(runtime as never, (due) => told.push(due));
+  watchDueRuns(
+    runtime as never,
+    (due) => told.push(due),
+    (sessionId) => told.push(sessionId),
+  );
   changed();
   record.queue = record.queue.filter(({ id }) => id !== "Post");
   changed();
   vi.advanceTimersByTime(60_000);
-  expect(told).toEqual([{ sessionId: "s", title: "Oven" }]);
+  record.queue = [];
+  changed();
+  const scheduled = { title: "Oven", prompt: "Remind me" };
+  expect(told).toEqual([{ sessionId: "s", scheduled, isAsking: true }, "s"]);
 });

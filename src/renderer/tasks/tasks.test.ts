@@ -229,12 +229,14 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
 });
 
 test("what is due behind other work of the conversation on the screen stays in sight until its turn has come", async () => {
-  const stays = await inPage(({ createCompletionAlerts }) => {
-    document.hasFocus = () => true;
+  const stays = await inPage(({ createCompletionAlerts, store }) => {
+    // Whoever comes back to the window finds it there.
+    document.hasFocus = () => false;
     const alerts = createCompletionAlerts(() => undefined);
-    alerts.alertTaskDue({ sessionId: "here", title: "Tea" });
-    const hasButton = document.querySelector(".toast button") !== null;
     const scheduled = { title: "Tea", prompt: "Take out the tea" };
+    alerts.alertTaskDue({ sessionId: "here", scheduled, isAsking: true });
+    store.set("activeSessionId", "here");
+    const hasButton = document.querySelector(".toast:not([data-toast-removing]) button") !== null;
     alerts.alertTaskDone({
       sessionId: "here",
       ok: true,
@@ -245,7 +247,7 @@ test("what is due behind other work of the conversation on the screen stays in s
     return hasButton;
   });
   expect(stays).toBe(true);
-  await bench.page.getByText("Tea: Due now.").waitFor({ state: "detached" });
+  await bench.page.getByText("Tea: Take out the tea").waitFor({ state: "detached" });
 });
 
 test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {

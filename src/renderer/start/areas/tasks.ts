@@ -22,7 +22,7 @@ export function wireTasks(page: Page): void {
     }),
   );
 
-  watchDueRuns(runtimeStore, alerts.alertTaskDue);
+  watchDueRuns(runtimeStore, alerts.alertTaskDue, alerts.takeBackDue);
 
   const renderLiveTaskStrip = initLiveTaskStrip();
   const showActivePlan = () =>
