@@ -149,6 +149,16 @@ export const isPicture = (block: Element | null): boolean =>
   ["drawing", "pict", "object"].some((name) => elementsIn(block, name).length) &&
   !textOfParagraph(block).trim();
 
+/** As the extracted text calls one. In a new text it is an old one that stays. */
+export const OLD_PICTURE = "[Picture]";
+/** One that goes, while others beside it stay. */
+export const NO_PICTURE = "[No picture]";
+
+const isCalled = (paragraph: Element | null, mark: string) =>
+  paragraph?.localName === "p" && textOfParagraph(paragraph).trim() === mark;
+export const isOldPicture = (paragraph: Element | null): boolean => isCalled(paragraph, OLD_PICTURE);
+export const isNoPicture = (paragraph: Element | null): boolean => isCalled(paragraph, NO_PICTURE);
+
 const isTable = (block: Element | null) => block?.localName === "tbl";
 export const isThing = (block: Element | null) => isTable(block) || isPicture(block);
 
@@ -159,9 +169,27 @@ export function areInTwoLanguages(line: string, other: string): boolean {
   return Boolean(one?.[2] && two?.[2]) && isLatin(one) !== isLatin(two);
 }
 
-/** Of neighbours, each in its language. */
-export const areOneCaption = (one: Element | null | undefined, other: Element | null | undefined): boolean =>
-  one?.localName === "p" && other?.localName === "p" && areInTwoLanguages(wordsOf(one), wordsOf(other));
+/**
+ * The line right above or below with the same caption in another language. Where a figure's two stand above a table's two, the
+ * languages take turns, so they are paired from the first.
+ */
+export function otherLanguageOf(line: Element): Element | null {
+  const sameBeside = (one: Element, side: Side) => {
+    const other = beside(one, side);
+    const isSame = other?.localName === "p" && areInTwoLanguages(wordsOf(one), wordsOf(other));
+    return isSame ? other : null;
+  };
+  let isSecond = false;
+  for (let one = sameBeside(line, "previousSibling"); one; one = sameBeside(one, "previousSibling"))
+    isSecond = !isSecond;
+  return sameBeside(line, isSecond ? "previousSibling" : "nextSibling");
+}
+
+/** That of the two which stands below this line. */
+export function secondLineOf(line: Element): Element | null {
+  const other = otherLanguageOf(line);
+  return other === beside(line, "nextSibling") ? other : null;
+}
 
 /**
  * A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". The
@@ -169,25 +197,32 @@ export const areOneCaption = (one: Element | null | undefined, other: Element | 
  */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
   if (paragraph.localName !== "p" || elementsIn(paragraph, "numPr").length) return [];
-  const [above, below] = [beside(paragraph, "previousSibling"), beside(paragraph, "nextSibling")];
-  const isBehind = (other: Element | null, side: Side) =>
-    other !== null && isThing(beside(other, side)) && areOneCaption(paragraph, other);
-  const isBeside = isThing(above) || isThing(below) || isBehind(above, "previousSibling");
-  const isAboveOther = !isBeside && isBehind(below, "nextSibling");
-  if (!isBeside && !isAboveOther) return [];
   const text = textOfParagraph(paragraph);
   const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
   const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
-  const isAboveTable = isTable(isAboveOther && below ? beside(below, "nextSibling") : below);
-  return isCaption ? [{ paragraph, label, number, isAboveTable }] : [];
+  if (!isCaption) return [];
+  const other = otherLanguageOf(paragraph);
+  const beyond = (side: Side) => {
+    const next = beside(paragraph, side);
+    return next && next === other ? beside(next, side) : next;
+  };
+  const [above, below] = [beyond("previousSibling"), beyond("nextSibling")];
+  if (![above, below].some((one) => isThing(one) || isOldPicture(one))) return [];
+  return [{ paragraph, label, number, isAboveTable: isTable(below) && !(other && isThing(above)) }];
 }
 
 type Side = "previousSibling" | "nextSibling";
 
+/** Old blocks that still stand above the new ones which take their place. */
+export const leavingBlocks = new WeakSet<Element>();
+
+/** What stands there once the leaving blocks are gone, which see each other until then. */
 export function beside(block: Element, side: Side): Element | null {
-  let next = block[side];
-  while (next && next.nodeType !== 1) next = next[side];
-  return next as Element | null;
+  const isPassed = (one: Element) =>
+    one.nodeType !== 1 || (leavingBlocks.has(one) && !leavingBlocks.has(block));
+  let next = block[side] as Element | null;
+  while (next && isPassed(next)) next = next[side] as Element | null;
+  return next;
 }
 
 /** The instructions of their fields, by their paragraphs. */

@@ -6,26 +6,44 @@ import type { Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
-import { childOf, childrenOf, nearest, textOfParagraph, withPlainDigits } from "../templates/paragraphs.ts";
+import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, plainText } from "../text/manuscript.ts";
 import { MAX_PICTURE_SHARE } from "../text/type-scale.ts";
-import { areOneCaption, beside, CAPTION, captionLineOf, isPicture, wordsOf } from "./captions.ts";
+import {
+  beside,
+  CAPTION,
+  captionLineOf,
+  isNoPicture,
+  isOldPicture,
+  isPicture,
+  NO_PICTURE,
+  OLD_PICTURE,
+  otherLanguageOf,
+  wordsOf,
+} from "./captions.ts";
+import { figureInTable } from "./figure-in-table.ts";
+import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut, textOf } from "./pictures.ts";
 
 const UNITS_PER_POINT = 12_700;
 const UNITS_PER_PIXEL = 9525;
-const HOLDERS = ["drawing", "pict", "object"];
-/** A picture, one of an older program, a chart, and a diagram. */
-const SHOWN = ["blip", "imagedata", "chart", "relIds"];
-/** As the extracted text calls one. In a new text it is one that stays. */
-export const OLD_PICTURE = "[Picture]";
+export const OLD_PICTURE_ELSEWHERE =
+  `"${OLD_PICTURE}" is an old picture only above the caption that it has, or as the last of the text where it stands right above "before". ` +
+  `A first caption for one is written without it, with the words right above its place as "after". Elsewhere, write its file, which lies in word/media of the document.`;
 
-export const isOldPicture = (paragraph: Element): boolean =>
-  paragraph.localName === "p" && textOfParagraph(paragraph).trim() === OLD_PICTURE;
+const WORDS_STAY = refusal(
+  "CAPTION_WITHOUT_PICTURE",
+  "The caption would stand there without a picture. To take out a whole figure, write no text at all, and name the paragraphs above and below the figure with its caption.",
+);
+
+const NOTHING_NEW = refusal(
+  "NOTHING_CHANGED",
+  `"${OLD_PICTURE}" alone leaves everything as it is. Write "![](new.png)" for a picture that is exchanged, and "${NO_PICTURE}" for one that goes.`,
+);
 
 export const otherPictures = (old: number, fresh: number) =>
   refusal(
     "OTHER_PICTURES_THERE",
-    `Pictures there: ${old}, in the new text: ${fresh}. Write one for each, in their order, and "${OLD_PICTURE}" for one that stays. ` +
+    `Pictures there: ${old}, in the new text: ${fresh}. Write one for each, in their order, with "${OLD_PICTURE}" for one that stays and "${NO_PICTURE}" for one that goes. ` +
       "To put one in the place of several, name the lines around the whole figure, and write its caption too.",
   );
 
@@ -34,15 +52,6 @@ const oldStays = (place: string) =>
     "OLD_PICTURE_STAYS",
     `The old picture right ${place} would stay beside the new one. To put that in its place, write "![](new.png)" alone, ` +
       `between the lines right above and below the old one, and any words in a run of their own. Where the old one stays, end the text with "${OLD_PICTURE}".`,
-  );
-
-/** In the order of the text. A text box alone is none. */
-export const picturesIn = (block: Element): Element[] =>
-  elementsIn(block, "*").filter(
-    (one) =>
-      HOLDERS.includes(one.localName ?? "") &&
-      !nearest(one, ["Fallback"]) &&
-      SHOWN.some((name) => elementsIn(one, name).some((shown) => nearest(shown, HOLDERS) === one)),
   );
 
 interface Size {
@@ -110,43 +119,10 @@ export function exchangePicture(old: Element, fresh: Element, room: number): voi
     one.setAttribute("descr", words ?? "");
 }
 
-/** A table is read by its rows, as in the extracted text. */
-const linesIn = (block: Element): Element[] =>
-  elementsIn(block, "p").filter((line) => !nearest(line, ["txbxContent"]));
-
-const textOf = (line: Element) =>
-  elementsIn(line, "t")
-    .filter((text) => !nearest(text, ["txbxContent"]))
-    .map(({ textContent }) => textContent)
-    .join("");
-
-const bare = (text: string) => withPlainDigits(text.replace(/\s/g, ""));
-
 /** Of a letterhead, or beside the text. */
 export const isFloating = (block: Element): boolean =>
   !["inline", "object", "sym"].some((name) => elementsIn(block, name).length) &&
   elementsIn(block, "pict").every((one) => /position:\s*absolute/.test(`${one}`));
-
-const hasText = (line: Element) => textOf(line).trim() !== "";
-
-/** Those right above words in a table: of their column, and of the whole row that these stand in. */
-function picturesOver(words: Element, table: Element): Element[][] {
-  const named = (name: string, parent: Element) =>
-    childrenOf(parent).filter(({ localName }) => localName === name);
-  const rows = named("tr", table);
-  const place = rows.findIndex((row) => linesIn(row).includes(words));
-  const column = named("tc", rows[place] ?? table).findIndex((cell) => linesIn(cell).includes(words));
-  const rightAbove = (cells: readonly Element[]) => {
-    const lines = cells.flatMap(linesIn);
-    const above = lines.slice(0, lines.indexOf(words));
-    const last = above.findLastIndex((one) => hasText(one) && !areOneCaption(one, words));
-    return above.slice(last + 1).flatMap(picturesIn);
-  };
-  const upTo = rows.slice(0, place + 1).map((row) => named("tc", row));
-  const ofColumn = rightAbove(upTo.flatMap((cells) => cells[column] ?? []));
-  const found = ofColumn.length ? ofColumn : rightAbove(upTo.flat());
-  return [found, rows.map(picturesIn).find((row) => row.some((one) => found.includes(one))) ?? []];
-}
 
 interface Neighbours {
   readonly body: Element;
@@ -171,9 +147,12 @@ interface Standing {
 
 /**
  * The pictures right above the line below a new text stay with that: with a caption, words in a table, or a name. A new text
- * that `isAlone` has nothing but pictures.
+ * that `isAlone` has nothing but pictures, and one that `isBare` no captions for them.
  */
-function standingAbove({ body, find, unitOf }: Neighbours, isAlone: boolean): Standing {
+function standingAbove(
+  { body, find, unitOf }: Neighbours,
+  { isAlone, isBare }: Record<"isAlone" | "isBare", boolean>,
+): Standing {
   const lines = linesIn(body);
   const [above, below] = find(lines);
   const next = lines[below];
@@ -186,7 +165,8 @@ function standingAbove({ body, find, unitOf }: Neighbours, isAlone: boolean): St
   const unit = unitOf(next);
   const own = all.slice(isTable(all[top]) ? top : top + 1, end).filter((one) => unit.includes(one));
   const between = all.slice(top + 1, end);
-  const isOther = (one: Element) => hasText(one) && !own.includes(one) && !areOneCaption(one, next);
+  const isOther = (one: Element) =>
+    hasText(one) && !own.includes(one) && !(next && otherLanguageOf(next) === one);
   const isWithWords = !table && between.some((one) => !isTable(one) && isOther(one));
   const isNamed =
     Boolean(table || (next && captionLineOf(next).length)) || (!isWithWords && between.some(isTable));
@@ -205,6 +185,11 @@ function standingAbove({ body, find, unitOf }: Neighbours, isAlone: boolean): St
     const inLines = new Set(lines.slice(above + 1, below).flatMap(picturesIn));
     return { ...found, pictures: [ofCaption.filter((one) => inLines.has(one)), ofCaption] };
   }
+  const whole = unitOf(between.find((one) => hasText(one) || picturesIn(one).length));
+  const ofWhole = whole.flatMap(picturesIn);
+  const isRest = (one: Element) => whole.includes(one) || !(hasText(one) || picturesIn(one).length);
+  if (isBare && ofWhole.length && whole.some(hasText) && between.every(isRest))
+    return { ...found, isNamed: true, isWithWords: false, pictures: [ofWhole] };
   const last = between.findLastIndex((one) => isOther(one) && !(isAlone && !isWithWords && isTable(one)));
   const ofOther = last < 0 ? [] : unitOf(between[last]);
   const free = between.slice(last + 1).filter((one) => !isFloating(one) && !ofOther.includes(one));
@@ -223,18 +208,43 @@ interface Exchange {
   readonly exchange: (text: Element, drawingOf: (paragraph: Element) => Element) => string[];
 }
 
+/** The extracted text names pictures that stand side by side in one line. */
+export function partNames(block: Manuscript["blocks"][number]): Manuscript["blocks"] {
+  const names = block.kind === "paragraph" ? plainText(block.spans).match(/\[[^\]]+\]|\S/g) : null;
+  return names?.every((text) => text === OLD_PICTURE || text === NO_PICTURE)
+    ? names.map((text) => ({ kind: "paragraph", spans: [{ text }] }))
+    : [block];
+}
+
 /** The pictures at the end of a new text take the places of those that stand there. Null where there are none. */
 export function placeForPictures(
   { after, before, title, blocks, page }: Manuscript,
   neighbours: Neighbours,
 ): Exchange | null {
   type Block = Manuscript["blocks"][number];
-  const isOld = (block: Block) => block.kind === "paragraph" && plainText(block.spans).trim() === OLD_PICTURE;
-  const isShown = (block: Block) => block.kind === "picture" || isOld(block);
+  const isCalled = (block: Block, mark: string) =>
+    block.kind === "paragraph" && plainText(block.spans).trim() === mark;
+  const isOld = (block: Block) => isCalled(block, OLD_PICTURE);
+  const isGone = (block: Block) => isCalled(block, NO_PICTURE);
+  const isShown = (block: Block) => block.kind === "picture" || isOld(block) || isGone(block);
+  const inTable = title ? null : figureInTable(neighbours.body, { after, before }, blocks);
+  if (inTable) {
+    const exchange: Exchange["exchange"] = (text, drawingOf) => {
+      const fresh = childrenOf(text).find(isPicture);
+      if (fresh) exchangePicture(inTable.picture, drawingOf(fresh), page.height);
+      const gone = [...(fresh ? [OLD_PICTURE] : []), ...inTable.writeCaptions()];
+      if (!gone.length)
+        throw refusal("NOTHING_CHANGED", "These captions stand there already, with the same words.");
+      return gone;
+    };
+    return { others: null, place: undefined, exchange };
+  }
   const lines = linesIn(neighbours.body).map((line) => bare(textOf(line)));
   const isThere = (phrase: string) => lines.some((line) => line.includes(bare(phrase)));
   if (!(after || before) || !blocks.some(isShown) || ![after, before].every(isThere)) return null;
-  const standing = standingAbove(neighbours, !title && blocks.every(isShown));
+  const isAlone = !title && blocks.every(isShown);
+  const isBare = isAlone && !blocks.some((one) => one.kind === "picture" && one.caption);
+  const standing = standingAbove(neighbours, { isAlone, isBare });
   const { isNamed, isWithWords, next, place } = standing;
   const places = standing.pictures.filter(({ length }) => length);
   const most = places.at(-1);
@@ -263,32 +273,42 @@ export function placeForPictures(
     const isInDoubt = isNamed
       ? blocks.some((one, index) => one.kind === "picture" && !isCaptioned(index))
       : !isWithWords;
+    if (isInDoubt && blocks.some(isOld)) throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
     if (isInDoubt) throw oldStays(before ? `above "${before}"` : `below "${after}"`);
     return null;
   }
   const old = places.find(({ length }) => length === shown.length) ?? most;
-  const isAdded = shown.filter(isOld).length === old.length;
+  const isAdded = !shown.some(isGone) && shown.filter(isOld).length === old.length;
   if (!isAdded && shown.length !== old.length) throw otherPictures(old.length, shown.length);
+  if (!others.length && shown.every(isOld)) throw NOTHING_NEW;
+  const figure = neighbours.unitOf(
+    childrenOf(neighbours.body).find((one) => picturesIn(one).includes(old[0] as Element)),
+  );
+  if (shown.every(isGone) && figure.some(hasText) && figure.flatMap(picturesIn).length === shown.length)
+    throw WORDS_STAY;
   const exchange: Exchange["exchange"] = (text, drawingOf) => {
     const paragraphs = childrenOf(text)
-      .filter((one) => isPicture(one) || isOldPicture(one))
+      .filter((one) => isPicture(one) || isOldPicture(one) || isNoPicture(one))
       .slice(-shown.length);
     const left = [...old];
+    const gone: string[] = [];
     let last: Element | null = null;
     for (const [index, paragraph] of paragraphs.entries()) {
       const block = shown[index];
-      const picture = isOldPicture(paragraph) ? undefined : drawingOf(paragraph);
+      const picture = isPicture(paragraph) ? drawingOf(paragraph) : undefined;
       const words = block?.kind === "picture" && block.caption && beside(paragraph, "nextSibling");
       remove(paragraph, ...(words ? [words] : []));
       const former = isAdded && picture ? undefined : left.shift();
+      if (former && !isOldPicture(paragraph)) gone.push(OLD_PICTURE);
       if (picture && former) exchangePicture(former, picture, page.height);
+      else if (former && isNoPicture(paragraph)) gone.push(...takePictureOut(former));
       else if (former) last = nearest(former, ["p"]);
       else if (picture) {
         resize(picture, sizeLike(old[0] as Element, picture, page.height));
         last = addBeside(last, left[0] as Element, picture);
       }
     }
-    return isAdded ? [] : shown.filter((one) => !isOld(one)).map(() => OLD_PICTURE);
+    return gone;
   };
   return { others: others.length || title || isWithWords ? others : null, place, exchange };
 }

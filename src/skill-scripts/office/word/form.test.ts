@@ -135,6 +135,90 @@ test.each([
   expect(made.filter((line) => line !== "New.")).toEqual(await lines("t.docx"));
 });
 
+const THESIS = `始。
+
+![图1 湖](a.png)
+
+Fig. 1 Lakes
+
+表1 值
+Table 1 Means
+
+| 月 | 值 |
+|---|---|
+| 6 | 1 |
+
+中。
+
+| ![](a.png) | ![](a.png) |
+|---|---|
+| (a) 东 | (b) 西 |
+
+表2 岸
+Table 2 Shores
+
+| 岸 | 值 |
+|---|---|
+| 东 | 2 |
+
+末。`;
+
+const [FIGURE_1, TABLE_1, TABLE_2] = [
+  ["PICTURE", "图1 湖", "Fig. 1 Lakes"],
+  ["表1 值", "Table 1 Means", "TABLE"],
+  ["表2 岸", "Table 2 Shores", "TABLE"],
+];
+
+test.each([
+  ["the figure is taken out", "始", "表1", "", ["始。", ...TABLE_1, "中。", "TABLE", ...TABLE_2, "末。"]],
+  [
+    "the table is taken out",
+    "Fig. 1",
+    "中",
+    "",
+    ["始。", ...FIGURE_1, "中。", "TABLE", "表1 岸", "Table 1 Shores", "TABLE", "末。"],
+  ],
+  [
+    "the figure is exchanged",
+    "始",
+    "Table 1",
+    "![图1 海](a.png)\n\nFig. 1 Seas",
+    ["始。", "PICTURE", "图1 海", "Fig. 1 Seas", ...TABLE_1, "中。", "TABLE", ...TABLE_2, "末。"],
+  ],
+  [
+    "a pair gets a caption",
+    "(b) 西",
+    "表2",
+    "图2 两岸\n\nFig. 2 Both",
+    ["始。", ...FIGURE_1, ...TABLE_1, "中。", "TABLE", "图2 两岸", "Fig. 2 Both", ...TABLE_2, "末。"],
+  ],
+])(
+  "a figure right above a table keeps apart from it with captions in two languages: %s",
+  async (_, after, before, text, expected) => {
+    const { make, lines } = desk({
+      "t.md": THESIS,
+      "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
+      "a.png": PNG,
+    });
+    await make("t.md t.docx");
+    expect(await make("new.md o.docx --template t.docx")).toMatchObject({ ok: true });
+    expect((await lines("o.docx")).map((line) => line.replace(/^\w+: /, ""))).toEqual(expected);
+  },
+);
+
+test("one of two figures side by side is exchanged where it stands, with the caption that it has there", async () => {
+  const table = "|---|---|\n| 图1 东 | 图2 西 |\n\n表1 值\n\n| 月 | 值 |\n|---|---|\n| 6 | 1 |";
+  const { make, part, pictures } = desk({
+    "t.md": `始。\n\n| ![](a.png) | ![](a.png) |\n${table}`,
+    "new.md": "---\nafter: 图1 东\nbefore: 表1\n---\n![图2 海](b.png)",
+    ...{ "a.png": await pictureOf(10), "b.png": await pictureOf(20) },
+  });
+  await make("t.md t.docx");
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({ leftOut: ["[Picture]", "图2 西"] });
+  expect(await pictures("o.docx")).toEqual([10, 20]);
+  expect((await part("o.docx", "word/document.xml")).replace(/<[^>]+>/g, "")).toContain("图1 东图2 海表");
+});
+
 const FIGURE = "after: Text\nbefore: End\ntitle: none";
 
 test.each([
@@ -272,6 +356,11 @@ test.each([
     "Figure 2: New",
     ["[Picture]", "Figure 2: Pair"],
   ],
+  // With the lines around a whole figure, too, its caption stays.
+  ["See", "Middle", "[Picture] ![](n.png)", [10, 20, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  ["See", "Middle", "[Picture] [No picture]", [10, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  ["Middle", "(a) Left", "[No picture]", [10, 11, 13], "Middle.\\(b\\) Right", ["[Picture]", "(a) Left"]],
+  ["(b) Right", "End", "Figure 2: New", [10, 11, 12, 13], "RightFigure 2: New", ["Figure 2: Pair"]],
 ])(
   "between %j and %j, %j takes the place of a picture, and references go on leading there",
   async (after, before, text, widths, caption, gone) => {
@@ -348,18 +437,19 @@ test.each([
 test.each([
   ["Middle", "Figure 2: Pair", "![](n.png)", '"[Picture]" for one that stays'],
   ["See", "Figure 1: Old", "![](n.png)\n\nWords below.", 'right above "Figure 1: Old" would stay'],
-])(
-  "between %j and %j, %j is refused with the way to say what is meant, since an old picture would stay",
-  async (after, before, text, way) => {
-    const { make } = desk({
-      "t.docx": await figures(),
-      "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
-      "n.png": PNG,
-    });
-    const answer = await make("new.md o.docx --template t.docx");
-    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
-  },
-);
+  ["See", "Figure 1: Old", "", 'name "Middle." as "before"'],
+  ["See", "Figure 1: Old", "[Picture] [Picture]", "leaves everything as it is"],
+  ["See", "Middle", "[No picture] [No picture]", "without a picture"],
+  ["(a) Left", "(b) Right", "", 'taken out by "[No picture]"'],
+])("between %j and %j, %j is refused with the way to say what is meant", async (after, before, text, way) => {
+  const { make } = desk({
+    "t.docx": await figures(),
+    "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
+    "n.png": PNG,
+  });
+  const answer = await make("new.md o.docx --template t.docx");
+  expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
+});
 
 test("a photo without a caption is exchanged with a sentence above it, and a logo above the room for a letter stays", async () => {
   const { make, change, lines, pictures } = desk({

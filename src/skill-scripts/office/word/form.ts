@@ -17,15 +17,34 @@ import {
 } from "../package-links.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
-import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
-import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
+import { type Align, type Manuscript, type Place, plainText, withFittedTables } from "../text/manuscript.ts";
+import {
+  CAPTION,
+  captionLineOf,
+  isNoPicture,
+  isOldPicture,
+  isPicture,
+  isSequence,
+  leavingBlocks,
+  NO_PICTURE,
+  OLD_PICTURE,
+  styleNamed,
+} from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import { isFloating, isOldPicture, picturesIn, placeForPictures, widthOf } from "./exchanged-pictures.ts";
+import {
+  isFloating,
+  OLD_PICTURE_ELSEWHERE,
+  partNames,
+  placeForPictures,
+  widthOf,
+} from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
+import { captionsIn, unitFinder, unitsOf } from "./figure-units.ts";
 import { keepFigures } from "./kept-figures.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 import { numberAsBefore } from "./own-numbers.ts";
+import { picturesIn } from "./pictures.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 import { keepLow, turnPages } from "./turned-pages.ts";
 
@@ -33,6 +52,8 @@ const MAIN = "word/document.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
 const TWIPS = 20;
 const MAX_SHOWN = 80;
+/** Enough to find a paragraph by. */
+const MAX_PHRASE = 30;
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;
 
@@ -115,11 +136,13 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   );
   const letters = Number(valOf(sizes[0])) / 2 || 10;
   const { side, most } = await lookOfPictures(form);
-  const blocks = manuscript.blocks.map((block) =>
-    block.kind === "picture"
-      ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
-      : block,
-  );
+  const blocks = manuscript.blocks
+    .flatMap(partNames)
+    .map((block) =>
+      block.kind === "picture"
+        ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
+        : block,
+    );
   return {
     ...manuscript,
     blocks: withFittedTables(blocks, { size: letters, page, columns: 1 }),
@@ -186,13 +209,48 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   return old.length > 0;
 }
 
-const OLD_PICTURE_ELSEWHERE =
-  '"[Picture]" is an old picture only above the caption that it has, or as the last of the text where it stands right above "before". Elsewhere, write its file, which lies in word/media of the document.';
-
 const headingLeftAlone = ({ after, before }: Place) =>
   `All text between the headings "${after}" and "${before}" would be replaced, and the first would stand there without any. ` +
   `To add a chapter between them, name the last paragraph above "${before}" as "after". ` +
   `To replace that text, begin the new one with the heading "${after}", and name the paragraph above it as "after".`;
+
+/** A request without any text that would take nothing out is told how to name what it means. */
+function nothingThere(
+  body: Element,
+  [above, below]: readonly (Element | undefined)[],
+  unitOf: (block: Element | undefined) => readonly Element[],
+  { after, before }: Place,
+) {
+  const all = childrenOf(body);
+  const placeOf = (block: Element | undefined) => (block ? all.indexOf(block) : -1);
+  const ways = [
+    { name: "before", line: before, unit: unitOf(below), others: all },
+    { name: "after", line: after, unit: unitOf(above), others: all.toReversed() },
+  ].flatMap(({ name, line, unit, others }) => {
+    if (!unit.length) return [];
+    const last = Math.max(...unit.map((one) => others.indexOf(one)));
+    const next = others.slice(last + 1).find((one) => textOf(one).trim());
+    const words = next && textOf(next).trim().slice(0, MAX_PHRASE);
+    return `"${line}" belongs to a figure or a table, which stays. To take that out, ${words ? `name "${words}" as "${name}"` : `leave "${name}" out`}.`;
+  });
+  const pictures = [...unitOf(below), ...all.slice(placeOf(above) + 1, placeOf(below))].flatMap(picturesIn);
+  const isAlone = !unitOf(below).length && pictures.length > 0;
+  const place = [after && `below "${after}"`, before && `above "${before}"`].filter(Boolean).join(" and ");
+  const usual =
+    'Name the paragraph right above what is to go as "after", and the one right below it as "before".';
+  return refusal(
+    "NOTHING_CHANGED",
+    [
+      `Nothing was taken out ${place}.`,
+      ...(ways.length || isAlone ? ways : [usual]),
+      ...(isAlone || new Set(pictures).size > 1
+        ? [
+            `For a picture alone, write "${NO_PICTURE}" in its place, and "${OLD_PICTURE}" for one beside it that stays.`,
+          ]
+        : []),
+    ].join(" "),
+  );
+}
 
 /** Answers what it left out of the template's text, for the agent to see. */
 export async function putInto(
@@ -222,7 +280,11 @@ export async function putInto(
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
-  const { replaced, figures, neighbours, unitOf, ...found } = placeIn(body, manuscript);
+  const { replaced, figures, neighbours, unitOf, ...found } = placeIn(
+    body,
+    manuscript,
+    labelsOf(manuscript.blocks),
+  );
   const place = exchanged?.place ?? found.place;
   const leftOut = new Map(
     replaced
@@ -258,11 +320,14 @@ export async function putInto(
   const blocks = childrenOf(bodyOf(source)).filter(
     (block) => block.localName !== "sectPr" && !isBareTitleRule(block),
   );
+  if (!exchanged && !blocks.length && !replaced.length)
+    throw nothingThere(body, neighbours, unitOf, manuscript);
   const copies = blocks.map((block) => document.importNode(block as Node, true) as Element);
   for (const copy of copies) {
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  for (const block of replaced) leavingBlocks.add(block);
   keepBreaks(copies, replaced, manuscript.blocks);
   if (isWithEndnotes) await makeEndnotes(form, copies);
   for (const copy of copies) wearFace(copy, named);
@@ -307,8 +372,10 @@ export async function putInto(
     (copy) => isHeading(copy, styles),
     unitOf,
   );
+  for (const block of [...kept.blocks.values()].flat()) leavingBlocks.delete(block);
   const fresh = parted.filter((copy) => !kept.blocks.has(copy));
-  if (fresh.some(isOldPicture)) throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
+  if (fresh.some((copy) => isOldPicture(copy) || isNoPicture(copy)))
+    throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
   await countNewCaptions(
     form,
     fresh.filter((copy) => !isHeading(copy, styles)),
@@ -412,6 +479,13 @@ function neighboursIn(body: Element, blocks: readonly Element[], { after, before
   const pairs = above.flatMap((one) =>
     below.filter((other) => !before || one < other).map((other): [number, number] => [one, other]),
   );
+  const [shared] = above.filter((one) => below.includes(one)).flatMap((one) => blocks[one] ?? []);
+  if (!pairs.length && shared)
+    throw refusal(
+      "WITHIN_ONE",
+      `"${after}" and "${before}" stand in one ${shared.localName === "tbl" ? "table" : "paragraph"}. Its words are changed with replace_text.cjs. ` +
+        `The picture right above "${before}" is exchanged by "![](new.png)" as the whole text, and taken out by "${NO_PICTURE}".`,
+    );
   if (!pairs.length)
     throw refusal("WRONG_ORDER", `No paragraph with "${before}" stands below one with "${after}".`);
   const isCertain = above.length === 1 && below.length === 1;
@@ -432,73 +506,20 @@ function neighboursIn(body: Element, blocks: readonly Element[], { after, before
   );
 }
 
-/** "Invoice 12" above the rows of an old invoice is no caption: it is neither counted by Word nor one of several. */
-function captionsIn(blocks: readonly Element[]): Set<Element> {
-  const counted = blocks.flatMap(fieldsIn).filter(isSequence);
-  const paragraphs = new Set(counted.map(({ mark }) => nearest(mark, ["p"])));
-  const lines = blocks.flatMap(captionLineOf);
-  const isOneOfSeveral = (label: string) => lines.filter((one) => one.label === label).length > 1;
-  return new Set(
-    lines.flatMap(({ paragraph, label }) =>
-      paragraphs.has(paragraph) || isOneOfSeveral(label) ? paragraph : [],
-    ),
-  );
-}
-
-interface Unit {
-  readonly places: number[];
-  isCaptioned: boolean;
-}
-
-/**
- * The places of each table and of pictures below each other with their caption, which may stand above or below, and a line
- * on its source.
- */
-function unitsOf(blocks: readonly Element[]): Unit[] {
-  const captions = captionsIn(blocks);
-  const units: (Unit & { isOpen: boolean })[] = [];
-  const isThing = (block: Element | undefined) =>
-    block !== undefined && (block.localName === "tbl" || isPicture(block));
-  for (const [index, block] of blocks.entries()) {
-    const unit = units.at(-1);
-    const isNext = unit?.places.at(-1) === index - 1;
-    const isCaption = captions.has(block);
-    const last = unit?.places.at(-1) ?? index;
-    const isBelowOther =
-      !unit?.isCaptioned &&
-      [blocks[last] ?? null, block].every(isPicture) &&
-      !blocks.slice(last + 1, index).some(seenIn);
-    if (unit && (isCaption ? isNext && areOneCaption(blocks[last], block) : isBelowOther)) {
-      unit.places.push(index);
-      continue;
-    }
-    const belongsAbove = isCaption
-      ? !unit?.isOpen && !(unit?.isCaptioned && isThing(blocks[index + 1]))
-      : isThing(block) && unit?.isOpen;
-    if (unit && isNext && belongsAbove) {
-      unit.places.push(index);
-      [unit.isCaptioned, unit.isOpen] = [true, false];
-    } else if (isCaption || isThing(block))
-      units.push({ places: [index], isCaptioned: isCaption, isOpen: isCaption });
-  }
-  return units;
-}
-
-const unitFinder =
-  (blocks: readonly Element[], units = unitsOf(blocks)) =>
-  (block: Element | undefined): Element[] => {
-    const place = block ? blocks.indexOf(block) : -1;
-    const { places = [] } = units.find((one) => one.places.includes(place)) ?? {};
-    return places.flatMap((index) => blocks[index] ?? []);
-  };
-
 /** A picture that stands or floats in the paragraph of its caption. */
 const hasOwnCaption = (block: Element): boolean =>
   picturesIn(block).length > 0 &&
   fieldsIn(block).some((field) => isSequence(field) && nearest(field.mark, ["p"]) === block);
 
+/** The labels of a text that is nothing but a caption. */
+function labelsOf(blocks: Manuscript["blocks"]): string[] {
+  const lines = blocks.flatMap((one) => (one.kind === "paragraph" ? plainText(one.spans).split("\n") : ""));
+  const labels = lines.map((line) => CAPTION.exec(line)?.[2] && CAPTION.exec(line)?.[1]);
+  return labels.every((label) => label !== undefined) ? labels.flatMap((label) => label ?? []) : [];
+}
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
-function placeIn(body: Element, { after, before }: Place) {
+function placeIn(body: Element, { after, before }: Place, captions: readonly string[] = []) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   const [above, below] = neighboursIn(body, blocks, { after, before });
   const firstText = blocks.findIndex((block) => textOf(block).trim());
@@ -510,8 +531,14 @@ function placeIn(body: Element, { after, before }: Place) {
   const [last, first] = areApart
     ? [unitOf(above).at(-1) ?? above, unitOf(below)[0] ?? below]
     : [above, below];
-  let from = after ? last + 1 : start;
-  let to = Math.max(from, before ? first : blocks.length);
+  // A new caption takes the place of the old one, though that belongs to the figure above.
+  const isOld = (index: number) =>
+    captions.includes(CAPTION.exec(textOf(blocks[index] as Element))?.[1] ?? "");
+  const old = unitOf(above).filter((index) => index > above);
+  const other = old.find((index) => !isOld(index)) ?? blocks.length;
+  const exchanged = old.filter((index) => index < other);
+  let from = after ? (exchanged[0] ?? last + 1) : start;
+  let to = exchanged.length ? from + exchanged.length : Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
   // So does a signature above the name, or a logo, but no figure, which has a caption.
   const isFigure = (index: number) =>

@@ -10,22 +10,17 @@ import {
   CAPTION,
   type CaptionLine,
   captionLineOf,
+  isOldPicture,
   isPicture,
   isThing,
+  OLD_PICTURE,
   typedLabels,
   wordsOf,
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
-import {
-  exchangePicture,
-  isOldPicture,
-  OLD_PICTURE,
-  otherPictures,
-  picturesIn,
-  resize,
-  sizeLike,
-} from "./exchanged-pictures.ts";
+import { exchangePicture, otherPictures, resize, sizeLike } from "./exchanged-pictures.ts";
 import { type Model, modelsIn, takeLabelOut, wear } from "./new-captions.ts";
+import { picturesIn } from "./pictures.ts";
 
 const bare = (text = "") => text.replace(/\s/g, "").toLowerCase();
 const numberIn = (text: string) => CAPTION.exec(text)?.[2]?.replace(/[.–]/g, "-");

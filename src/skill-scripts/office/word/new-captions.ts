@@ -13,13 +13,14 @@ import {
 } from "../templates/paragraphs.ts";
 import {
   areInTwoLanguages,
-  areOneCaption,
   beside,
   CAPTION,
   type CaptionLine,
   captionLineOf,
   headingsOf,
   isSequence,
+  otherLanguageOf,
+  secondLineOf,
   styleNamed,
   styleOf,
   typedLabels,
@@ -66,29 +67,26 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
   const byLabel = new Map(lines.map(({ label }) => [label, lines.filter((one) => one.label === label)]));
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
-  const isNamed = ({ label, paragraph }: CaptionLine) =>
-    named.has(label) || (usual !== undefined && styleOf(paragraph) === usual);
+  const isNamed = (line: CaptionLine) =>
+    named.has(line.label) ||
+    (usual !== undefined && styleOf(line.paragraph) === usual) ||
+    modelOf(line) !== undefined;
   for (const line of lines) {
-    const [above, below] = SIDES.map((side) => {
-      const other = beside(line.paragraph, side);
-      return lines.find(({ paragraph }) => paragraph === other && areOneCaption(other, line.paragraph));
-    });
-    const isCaption = [line, above, below].some((one) => one && isNamed(one));
+    const other = otherLanguageOf(line.paragraph);
+    const isCaption = lines.some((one) => (one === line || one.paragraph === other) && isNamed(one));
     const model = modelOf(line);
     const more = switches.get(line.label);
     const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
     else if (usual && isCaption && styleOf(line.paragraph) !== usual) wearStyle(line, usual);
-    if ((line.isAboveTable || below) && (look || more !== undefined || isCaption))
+    if ((line.isAboveTable || secondLineOf(line.paragraph)) && (look || more !== undefined || isCaption))
       keepWithNext(line.paragraph);
     if (model?.field) putLabel(line, model);
     else if (!model && more !== undefined) addField(line, more);
   }
   return lines.length > 0;
 }
-
-const SIDES = ["previousSibling", "nextSibling"] as const;
 
 /** Some documents have both languages in one paragraph. Answers the blocks with those that it adds. */
 export function partCaptions(document: Document, blocks: readonly Element[]): readonly Element[] {

@@ -6,11 +6,10 @@ import { linesOfParagraph, nearest, piecesAndBreaksOf, textOfPiece } from "../te
 import type { Tracking } from "../templates/tracked-changes.ts";
 import {
   areInTwoLanguages,
-  beside,
   CAPTION,
   captionLineOf,
   isSequence,
-  isThing,
+  secondLineOf,
   typedLabels,
   wordsOf,
 } from "./captions.ts";
@@ -31,12 +30,9 @@ const partsOf = (number: string) =>
 
 /** In the next lines of the same paragraph, or in the one below. */
 function secondsOf(caption: Element): Second[] {
-  const below = beside(caption, "nextSibling");
-  // That of a table stands right above it, whatever is above that.
-  const isOfOther =
-    isThing(beside(caption, "previousSibling")) && isThing(below && beside(below, "nextSibling"));
+  const below = secondLineOf(caption);
   const [first = ""] = linesOfParagraph(caption).split("\n");
-  return [caption, ...(below?.localName === "p" && !isOfOther ? [below] : [])].flatMap((paragraph) =>
+  return [caption, ...(below ? [below] : [])].flatMap((paragraph) =>
     [...linesOfParagraph(paragraph).matchAll(/[^\n]+/g)].flatMap(({ 0: line, index }) => {
       const [, label = "", number = ""] = CAPTION.exec(line) ?? [];
       const start = index + line.indexOf(number);

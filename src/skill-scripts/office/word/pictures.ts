@@ -1,0 +1,126 @@
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest, withPlainDigits } from "../templates/paragraphs.ts";
+import { areInTwoLanguages, wordsOf } from "./captions.ts";
+
+const HOLDERS = ["drawing", "pict", "object"];
+/** A picture, one of an older program, a chart, and a diagram. */
+const SHOWN = ["blip", "imagedata", "chart", "relIds"];
+
+/** In the order of the text. A text box alone is none. */
+export const picturesIn = (block: Element): Element[] =>
+  elementsIn(block, "*").filter(
+    (one) =>
+      HOLDERS.includes(one.localName ?? "") &&
+      !nearest(one, ["Fallback"]) &&
+      SHOWN.some((name) => elementsIn(one, name).some((shown) => nearest(shown, HOLDERS) === one)),
+  );
+
+/** A table is read by its rows, as in the extracted text. */
+export const linesIn = (block: Element): Element[] =>
+  elementsIn(block, "p").filter((line) => !nearest(line, ["txbxContent"]));
+
+export const textOf = (line: Element) =>
+  elementsIn(line, "t")
+    .filter((text) => !nearest(text, ["txbxContent"]))
+    .map(({ textContent }) => textContent)
+    .join("");
+
+export const hasText = (line: Element) => textOf(line).trim() !== "";
+
+const named = (name: string, parent: Element) =>
+  childrenOf(parent).filter(({ localName }) => localName === name);
+
+export const rowsOf = (table: Element): Element[][] => named("tr", table).map((row) => named("tc", row));
+
+export const bare = (text: string) => withPlainDigits(text.replace(/\s/g, ""));
+
+/** Those right above words in a table: of their column, and of the whole row that these stand in. */
+export function picturesOver(words: Element, table: Element): Element[][] {
+  const rows = rowsOf(table);
+  const place = rows.findIndex((cells) => cells.flatMap(linesIn).includes(words));
+  const column = (rows[place] ?? []).findIndex((cell) => linesIn(cell).includes(words));
+  const rightAbove = (cells: readonly Element[]) => {
+    const lines = cells.flatMap(linesIn);
+    const above = lines.slice(0, lines.indexOf(words));
+    const last = above.findLastIndex(
+      (one) => hasText(one) && !areInTwoLanguages(wordsOf(one), wordsOf(words)),
+    );
+    return above.slice(last + 1).flatMap(picturesIn);
+  };
+  const upTo = rows.slice(0, place + 1);
+  const ofColumn = rightAbove(upTo.flatMap((cells) => cells[column] ?? []));
+  const found = ofColumn.length ? ofColumn : rightAbove(upTo.flat());
+  return [
+    found,
+    rows.map((cells) => cells.flatMap(picturesIn)).find((row) => row.some((one) => found.includes(one))) ??
+      [],
+  ];
+}
+
+/** With what stands for it alone. Answers the words that go with it. */
+export function takePictureOut(picture: Element): string[] {
+  const holder = nearest(picture, ["AlternateContent"]) ?? picture;
+  const paragraph = nearest(holder, ["p"]);
+  const column = columnOf(picture);
+  if (column) return takeColumnOut(column);
+  const run = nearest(holder, ["r"]);
+  const isBlank = (one: Element | undefined) =>
+    one?.localName === "r" &&
+    !hasText(one) &&
+    childrenOf(one).every(({ localName }) => ["rPr", "t", "tab"].includes(localName ?? ""));
+  remove(holder);
+  if (!run || !paragraph || hasText(run) || picturesIn(run).length) return [];
+  // The gap to the other picture would leave that beside the middle.
+  const runs = childrenOf(run.parentNode as Element);
+  const place = runs.indexOf(run);
+  const gap = [runs[place - 1], runs[place + 1]].find(isBlank);
+  remove(run, ...(gap ? [gap] : []));
+  const isLeft = hasText(paragraph) || picturesIn(paragraph).length || elementsIn(paragraph, "sectPr").length;
+  const isAlone = nearest(paragraph, ["tc"]) && named("p", paragraph.parentNode as Element).length === 1;
+  if (!isLeft && !isAlone) remove(paragraph);
+  return [];
+}
+
+interface Column {
+  readonly table: Element;
+  readonly place: number;
+}
+
+/** In a table that only sets pictures side by side, with a line of words for each at most. */
+function columnOf(picture: Element): Column | null {
+  const [cell, table] = [nearest(picture, ["tc"]), nearest(picture, ["tbl"])];
+  const rows = table ? rowsOf(table) : [];
+  const place = rows.flatMap((cells) => (cell ? cells.indexOf(cell) : -1)).find((index) => index >= 0) ?? -1;
+  const ofPictures = rows.filter((cells) => cells.some((one) => picturesIn(one).length));
+  const isEven = rows.every(({ length }) => length === rows[0]?.length && length > 1);
+  const isForPictures =
+    table &&
+    isEven &&
+    !["gridSpan", "vMerge"].some((name) => elementsIn(table, name).length) &&
+    ofPictures.flat().every((one) => !hasText(one)) &&
+    rows.length <= 2 * ofPictures.length;
+  const isOnly = rows.flatMap((cells) => cells[place] ?? []).flatMap(picturesIn).length === 1;
+  return isForPictures && isOnly ? { table, place } : null;
+}
+
+/** The others get its room. */
+function takeColumnOut({ table, place }: Column): string[] {
+  const cells = rowsOf(table).flatMap((row) => row[place] ?? []);
+  const words = cells
+    .flatMap(linesIn)
+    .map(textOf)
+    .filter((line) => line.trim());
+  const widths = elementsIn(table, "gridCol");
+  const widthOf = (one: Element | undefined) => Number(one?.getAttribute("w:w")) || 0;
+  const all = widths.reduce((sum, one) => sum + widthOf(one), 0);
+  const left = all - widthOf(widths[place]);
+  const share = left > 0 ? all / left : 1;
+  remove(...cells, ...widths.slice(place, place + 1));
+  const others = rowsOf(table)
+    .flat()
+    .flatMap((cell) => childOf(childOf(cell, "tcPr") ?? cell, "tcW") ?? []);
+  for (const one of [...elementsIn(table, "gridCol"), ...others])
+    if (widthOf(one)) one.setAttribute("w:w", String(Math.round(widthOf(one) * share)));
+  return words;
+}
