@@ -721,6 +721,20 @@ test("signs, codes and foreign cells keep their order in Arabic, and a range is 
   ]);
 });
 
+test("a table or a list of quantities runs as the answer around it, and a heading stands above its column", async () => {
+  await render(
+    "جدول المواد لكل مجموعة من الطلاب:\n\n| المادة | لكل مجموعة | المجموع |\n|--|--|--|\n| HCl | 25 mL | 80–89 |\n| NaOH | 50 mL | 300 mL |\n\n- 150 mL HCl\n- 300 mL NaOH\n- قطارة",
+  );
+  expect(await host().locator('[dir="ltr"]:not(bdi)').count()).toBe(0);
+  expect(await host().locator("td > bdi").allTextContents()).toContain("80–89");
+
+  await render(
+    "These are all the substances that we use:\n\n| المادة | Volume |\n|--|--|\n| Hydrochloric acid | 25 mL |",
+  );
+  expect(await host().locator('th[dir="rtl"]').count()).toBe(0);
+  expect(await host().locator('th > bdi[dir="rtl"]').allTextContents()).toEqual(["المادة"]);
+});
+
 test("an equation in Arabic words is read from the right, and its formulas from the left", async () => {
   await render(
     "$$\\text{القوة} = \\text{الكتلة} \\times \\text{التسارع} = 5 \\times 9$$\n\n$v = \\text{المسافة} / t$",

@@ -3,7 +3,7 @@
  * little: a sign that a typeface lacks comes before or after its line, and some writers draw Arabic from the left.
  */
 
-import { GROUPED_DIGITS, partsInOrder } from "../text-direction/index.ts";
+import { numberOf, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { shiftedFigure } from "./shifted-figures.ts";
 
@@ -55,7 +55,6 @@ const REVERSED = "#";
 /** Of a line from the right as it looks, which read from the left. Numbers go with the Latin words before them. */
 const KEPT_IN_ORDER = new RegExp(
   [
-    GROUPED_DIGITS.source,
     /(?:\p{N}[\p{N}.,:/-]*(?: ?\p{Sm} ?)?)?\p{L}(?:[^#٠-٩۰-۹]*[\p{L}\p{N}])?/u.source,
     /\p{N}+(?:[.,:/٫٬-]\p{N}+)*[%٪]?/u.source,
   ].join("|"),
@@ -264,7 +263,10 @@ function seenFromTheRight(signs: readonly Sign[]): Sign[] {
   const stretches = partsInOrder(shown).flatMap((kinds, index) => {
     const stretch = signs.slice(end, end + kinds.length);
     end += kinds.length;
-    const isKept = IS_KEPT.test(kinds) || (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
+    const isKept =
+      IS_KEPT.test(kinds) ||
+      isNumberInGroups(kinds) ||
+      (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });
   return stretches
@@ -335,12 +337,10 @@ function opens(text: string, position: number, isOpen: boolean): boolean {
 function isTurnedRange(kinds: string): boolean {
   const [, first = "", second = ""] = RANGE.exec(kinds) ?? [];
   const [one, other] = [numberOf(first), numberOf(second)];
-  return one > other && !/^[0٠]/.test(second) && (one < 3 * other || !GROUPED_DIGITS.test(kinds));
+  return one > other && !/^[0٠]/.test(second) && (one < 3 * other || !isNumberInGroups(kinds));
 }
 
-/** Of Arabic digits too. */
-const numberOf = (digits: string): number =>
-  [...digits].reduce((value, digit) => 10 * value + (digit.charCodeAt(0) & 15), 0);
+const isNumberInGroups = (kinds: string): boolean => withGroupsApart(kinds).length > 1;
 
 function rangeFromTheRight(kinds: string, stretch: readonly Sign[]): Sign[] {
   const hyphen = kinds.indexOf("-");

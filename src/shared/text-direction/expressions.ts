@@ -1,13 +1,49 @@
 /* What keeps its order among Arabic words: telephone numbers, codes, and numbers with signs, powers and units. */
 
 /**
- * For `split`, which then answers telephone numbers and codes such as 2026-031 at odd places. Arabic text around such
- * groups would put the last one first. A telephone number has nine digits or more, so that no date is among them. The
- * second part of a code is shorter or begins with 0, while a range rises, and is read from the right. In a file's name,
- * words may be tied to a code, and the ending goes with it.
+ * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031 and 10 000 have them. In a file's name,
+ * words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
  */
-export const GROUPED_DIGITS =
-  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:+]|(?<!\p{sc=Arabic})[-/])(?:\p{Nd}{3,}[-_][0٠]\p{Nd}+|\p{Nd}{3}[-_]\p{Nd}{1,2}|\p{Nd}{4,}[-_]\p{Nd}{1,3})(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[-/](?!\p{sc=Arabic})|[.,:_]\p{N}))/u;
+const GROUPS =
+  /(?<![\p{sc=Latin}\p{N}][ _-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_-])(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/]))?(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
+const DATE = /(?<!\S)(?:\p{Nd}{4}-\p{Nd}{1,2}-\p{Nd}{1,2}|\p{Nd}{1,2}-\p{Nd}{1,2}-\p{Nd}{4})(?![^\s.])/u;
+/** It keeps its order together with its unit. */
+const QUANTITY = /^\p{Nd}{1,3}(?: \p{Nd}{3})+ ?\p{sc=Latin}/u;
+const FIRST_ZERO = /^[0٠]\p{Nd}/u;
+
+/** Of Arabic digits too. */
+export const numberOf = (digits: string): number =>
+  [...digits].reduce((value, digit) => 10 * value + (digit.charCodeAt(0) & 15), 0);
+
+/**
+ * Arabic text around groups of digits would put the last one first, which makes another number of them. Only what tells the
+ * same from either side is left to it: dates, ranges such as 2025-2026, and small numbers in a row.
+ */
+function isOneNumber(text: string): boolean {
+  const groups = text.match(/\p{Nd}+/gu) ?? [];
+  const [first = "", second = ""] = groups;
+  const isLong = groups.some(({ length }) => length > 2);
+  if (text.startsWith("+") || DATE.test(text)) return isLong && text.startsWith("+");
+  if (groups.length > 2) return isLong || /[-\u2011]/.test(text) || FIRST_ZERO.test(first);
+  if (!isLong) return false;
+  // "في 2026 15 طالبًا" has two numbers.
+  if (text.includes(" ")) return second.length > 2 && second.length >= first.length;
+  if (FIRST_ZERO.test(first)) return second.length > 4;
+  const rises = numberOf(first) < numberOf(second) && !FIRST_ZERO.test(second);
+  return rises ? second.length > Math.max(first.length, 3) : first.length > 2;
+}
+
+/** With the numbers that are written in groups at odd places. */
+export function withGroupsApart(text: string): string[] {
+  const parts: string[] = [];
+  let end = 0;
+  for (const { 0: number, index } of text.matchAll(GROUPS)) {
+    if (!isOneNumber(number) || QUANTITY.test(text.slice(index))) continue;
+    parts.push(text.slice(end, index), number);
+    end = index + number.length;
+  }
+  return [...parts, text.slice(end)];
+}
 
 /** Letters, digits, and the stroke of "لـ", by which a foreign word is tied. A percent sign follows other digits too. */
 const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640]";
@@ -22,30 +58,34 @@ const BRACKETS_OF_FORMULA =
   `(?:(?<=[^\\s([]|\\p{Sm} )(?<!${ARABIC})${BRACKETS}|${BRACKETS}(?= ?[\\p{Sm}([/^²³]|-?(?!${ARABIC})[\\p{L}\\p{N}])` +
   `|(?<=[\\p{sc=Latin}\\p{No}⁺⁻)\\]] )\\(\\p{Ll}{1,2}\\))`;
 /**
- * What stands between Arabic words, up to a comma or a stop. A sign that ties it to such a word is none of its own. In
- * "A) 5 m B) 7 m", all runs from the left anyway.
+ * What stands between Arabic words, up to a comma or a stop. A sign that ties it to such a word is none of its own, nor is
+ * that of a choice, as in "A- الماء". In "A) 5 m B) 7 m", all runs from the left anyway.
  */
 const STRETCH = new RegExp(
-  `(?:(?!${ARABIC}|[.,:;!?…]{1,3}(?:\\s|$)|(?<=${ARABIC})[-–/\\p{No}]|[-–+×÷=/](?=${ARABIC}))[^()[\\]\\n\\t،؛]|(?<=(?<!\\S|[\\p{N}\\p{Sm}] )[A-Za-z])\\)|${BRACKETS_OF_FORMULA})+`,
+  `(?:(?!${ARABIC}|[.,:;!?…]{1,3}(?:\\s|$)|(?<=${ARABIC})[-–/\\p{No}]|[-–+×÷=/](?=${ARABIC})|-(?=\\s)(?<=^(?:[A-Za-z]- .*\\s)?[A-Za-z]-))[^()[\\]\\n\\t،؛]|(?<=(?<!\\S|[\\p{N}\\p{Sm}] )[A-Za-z])\\)|${BRACKETS_OF_FORMULA})+`,
   "gu",
 );
 /** Units, variables and chemical elements have fewer small letters than words and names. "2-propanol" is one name. */
 const FROM_WORD = /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5}).*/su;
-/** With the signs that stand right at it. */
-const NOTATION = /[-−+±<>≤≥≈~√#|°\p{Sc}([]{0,3}[\p{L}\p{N}](?:.*[\p{L}\p{N}])?[)\]%‰٪°′″+⁺⁻#|]{0,3}/su;
+/** With the signs that stand right at it, as the charge of SO42- does. What is compared with a word is read from its side. */
+const NOTATION =
+  /(?:(?<!^\s+)[<>≤≥≈] |[-−+±<>≤≥≈~√#|°\p{Sc}([]{0,3})[\p{L}\p{N}](?:.*[\p{L}\p{N}])?(?:[-−](?<=\p{sc=Latin}\S*)(?![\p{L}\p{N}])|[)\]%‰٪°′″+⁺⁻#|]){0,3}/su;
 /**
  * It has a sign, an operator or a unit, or begins with a bracket. Dates, ranges and prices have none, and are read from the
  * right in Arabic.
  */
 const IS_EXPRESSION =
-  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?°\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]]\S|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$/u;
+  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?°\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]]\S|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$|-$/u;
 /** Words, an address or the name of a file. */
 const IS_OTHER = /\p{L} \p{L}+ \p{L}|[.@_]\p{L}/u;
 /** In a list without commas. Thousands may be parted by blanks. */
 const FROM_SECOND_NUMBER = /(?<=\d) (?!\d{3}(?!\d))[-−+]?\d.*/su;
-/** An equation with Arabic words is read from the right, as "س + 2 = 7" and "3 × 5 = 15 دينار" are. */
+/**
+ * An equation with Arabic words is read from the right, as "س + 2 = 7" and "3 × 5 = 15 دينار" are. Without such a word, a
+ * difference or a quotient would say something else from there.
+ */
 const GOES_ON = { behindWord: /^\s*[-−+×÷*/] \P{L}*= /u, atWord: /^\d+ \P{L}*= /u };
-const IS_CALCULATION = /^[\d.,%()=×÷*/+−-]+ [\d.,%()=×÷*/+−\s-]+$/u;
+const IS_CALCULATION = /^[\d.,%()=×*+]+ [\d.,%()=×*+\s]+$/u;
 
 /** Such as 1.6×10⁻¹⁹ C, -5 °C, 3x + 5 = 11 or 12/A. */
 function expressionIn(stretch: string, isAtWord: boolean, isBeforeWord: boolean): string {
@@ -63,14 +103,15 @@ function expressionIn(stretch: string, isAtWord: boolean, isBeforeWord: boolean)
  * turn them around.
  */
 export function partsInOrder(text: string): string[] {
-  return text.split(GROUPED_DIGITS).flatMap((part, index) => {
+  return withGroupsApart(text).flatMap((part, index) => {
     if (index % 2) return [part];
     const parts: string[] = [];
     let end = 0;
     for (const { 0: stretch, index } of part.matchAll(STRETCH)) {
       const isAtWord = index > 0 && /^\p{L}\S/u.test(part.slice(index - 1, index + 1));
       const isBeforeWord = /\p{L}/u.test(part.charAt(index + stretch.length));
-      const expression = expressionIn(stretch, isAtWord, isBeforeWord);
+      const isBehindWord = /\p{L}/u.test(part.charAt(index - 1));
+      const expression = expressionIn(isBehindWord ? stretch : stretch.trimStart(), isAtWord, isBeforeWord);
       if (!expression) continue;
       const start = index + stretch.indexOf(expression);
       parts.push(part.slice(end, start), expression);

@@ -1,6 +1,12 @@
-import { GROUPED_DIGITS, partsInOrder } from "./expressions.ts";
+import { partsInOrder, withGroupsApart } from "./expressions.ts";
 
-export { equationFromTheRight, GROUPED_DIGITS, partsInOrder, partsOfLineInOrder } from "./expressions.ts";
+export {
+  equationFromTheRight,
+  numberOf,
+  partsInOrder,
+  partsOfLineInOrder,
+  withGroupsApart,
+} from "./expressions.ts";
 
 export type Direction = "ltr" | "rtl";
 
@@ -101,7 +107,9 @@ const PARTED = /[,;/|](?!\p{Nd})|\n|(?<!\p{L})\p{Ll}/u;
  * behind an Arabic comma.
  */
 function namesWithAmounts(line: string): boolean {
-  const [, ...behind] = line.split(PHRASE);
+  const [before = "", ...behind] = line.split(PHRASE);
+  // "200.00 درهم من 2,400.00" says what is counted.
+  if (/\p{Nd}\s*$/u.test(before)) return false;
   return behind.every(
     (text, index) => /^[^\p{L}\p{Nd}]*\d/u.test(text) && (!behind[index + 1] || PARTED.test(text)),
   );
@@ -141,12 +149,12 @@ function isMostlyWithout(text: string): boolean {
   return 2 * lines.filter((line) => !hasReversedWord(line) || holdsNamesAlone(line)).length > lines.length;
 }
 
-/** From the right, its "50823 Köln" would be turned. */
+/** From the right, its "50823 Köln" would be turned. A line such as "25 mL" belongs to no address. */
 const isForeignAddress = (text: string) =>
   hasReversedWord(text) &&
   isMostlyWithout(text) &&
   wordsOf(text).filter((word) => !isReversed(word)).length >= FEWEST_WORDS &&
-  text.split("\n").some((line) => /\p{L}/u.test(line) && isFigure(line));
+  text.split("\n").some((line) => /\p{Lu}\p{Ll}{2}/u.test(line) && isFigure(line));
 
 /** For a text that is whole. A letter may begin with an address of the other side, and hold many names of it. */
 export function directionOfLines(text: string): Direction {
@@ -285,7 +293,7 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   const isPlain = places.length === 1 && /^\+?\p{Nd}+\s*$/u.test(line.slice(places[0]));
   for (const place of isPlain ? [] : places) mark(place, "\u200e");
   let start = 0;
-  for (const [index, part] of line.split(GROUPED_DIGITS).entries()) {
+  for (const [index, part] of withGroupsApart(line).entries()) {
     const end = start + part.length;
     // Where the phrase goes on behind the number, it must not be parted there.
     const isWithin = BEHIND_WORD.test(line.slice(0, start)) && BEFORE_WORD.test(line.slice(end));

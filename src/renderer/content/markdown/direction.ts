@@ -5,6 +5,8 @@ import {
   directionOfFirstWord,
   directionWithin,
   equationFromTheRight,
+  isFigure,
+  partsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { el, keepNumbersBehindNames, keepNumbersOfLineInOrder, namesInOrder } from "../../base/index.ts";
 
@@ -27,7 +29,10 @@ function turnBlocksIn(parent: DocumentFragment | Element, around: Direction, isG
   const blocks = [...parent.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
   const last = isGrowing ? parent.lastElementChild : null;
   const words = blocks.map((block) => (block === last ? wordsBeforeOpenName(block) : ownWords(block)));
-  const directions = blockDirections(around, words);
+  // Only a paragraph may be an address, whose lines are looked at one by one.
+  const asOne = (text: string, index: number) =>
+    around === "rtl" && !blocks[index]?.matches("p") ? text.replaceAll("\n", " ") : text;
+  const directions = blockDirections(around, words.map(asOne));
   for (const [index, block] of blocks.entries()) {
     const direction = directions[index] ?? around;
     if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
@@ -66,9 +71,20 @@ export function turnCells(tree: DocumentFragment, host: HTMLElement): void {
       const cells = rows.flatMap((row) => row[index] ?? []);
       const body = cells.filter(({ tagName }) => tagName === "TD");
       const column = directionOfColumn("ltr", body.map(ownWords));
-      for (const cell of cells) if (directionWithin(column, ownWords(cell)) === "rtl") cell.dir = "rtl";
+      for (const cell of cells) {
+        const direction = directionWithin(column, ownWords(cell));
+        // A heading stands above its column, whatever it is written in.
+        if (direction !== column && cell.tagName === "TH") setWithin(cell, direction);
+        if ((cell.tagName === "TH" ? column : direction) === "rtl") cell.dir = "rtl";
+      }
     }
   }
+}
+
+function setWithin(line: Element, dir: Direction): void {
+  const kept = el("bdi", "", { dir });
+  kept.append(...line.childNodes);
+  line.append(kept);
 }
 
 /** Without the file that is being named at its end: a list would jump aside until the name is whole. */
@@ -94,18 +110,19 @@ function ownWords(block: Element): string {
 }
 
 /**
- * In a text from the right, the stop of a foreign line would go to its front, and a unit before its figure. Such a line
- * keeps its order, on the side where the others begin.
+ * In a text from the right, the stop of a foreign line would go to its front, a unit before its figure, and "90–100"
+ * would begin with 100. A line without Arabic letters keeps its order, on the side where the others begin.
  */
 export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElement): void {
   if (host.dir !== "rtl" && !tree.querySelector('[dir="rtl"]')) return;
   for (const line of tree.querySelectorAll<HTMLElement>(LINES)) {
     const isFromRight = (line.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
-    if (!isFromRight || !/^(?!.*[\p{sc=Arabic}\p{sc=Hebrew}]).*\p{L}/su.test(ownWords(line))) continue;
+    const words = ownWords(line);
+    // A figure with a sign is kept in order as any other.
+    const isMeant = /\p{L}/u.test(words) || (isFigure(words) && partsInOrder(words).length === 1);
+    if (!isFromRight || RIGHT_TO_LEFT.test(words) || !isMeant) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;
-    const kept = el("bdi", "", { dir: "ltr" });
-    kept.append(...line.childNodes);
-    line.append(kept);
+    setWithin(line, "ltr");
   }
 }
 
