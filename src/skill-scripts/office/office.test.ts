@@ -383,7 +383,7 @@ test("an Arabic document runs from the right around English names, empty lines, 
     ["+3|", "right"],
     ["Sofia", "turned"],
   ]);
-  expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
+  expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079 555 0142</);
 });
 
 test("in Arabic a quantity keeps its order, and charts and equations in words are read from the right", async () => {
@@ -406,6 +406,25 @@ test("in Arabic a quantity keeps its order, and charts and equations in words ar
   await run(setCells, "a.xlsx c.json b.xlsx");
   const charts = [part("a.pptx", "ppt/charts/chart1.xml"), part("b.xlsx", "xl/charts/chart1.xml")];
   for (const one of await Promise.all(charts)) expect(one).toContain(`\u202b${title}\u202c`);
+});
+
+test("in an Arabic file, a table of quantities, an ion alone and what stands below each page keep their order", async () => {
+  const rows = ["| HCl | 25 mL |", "| NaOH | 50 mL |", "| SO<sub>4</sub><sup>2−</sup> | 5 mL |"];
+  const footer = "عيادة اللؤلؤة · هاتف 04 338 2200";
+  const { run, part } = desk({
+    "a.md": `---\nfooter: ${footer}\n---\n\n| المادة | الحجم |\n|---|---|\n${rows.join("\n")}\n\nمواد الحصة`,
+    "a.json": { title: "معايرة الـHCl", slides: [{ title: "معايرة", bullets: ["أ"] }] },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(xml).toContain("<w:bidiVisual/>");
+  const ion = (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).find((one) => one.includes("SO<"));
+  expect(ion).toContain('<w:jc w:val="right"/>');
+  expect(ion).not.toContain("<w:bidi/>");
+  expect(await part("a.docx", "word/footer1.xml")).toMatch(/<w:bidi\/>.*\u200e04/s);
+  await run(makePresentation, "a.json a.pptx");
+  const layouts = [1, 2, 3, 4].map((number) => part("a.pptx", `ppt/slideLayouts/slideLayout${number}.xml`));
+  expect((await Promise.all(layouts)).join()).toMatch(/<a:pPr[^>]* rtl="1"[^>]*>(?:(?!<a:p>).)*معايرة/s);
 });
 
 test("names with their Arabic spelling leave a German document and a column of a sheet as they are", async () => {

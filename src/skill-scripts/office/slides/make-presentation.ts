@@ -2,11 +2,11 @@ import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
-import { ACCENT, CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
+import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
-import { paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
+import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
@@ -24,6 +24,7 @@ import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from 
 import { readDeckForm } from "./form.ts";
 import { defineLayouts, USUAL_FRAME } from "./layouts.ts";
 
+const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
 /** Of the width, beside a table, chart or picture. */
 const BULLETS_SHARE = 0.34;
@@ -88,7 +89,11 @@ export const makePresentation = officeCommand(
     const written = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
     const made = await OfficePackage.open(written, output);
     await mendChartTables(made);
-    for (const part of await textPartsOf(made))
+    const layouts = await Promise.all(made.names(LAYOUTS).map((name) => made.part(name)));
+    // The library leaves out the direction of what stands below all slides.
+    for (const one of rtlMode ? layouts.flatMap(paragraphsIn) : [])
+      if (hasReversedLetter(textOfParagraph(one))) elementsIn(one, "pPr")[0]?.setAttribute("rtl", "1");
+    for (const part of [...layouts, ...(await textPartsOf(made))])
       for (const one of paragraphsIn(part))
         keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
     const content = form ? await form.take(made, slides, footer) : await made.save();

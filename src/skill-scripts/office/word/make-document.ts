@@ -30,6 +30,7 @@ import {
   hasReversedWord,
   isFigure,
   partsOfLineInOrder,
+  withAllDigitsInOrder,
   withDigitsInOrder,
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
@@ -138,7 +139,14 @@ function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns, blocks } = manuscript;
   const lists = new Lists(manuscript.size);
   const references = referencesIn(blocks);
-  const directions = blockDirections(directionOfLines(manuscript.text), blocks.map(wordsOf));
+  const around = directionOfLines(manuscript.text);
+  // Among Arabic lines, a table would else be looked at as the lines of an address are.
+  const directions = blockDirections(
+    around,
+    blocks.map((block) =>
+      block.kind === "table" && around === "rtl" ? wordsOf(block).replaceAll("\n", " ") : wordsOf(block),
+    ),
+  );
   const body = blocks.flatMap((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
   );
@@ -256,17 +264,15 @@ function footersOf(manuscript: Manuscript): { default?: Footer; even?: Footer } 
 }
 
 function footerOf(manuscript: Manuscript): Footer {
-  const [text = ""] = withNumbersInPlace([manuscript.footer ?? manuscript.title]);
-  const children = [
-    // Behind Arabic words, "1 / 2" would be turned.
-    hasReversedWord(text) ? `${text}\u200e` : text,
-    new Tab(),
-    PageNumber.CURRENT,
-    " / ",
-    PageNumber.TOTAL_PAGES,
-  ];
+  const text = manuscript.footer ?? manuscript.title;
+  const isReversed = directionWithin(directionOfLines(`${manuscript.text}\n${text}`), text) === "rtl";
+  const parts = isReversed ? [withAllDigitsInOrder(text)] : withNumbersInPlace([text]);
+  // Behind Arabic words, "1 / 2" would be turned.
+  const mark = hasReversedWord(text) ? "\u200e" : "";
+  const children = [...parts, new Tab(), mark, PageNumber.CURRENT, " / ", PageNumber.TOTAL_PAGES, mark];
   const line = new Paragraph({
     style: "Footer",
+    bidirectional: isReversed || undefined,
     tabStops: [{ type: "right", position: twips(textWidthOf({ ...manuscript, columns: 1 })) }],
     children: children.map((child) => new TextRun({ children: [child] })),
   });
@@ -452,6 +458,16 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
   return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
+/**
+ * LibreOffice ends a line within a number that it may not part, as in "52 9" and "40 8815". Between Arabic digits, a plain
+ * blank would turn them.
+ */
+const withLineEnds = (text: string) => text.replace(/(?<=\d)\u00a0(?=\d)/g, " ");
+
+/** Words alone are in order on either side. */
+const isExpression = (text: string) =>
+  !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) && /\p{L}/u.test(text) && /[\p{N}\p{S}\p{P}]/u.test(text);
+
 /** `width` is that of a table's cell, in pixels, and `size` in half points, where it is not that of the style. */
 function paragraph(
   spans: readonly Span[],
@@ -462,14 +478,18 @@ function paragraph(
 ): Paragraph {
   const text = plainText(spans);
   const direction = directionWithin(around, text);
-  const isFigureAlone = !options.numbering && !options.indent && isFigure(text);
-  const isReversed = (direction === "rtl" && !isFigureAlone) || undefined;
+  // Without Arabic letters, a line keeps its order, as "SO₄²⁻" and "90–100" do. A point has its number on the right.
+  const isKept = direction === "rtl" && (isFigure(text) || isExpression(text));
+  const isPoint = Boolean(options.numbering || options.indent);
+  const isReversed = (direction === "rtl" && (!isKept || isPoint)) || undefined;
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
   const texts = spans.map((span) => span.text);
-  const inOrder = isReversed
-    ? partsOfLineInOrder(spans.map(({ text, formula }) => (formula ? "\n" : text)))
-    : withNumbersInPlace(texts).map((one) => [one]);
+  const inOrder = isKept
+    ? texts.map((one) => (isPoint && one.trim() ? ["", one] : [one]))
+    : isReversed
+      ? partsOfLineInOrder(spans.map(({ text, formula }) => (formula ? "\n" : text)))
+      : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
@@ -506,7 +526,8 @@ function paragraph(
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
-        const text = isKept ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined) : part;
+        const between = index > 1 ? parts[index - 1] : undefined;
+        const text = isKept ? withLineEnds(withDigitsInOrder(part, between)) : part;
         return text
           .split("\n")
           .map(
@@ -518,9 +539,12 @@ function paragraph(
     },
   );
   let { alignment } = options;
+  // A heading stands on the side of its column, whatever it is written in.
+  const isHeading = options.style === "TableHeader";
+  if (direction === "ltr" && around === "rtl" && isHeading && alignment === "left") alignment = "right";
   if (direction === "rtl" && alignment !== "center") {
     // The columns of a table are on the left where nothing says more.
-    const isOnLeft = alignment === "left" && !width;
+    const isOnLeft = alignment === "left" && (!width || (isHeading && around === "ltr"));
     // Office programs disagree on what left and right mean in a reversed paragraph.
     if (isReversed) alignment = isOnLeft ? "end" : undefined;
     else alignment = isOnLeft ? "left" : "right";
