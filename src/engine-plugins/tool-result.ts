@@ -33,3 +33,14 @@ export function hasFailed(result: unknown): boolean {
   const { error, isError, status } = fieldsOf(result);
   return Boolean(error || isError) || textOf(status).toLowerCase() === "error";
 }
+
+/** What the engine's search has found, without what stands in some of the files. */
+export function withoutFoundIn(output: string, isLeftOut: (file: string) => boolean): string {
+  let isOut = false;
+  const shown = output.split("\n").filter((line) => {
+    // Each file's name stands above its lines, which are indented.
+    if (/^\S/.test(line)) isOut = isLeftOut(line.replace(/:$/, ""));
+    return !isOut;
+  });
+  return shown.join("\n");
+}

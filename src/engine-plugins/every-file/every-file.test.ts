@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { rgPath } from "@vscode/ripgrep";
@@ -99,4 +99,50 @@ test("a search in files of certain names shows nothing of those that the user ke
     matches: matches.slice(0, 1),
     leftOut: expect.stringContaining("left out"),
   });
+});
+
+test("a search finds what stands in texts of other encodings, and does not fail on them", async () => {
+  vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cwd = folderForTest();
+  const texts = {
+    "hours.csv": "\xb9\xa4\xba\xc5\n000352,\xcd\xf5\xce\xb0\n000353\n",
+    "sizes.txt": "Gr\xf6\xdfe 000352\n",
+    "utf8.csv": Buffer.from("000352,王伟,Größe\n").toString("latin1"),
+    "wages.xlsx": "PK\x00000352,王伟",
+  };
+  for (const [name, text] of Object.entries(texts)) writeFileSync(path.join(cwd, name), text, "latin1");
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const find = async (pattern: string, include?: string) => {
+    const args = { pattern, ...(include && { include }) };
+    const call = { tool: "grep", sessionID: "s", callID: "c", args };
+    await plugin["tool.execute.before"]?.(call, call);
+    const globs = include ? [`--glob=${include}`] : [];
+    const search = ["--no-config", "--json", "--hidden", ...globs, "--", args.pattern, "."];
+    const records = spawnSync(rgPath, search, { cwd, encoding: "utf8" }).stdout.trim().split("\n");
+    const matches = records.map((record) => JSON.parse(record)).filter(({ type }) => type === "match");
+    // The engine throws for a line that comes as bytes.
+    const lines = matches.map(({ data }) => {
+      expect(data.lines.text).toBeTypeOf("string");
+      return `${path.resolve(cwd, data.path.text)}:\n  Line ${data.line_number}: ${data.lines.text}`;
+    });
+    const output =
+      lines.length > 0 ? [`Found ${lines.length} matches`, ...lines].join("\n") : "No files found";
+    const result = { title: args.pattern, metadata: {}, output };
+    await plugin["tool.execute.after"]?.(call, result);
+    expect([result.title, args.pattern]).toEqual([pattern, pattern]);
+    return result.output
+      .replaceAll(cwd + path.sep, "")
+      .split("\n")
+      .filter(Boolean);
+  };
+  const inHours = ["hours.csv:", "  Line 2: 000352,王伟"];
+  const inUtf8 = ["utf8.csv:", "  Line 1: 000352,王伟,Größe"];
+  expect(await find("王伟")).toEqual(["Found 2 matches", ...inUtf8, ...inHours]);
+  expect((await find("000352|x")).sort()).toEqual(
+    ["Found 3 matches", ...inUtf8, ...inHours, "sizes.txt:", "  Line 1: Größe 000352"].sort(),
+  );
+  expect(await find("^00035\\d$", "*.csv")).toEqual(["Found 1 matches", "hours.csv:", "  Line 3: 000353"]);
+  expect(await find("李四")).toEqual(["No files found", expect.stringContaining("PDFs here (1)")]);
+  expect(await find("李四", "*.csv")).toEqual(["No files found"]);
 });

@@ -3,9 +3,17 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { ownToolOf } from "../../shared/turn/index.ts";
-import { isPlainRecord } from "../../shared/values/index.ts";
+import { isPlainRecord, textOf } from "../../shared/values/index.ts";
 import { leaveOutPrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
+import { appendNote } from "../tool-result.ts";
+import {
+  addDecoded,
+  describeUnread,
+  findOtherEncodings,
+  inIntactLines,
+  NOTHING_FOUND,
+} from "./unread-files.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
 const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
@@ -29,9 +37,11 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
   /** What the model wrote, by its call's arguments: the history keeps them. */
   const asked = new WeakMap<object, object>();
   const change = (args: Record<string, unknown>, changed: object) => {
-    asked.set(args, { ...args });
+    asked.set(args, asked.get(args) ?? { ...args });
     Object.assign(args, changed);
   };
+  /** By the arguments too: the searches in texts that the engine cannot read. */
+  const decoded = new WeakMap<object, Parameters<typeof addDecoded>[1]>();
   /** By engine session. They name the copies of what was attached, which may be found in. */
   const ofUser = new RecentlyUsed<{ texts: readonly string[] }>(50, () => ({ texts: [] }));
   const subAgents = new Set<string>();
@@ -56,6 +66,15 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         const place = path.resolve(directory, args.path);
         if (statSync(place, { throwIfNoEntry: false })?.isFile()) change(args, inFileAlone(place));
       }
+      if (tool === "grep" && textOf(args.pattern)) {
+        const folder = path.resolve(directory, textOf(args.path));
+        const files = await findOtherEncodings(folder, textOf(args.include));
+        if (files.length > 0) {
+          const pattern = textOf(args.pattern);
+          decoded.set(args, { folder, pattern, files });
+          change(args, { pattern: inIntactLines(pattern) });
+        }
+      }
       if (tool !== "glob" || typeof args.pattern !== "string" || !TAKES_EVERY_NAME.test(args.pattern)) return;
       const pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
         ? ALL_BUT_IGNORED
@@ -64,9 +83,18 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
     },
 
     async "tool.execute.after"({ tool, args, sessionID }, result) {
+      const others = isPlainRecord(args) ? decoded.get(args) : undefined;
+      if (others) {
+        result.title = others.pattern;
+        result.output = await addDecoded(result.output, others);
+      }
       // Here, since the next plug-in saves a long result as it is.
       if (tool === "grep" || ownToolOf(tool)?.tool === "query_index")
         leaveOutPrivateFiles(directory, result, ofUser.use(sessionID).texts);
+      if (tool === "grep" && isPlainRecord(args) && result.output === NOTHING_FOUND) {
+        const note = await describeUnread(path.resolve(directory, textOf(args.path)), textOf(args.include));
+        if (note) appendNote(result, note);
+      }
       const given = isPlainRecord(args) ? asked.get(args) : undefined;
       if (!given) return;
       for (const name of Object.keys(args)) delete args[name];

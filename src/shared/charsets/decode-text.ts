@@ -44,7 +44,7 @@ export function looksLikeText(text: string): boolean {
 }
 
 /** Of what is no clean UTF-8. */
-function encodingOf(bytes: Uint8Array): string {
+export function encodingOf(bytes: Uint8Array): string {
   const start = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(start, start + SAMPLE_LENGTH);
   const brokenIn = (text: string) => text.split("\ufffd").length - 1;

@@ -1,6 +1,6 @@
 import { decodeText, latinOf } from "./decode-text.ts";
 
-export { decodeText, isPlainText, knownEncoding, looksLikeText } from "./decode-text.ts";
+export { decodeText, encodingOf, isPlainText, knownEncoding, looksLikeText } from "./decode-text.ts";
 
 /** So much of a mail tells whether it has the charset that it declares. */
 const SAMPLE_LENGTH = 16 * 1024;

@@ -1,0 +1,113 @@
+import { execFile } from "node:child_process";
+import { open } from "node:fs/promises";
+import path from "node:path";
+import { encodingOf } from "../../shared/charsets/index.ts";
+import { withoutFoundIn } from "../tool-result.ts";
+
+/** As the engine says it. */
+export const NOTHING_FOUND = "No files found";
+/** The engine shows no more either. */
+const MOST_MATCHES = 100;
+const MOST_SIGNS = 2000;
+const MOST_FILES = 500;
+const TIME_LIMIT_MS = 10_000;
+const SAMPLE_BYTES = 1024 * 1024;
+
+const GOES_ON = "[\\x80-\\xBF]";
+const ENDS = "(?:[^\\x80-\\xBF]|$)";
+/** A sign of UTF-8 that lacks bytes or has too many: one of them stands in every other text with more than ASCII. */
+const NO_UTF8 = [
+  `[\\xC0-\\xFF]${ENDS}`,
+  `[\\xE0-\\xFF]${GOES_ON}${ENDS}`,
+  `[\\xF0-\\xFF]${GOES_ON}{2}${ENDS}`,
+  `(?:^|[\\x00-\\x7F])${GOES_ON}`,
+  `[\\xC0-\\xDF]${GOES_ON}{2}`,
+  `[\\xE0-\\xEF]${GOES_ON}{3}`,
+  `[\\xF0-\\xFF]${GOES_ON}{4}`,
+].join("|");
+
+/** The texts among the files that the engine would search which are no UTF-8, by their names in the folder. */
+export async function findOtherEncodings(folder: string, include: string): Promise<string[]> {
+  const pattern = `(?-u)${NO_UTF8}`;
+  const found = await search(folder, ["--hidden", "-l", "--null", ...globsFor(include), "--", pattern, "."]);
+  return found.split("\0").filter(Boolean).slice(0, MOST_FILES);
+}
+
+/** As the engine gives them. */
+const globsFor = (include: string) => [...(include ? [`--glob=${include}`] : []), "--glob=!**/.git/**"];
+
+/** The engine fails as a whole when it finds a line that is no UTF-8, and this dot takes no broken signs. */
+export const inIntactLines = (pattern: string): string => `^.*(?:${pattern}).*$`;
+
+/** The engine's result, with what stands in these files as they are read in their own encodings. */
+export async function addDecoded(
+  output: string,
+  { folder, pattern, files }: { folder: string; pattern: string; files: readonly string[] },
+): Promise<string> {
+  const places = new Set(files.map((name) => path.resolve(folder, name)));
+  const [heading = "", ...others] = withoutFoundIn(output, (file) => places.has(file)).split("\n");
+  const found = (await searchDecoded(folder, pattern, files)).slice(0, MOST_MATCHES);
+  const lines = found.flatMap(({ file, line }, index) => [
+    ...(file === found[index - 1]?.file ? [] : ["", `${file}:`]),
+    `  Line ${line}`,
+  ]);
+  const all = [...others, ...lines].join("\n").trim();
+  const count = all.match(/^ {2}Line \d+:/gm)?.length ?? 0;
+  const hasMore = heading.includes("more matches") || found.length === MOST_MATCHES;
+  return count > 0
+    ? `Found ${count} matches${hasMore ? " (more matches available)" : ""}\n${all}`
+    : NOTHING_FOUND;
+}
+
+async function searchDecoded(folder: string, pattern: string, files: readonly string[]) {
+  const byEncoding = new Map<string, string[]>();
+  const sample = Buffer.alloc(SAMPLE_BYTES);
+  for (const name of files) {
+    const encoding = encodingOf(await beginningOf(path.resolve(folder, name), sample));
+    byEncoding.set(encoding, [...(byEncoding.get(encoding) ?? []), name]);
+  }
+  const form = ["--with-filename", "--line-number", "--no-heading", "--null", `--max-count=${MOST_MATCHES}`];
+  const searches = [...byEncoding].map(([encoding, names]) =>
+    search(folder, [...form, `--encoding=${encoding}`, "--", pattern, ...names]),
+  );
+  return (await Promise.all(searches)).flatMap((found) =>
+    [...found.matchAll(/^(.+)\0(\d+):(.*)$/gm)].map(([, name = "", number, text = ""]) => ({
+      file: path.resolve(folder, name),
+      line: `${number}: ${text.slice(0, MOST_SIGNS)}`,
+    })),
+  );
+}
+
+/** Empty for a file that has gone meanwhile. */
+async function beginningOf(place: string, sample: Buffer): Promise<Buffer> {
+  const file = await open(place).catch(() => null);
+  if (!file) return sample.subarray(0, 0);
+  try {
+    const { bytesRead } = await file.read(sample, 0, sample.length);
+    return sample.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** By their names: what is in them tells only who opens them. */
+const DOCUMENT = /\.(?:docx?|xlsx?|xlsm|pptx?|pdf|od[tsp]|rtf|wps|et|dps)$/i;
+
+/** That nothing was found says nothing of documents. Empty where none would have been searched. */
+export async function describeUnread(folder: string, include: string): Promise<string> {
+  const files = await search(folder, ["--files", "--hidden", "--null", ...globsFor(include), "."]);
+  const count = files.split("\0").filter((name) => DOCUMENT.test(name)).length;
+  return count > 0
+    ? `[Tovix: only plain texts were searched. Office documents and PDFs here (${count}) may hold it all the same: run ` +
+        'node "$TOVIX_EXTRACT_SCRIPT" --text FILE… into a file below .tovix-work/ and search there.]'
+    : "";
+}
+
+/** Empty where nothing was found, or nothing could be searched. */
+const search = (cwd: string, args: readonly string[]): Promise<string> =>
+  new Promise((resolve) => {
+    const options = { cwd, timeout: TIME_LIMIT_MS, maxBuffer: 32 * 1024 * 1024, windowsHide: true };
+    execFile("rg", ["--no-config", "--no-messages", "--color=never", ...args], options, (_error, found) =>
+      resolve(found),
+    );
+  });
