@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
@@ -10,7 +10,7 @@ import {
 } from "../shared/engine-plugins/index.ts";
 import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
-import { addMember, appendNote, resultText } from "./tool-result.ts";
+import { addMember, appendNote, resultText, withoutFoundIn } from "./tool-result.ts";
 
 const KEPT_PRIVATE =
   `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
@@ -80,16 +80,17 @@ export function leaveOutPrivateFiles(
     addMember(result, "leftOut", LEFT_OUT);
     return;
   }
-  let isLeftOut = false;
-  const found = textOf(result.output).split("\n");
-  const shown = found.filter((line) => {
-    // Each file's name stands above its lines, which are indented.
-    if (/^\S/.test(line)) isLeftOut = isPrivate(line.replace(/:$/, ""));
-    return !isLeftOut;
-  });
-  if (shown.length === found.length) return;
-  result.output = shown.join("\n").trimEnd();
+  const found = textOf(result.output);
+  const shown = withoutFoundIn(found, isPrivate);
+  if (shown === found) return;
+  result.output = shown.trimEnd();
   appendNote(result, LEFT_OUT);
+}
+
+/** Those of the private places that aren't there, as one text to compare. */
+export function missingPrivateFiles(directory: string): string {
+  const { lists, places } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
+  return lists.length > 0 ? places.filter((place) => !existsSync(place)).join("\n") : "";
 }
 
 const files: FileReader = {
@@ -105,7 +106,10 @@ const files: FileReader = {
   pathsOf: (place) => [path.resolve(place), placeOf(place)],
 };
 
-function privateFilesIn(directory: string, messages: readonly string[] = []): (file: string) => boolean {
+export function privateFilesIn(
+  directory: string,
+  messages: readonly string[] = [],
+): (file: string) => boolean {
   const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
   // A link may lead to the workspace.
   const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));

@@ -8,6 +8,7 @@ import { jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, firstNames } from "../../shared/values/index.ts";
 import { targetPaths } from "../file-tools.ts";
+import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { type LiveFile, liveFile } from "./live-file.ts";
@@ -113,7 +114,10 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     }
   if (!newestPartAt(Date.now(), messages)) return;
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
-  const news = (await Promise.all(known.map(([file, one]) => newsOf(file, one)))).flat();
+  const found = (await Promise.all(known.map(([file, one]) => newsOf(file, one)))).flat();
+  // Of what the user keeps private by now, the names alone may tell something.
+  const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
+  const news = found.filter(({ file }) => !isPrivate(file));
   const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
   for (const place of places) {
     const told = news.filter(({ changedAt }) => newestPartAt(changedAt, messages) === place);

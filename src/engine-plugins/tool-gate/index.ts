@@ -10,6 +10,7 @@ import {
   jobToolOf,
   LAUNCH_ARGUMENT,
   LAUNCH_VARIABLE,
+  type LeftPlaces,
   launchScript,
   OFFLINE_BROWSER,
   RAN_OFFLINE,
@@ -31,7 +32,7 @@ import {
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
-import { refusePrivateFiles } from "../private-files.ts";
+import { missingPrivateFiles, refusePrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
@@ -125,6 +126,14 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     return unnamedAddresses(unnamed, history, { ...places, isChild: false });
   }
 
+  let missing = "";
+  /** While the assistant works, the user may rename or move what they keep private. */
+  async function followPrivateFiles(): Promise<void> {
+    const now = missingPrivateFiles(directory);
+    if (now !== missing) await askHost({ leftIn: directory });
+    missing = now;
+  }
+
   function endOfRun(sessionID: string): AbortSignal {
     const run = runs.get(sessionID) ?? new AbortController();
     runs.set(sessionID, run);
@@ -154,6 +163,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
 
     async "tool.definition"({ toolID }, output) {
       if (toolID === "bash") output.parameters = withReason(output.parameters);
+      if (toolID === "question")
+        output.description = output.description.replace(
+          '"(Recommended)"',
+          '"(Recommended)", in the language of the question,',
+        );
     },
 
     async event({ event }) {
@@ -181,6 +195,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
       secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
+      // For a command the host looks itself, when the user has answered.
+      if (!isCommand) await followPrivateFiles();
       if (!isCommand)
         refusePrivateFiles(
           directory,
@@ -334,7 +350,7 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
 }
 
 async function askHost(
-  call: GatedCall | EndedCall | ShownJob | ReadExcerpt,
+  call: GatedCall | EndedCall | ShownJob | LeftPlaces | ReadExcerpt,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

@@ -16,6 +16,7 @@ import { noteCopy } from "../config/index.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
+  findLostPrivatePlaces,
   findPrivatePlaces,
   followPrivatePlaces,
   forgetSentCopies,
@@ -226,10 +227,18 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   const moved = [path.join(folder, "Plans/Health [2026]"), path.join(other, "pay.csv")];
   expect(places).toEqual(expect.arrayContaining(moved.map(realPathOf)));
 
-  // What the user deletes for good leaves nothing to look for, and what they take off the list is open.
+  // What the user takes off the list is open. What is nowhere is told once, when a turn begins, unless it comes back before.
   writeFileSync(path.join(other, ".ignore"), "");
-  rmSync(path.join(folder, "Plans"), { recursive: true });
+  const away = path.join(root, "Away");
+  renameSync(path.join(folder, "Plans/Health [2026]"), away);
   await followPrivatePlaces(folder);
+  renameSync(away, path.join(folder, "Back"));
+  expect(await findLostPrivatePlaces(folder)).toEqual([]);
+  expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(folder, "Back")));
+  rmSync(path.join(folder, "Back"), { recursive: true });
+  await followPrivatePlaces(folder);
+  expect(await findLostPrivatePlaces(folder)).toEqual(["Back"]);
+  expect(await findLostPrivatePlaces(folder)).toEqual([]);
   expect(readFileSync(path.join(other, ".ignore"), "utf8")).toBe("");
 });
 

@@ -31,31 +31,65 @@ async function identityOf(place: string): Promise<string> {
   return stats ? `${stats.dev}:${stats.ino}:${stats.birthtimeNs}` : "";
 }
 
+/** Sought in vain since a turn last began. */
+const sought = new Set<string>();
+
+/** Of two at once, both would put it on the list. */
+let latest: Promise<unknown> = Promise.resolve();
+
 /** Puts on the lists of all workspaces what has left its place since the last call, if it is in one of them still. */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
+  await inOrder(() => follow(workspace, false));
+}
+
+/** The same, and answers the names of what is nowhere. Each is answered once, and forgotten then. */
+export const findLostPrivatePlaces = (workspace: string): Promise<string[]> =>
+  inOrder(() => follow(workspace, true));
+
+function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = latest.then(work);
+  latest = result;
+  return result;
+}
+
+async function follow(workspace: string, forgets: boolean): Promise<string[]> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     const read = document.read();
     const known = read.state === "ok" ? read.value : {};
     const now: Identities = {};
-    const left = new Set<string>();
+    const note = (folder: string, name: string, identity: string) => {
+      now[folder] = { ...now[folder], [name]: identity };
+    };
+    const left = new Map<string, { readonly folder: string; readonly name: string }>();
     for (const folder of folders) {
       for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
         const identity = await identityOf(path.join(folder, name));
-        if (identity) now[folder] = { ...now[folder], [name]: identity };
-        else if (known[folder]?.[name]) left.add(known[folder][name]);
+        if (identity) note(folder, name, identity);
+        else if (known[folder]?.[name]) left.set(known[folder][name], { folder, name });
       }
     }
     for (const identity of Object.values(now).flatMap(Object.values)) left.delete(identity);
-    if (left.size > 0) {
-      for (const { folder, name, identity } of await find(folders, left)) {
+    if (forgets) sought.clear();
+    const wanted = new Set([...left.keys()].filter((identity) => !sought.has(identity)));
+    if (wanted.size > 0) {
+      for (const { folder, name, identity } of await find(folders, wanted)) {
         addToList(folder, name);
-        now[folder] = { ...now[folder], [name]: identity };
+        note(folder, name, identity);
+        left.delete(identity);
+      }
+    }
+    if (!forgets) {
+      for (const [identity, { folder, name }] of left) {
+        sought.add(identity);
+        note(folder, name, identity);
       }
     }
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
+    return forgets ? [...left.values()].map(({ name }) => name) : [];
   } catch (error) {
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
+    return [];
   }
 }
 

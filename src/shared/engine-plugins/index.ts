@@ -71,6 +71,11 @@ export interface ShownJob {
   readonly jobStartedAt: number;
 }
 
+/** A workspace in which something has left its place that the user keeps private. The host finds it again before it answers. */
+export interface LeftPlaces {
+  readonly leftIn: string;
+}
+
 /**
  * What a call has read, with marks in the place of values that could be passwords or keys. The answer's `secretMarks` says
  * which are.

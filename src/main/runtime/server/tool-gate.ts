@@ -20,6 +20,7 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
+import { followPrivatePlaces } from "../../files/index.ts";
 import { openLaunches } from "../confinement/index.ts";
 import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
@@ -95,6 +96,13 @@ export async function openToolGate(
       );
       return;
     }
+    if (isPlainRecord(body) && typeof body.leftIn === "string") {
+      void answerWith(
+        followPrivatePlaces(body.leftIn).then(() => ""),
+        response,
+      );
+      return;
+    }
     if (isPlainRecord(body) && typeof body.excerpt === "string") {
       const input = inputOf(body.args);
       const question = secretsQuestion(input, []).metadata;
@@ -126,7 +134,6 @@ export async function openToolGate(
     { directory, madeTempFiles, request }: WaitingCall,
     { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
   ) {
-    if (!SHELL_TOOLS.includes(request.permission)) return {};
     try {
       const keys = keysForCommand(request.metadata, directory);
       const places = {
@@ -158,8 +165,12 @@ export async function openToolGate(
     const call = waiting.get(requestID);
     if (!call) return;
     waiting.delete(requestID);
-    sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, terms)) });
-    if (verdict.allow && SHELL_TOOLS.includes(call.request.permission)) {
+    const isCommand = verdict.allow && SHELL_TOOLS.includes(call.request.permission);
+    const answer = () => sendJson(call.response, { ...verdict, ...(isCommand && launchOf(call, terms)) });
+    // Since the turn began, the user may have renamed or moved what they keep private.
+    if (isCommand) void followPrivatePlaces(call.directory).then(answer);
+    else answer();
+    if (isCommand) {
       afterwards.set(call.request.tool?.callID ?? "", async () => {
         const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(call.directory)]);
         return told.filter(Boolean).join("\n");

@@ -1,3 +1,4 @@
+import { firstNames } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
@@ -10,6 +11,13 @@ export function tellGoneModel(turn: StartingTurn): void {
   if (route.reason !== "chosen_model_gone") return;
   const model = route.model?.label || pickModelId(core.services.models.resolveTovixEnv());
   noticeSink(turn)({ code: "chosenModelGone", params: { model }, level: "warning", panel: true, done: true });
+}
+
+/** Whoever copies a folder and deletes the first, or renames a file that was saved anew, has a new one that nothing tells apart. */
+export function tellLostPrivatePlaces(turn: StartingTurn, names: readonly string[]): void {
+  if (names.length === 0) return;
+  const params = { names: firstNames(names) };
+  noticeSink(turn)({ code: "privatePlaceLost", params, level: "warning", panel: true, done: true });
 }
 
 /** Tells everyone that the turn runs, and what shaped it. */

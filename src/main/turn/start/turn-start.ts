@@ -1,10 +1,10 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import { followPrivatePlaces } from "../../files/index.ts";
+import { findLostPrivatePlaces } from "../../files/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import { takeInWaitingSkills } from "../finish/terminal/learned-skills.ts";
 import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
-import { announceTurn, askDispatchHooks, tellGoneModel } from "./announce-turn.ts";
+import { announceTurn, askDispatchHooks, tellGoneModel, tellLostPrivatePlaces } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
@@ -47,13 +47,14 @@ async function startTurn(
   const turn = openTurn(request);
   keepWorkspaceAsItIs(turn);
   // The user may have renamed what they keep private.
-  if (turn.project?.path) await followPrivatePlaces(turn.project.path);
+  const lost = turn.project?.path ? await findLostPrivatePlaces(turn.project.path) : [];
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.
   if (options.fromQueue) core._emitQueue(session.id);
   if (learned) noticeSink(turn)(learned);
   tellGoneModel(turn);
+  tellLostPrivatePlaces(turn, lost);
   const offered = await offerSchedule(turn, userCommitted);
   if (offered) return offered;
   await giveWay(turn);

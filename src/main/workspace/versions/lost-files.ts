@@ -1,7 +1,16 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { decodeText, ensureWorkFolder, isPlainText, repositoriesIn, WORK_FOLDER } from "../../base/index.ts";
+import {
+  decodeText,
+  ensureWorkFolder,
+  isPlainText,
+  realPathOf,
+  repositoriesIn,
+  WORK_FOLDER,
+} from "../../base/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
@@ -347,8 +356,13 @@ export function copyingCommand({ store, root, id }: KeptVersion, files: readonly
 export function describeLoss(
   version: KeptVersion,
   kind: keyof typeof LOSSES,
-  files: readonly string[],
+  lost: readonly string[],
 ): string {
+  const { places } = lost.length > 0 ? findPrivatePlaces(version.root) : { places: [] };
+  // A private file that the user has moved or deleted is theirs alone, and its name may tell something.
+  const isPrivate = (file: string) =>
+    places.some((place) => isPathIn(place, realPathOf(path.join(version.root, file))));
+  const files = lost.filter((file) => !isPrivate(file));
   if (files.length === 0) return "";
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);

@@ -504,6 +504,10 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     const patchedAt = Date.now();
     run("sleep 0.01; rm asked-to-go");
     expect(await service.describeLossSince(root, patchedAt, new Set([at("asked-to-go")]))).toBe("");
+    write(".ignore", "# private\nc");
+    expect(await lossOf("rm c")).toBe("");
+    write("c", "three");
+    write(".ignore", "");
     expect(await lossOf("mv new/a x; mv b x")).toContain(' any more: "a". ');
     const told = await lossOf(`mv d "it's"`);
     expect(told).toContain(` any more: "it's". `);
