@@ -64,7 +64,7 @@ export class CommandChanges {
         () => undefined,
       );
     const command = this.#parts.makers.begin({
-      ...{ ...starting, folder, input },
+      ...{ ...starting, folder, input, onlyReads: reading.onlyReads },
       // What starts a job names its files too.
       beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
     });

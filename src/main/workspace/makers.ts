@@ -18,6 +18,8 @@ export interface Command extends StartingCommand, CommandsTurn {
   readonly startedAt: number;
   /** Infinite while it runs. */
   endedAt: number;
+  /** Then it has made nothing, whatever else changed meanwhile. */
+  readonly onlyReads: boolean;
   /** What a background job was to write and had not yet. */
   readonly beforeJobs: ReturnType<BeforeJobs["untouched"]>;
 }
@@ -47,9 +49,14 @@ export class Makers {
     return this.#commands.some((one) => one.id === id);
   }
 
+  /** Those that may have made something. */
   commandsAt(time: number, folder: string): readonly Command[] {
     return this.#commands.filter(
-      (one) => one.folder === folder && time >= one.startedAt - CLOCK_STEP_MS && time < one.endedAt + 1,
+      (one) =>
+        !one.onlyReads &&
+        one.folder === folder &&
+        time >= one.startedAt - CLOCK_STEP_MS &&
+        time < one.endedAt + 1,
     );
   }
 

@@ -1105,6 +1105,20 @@ it("lets the model name the new files that a command of another conversation may
   expect(told).toContain('either may have made the new files in "Umsätze". ');
 });
 
+it("knows whose a new file is while another conversation's command only reads", async () => {
+  const { capturedAt } = await versions.captureBaseline(folder);
+  const begin = (sessionId: string, command: string) =>
+    changes.holdUnkept(folder, [], {
+      ...{ sessionId, turnId: sessionId, id: sessionId, turnStartedAt: capturedAt, input: { command } },
+    });
+  const [endWriting, endReading] = [await begin("s1", "node letters.js"), await begin("s2", "ls | head")];
+  await pause(20);
+  put("Ann.docx", "a letter");
+  expect([await endReading(), await endWriting()]).toEqual(["", ""]);
+  expect(changes.getDiffsForTurn("s1", "s1").map(({ fileName }) => fileName)).toEqual(["Ann.docx"]);
+  expect(changes.getDiffsForTurn("s2", "s2")).toEqual([]);
+});
+
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
   const picture = Buffer.from([0, 1, 2, 255]);
   put("prices.txt", "lamp 10\n");

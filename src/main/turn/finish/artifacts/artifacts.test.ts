@@ -99,6 +99,17 @@ describe("the files of a turn", () => {
     expect(found({ tools: [tool] })).toEqual(["a.png tool_output"]);
   });
 
+  it("are not what a command lists of another conversation's, nor one alone of very many", () => {
+    const names = Array.from({ length: 40 }, (_, index) => `letters/${index}.docx`);
+    const [first = ""] = names.map((name) => write(name));
+    const list = { name: "bash", input: { command: "ls letters" }, result: `${first}\n…`, startedAt };
+    expect(found({ fileChanges: [], tools: [list] })).toEqual([]);
+    const fileChanges = names.map((filePath) => ({ filePath }));
+    const turn = { fileChanges, tools: [list], assistantText: `All 40 are in [letters](${folder}/letters).` };
+    expect(found(turn)).toEqual([]);
+    expect(found({ ...turn, assistantText: "Look at 0.docx first." })).toHaveLength(1);
+  });
+
   it.each([
     ["sales.csv", (file: string) => `Saved ${file}, as asked.`],
     ["out/Q1 sales.csv", (file: string) => `Saved ${file} and more.pdf`],

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
-import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
+import { isPathIn, jobToolOf } from "../../../../shared/engine-plugins/index.ts";
 import { FILM_PIECES_FOLDER } from "../../../../shared/generated-media/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
@@ -125,7 +125,7 @@ class ArtifactSearch {
       if (!(movedFrom || isOtherState(location)) || isNamed(filePath))
         this.#addProduced("file_change", filePath);
     }
-    for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since, isOtherState);
+    for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
       for (const reading of [mentioned, withoutPercentCodes(mentioned) ?? ""])
         this.#add("assistant_text", reading, { since, insideWorkspace: true });
@@ -201,7 +201,7 @@ class ArtifactSearch {
     return pieces;
   }
 
-  #addTool(tool: Record<string, unknown>, turnSince: number, isOtherState: (file: string) => boolean): void {
+  #addTool(tool: Record<string, unknown>, turnSince: number): void {
     const { readOnly } = resolveToolSemantics(tool);
     const name = String(tool.name ?? "").toLowerCase();
     const writes = isFileWritingTool(name);
@@ -217,11 +217,18 @@ class ArtifactSearch {
     if (!writes && PRODUCES_FILES.test(name))
       collectPathLikeStrings(tool.input, this.#workspacePath, mentioned);
     const since = timeFloor(tool.startedAt) || turnSince;
-    // Git lists what it has brought.
-    const isBrought = (candidate: string) =>
-      name === "bash" && isOtherState(resolveCandidatePath(candidate, this.#workspacePath));
+    const printsAnything = ["bash", "task"].includes(name) || jobToolOf(name) !== undefined;
     for (const candidate of mentioned)
-      if (!isBrought(candidate)) this.#add("tool_output", candidate, { since });
+      if (!(printsAnything && this.#isKnown(candidate))) this.#add("tool_output", candidate, { since });
+  }
+
+  /**
+   * A command also lists or reads what others have made, and of forty files prints the first. What it has made itself in the
+   * workspace stands among the changes.
+   */
+  #isKnown(candidate: string): boolean {
+    if (!(this.#turn.fileChanges && this.#workspacePath)) return false;
+    return isFolderOrInside(this.#workspacePath, resolveCandidatePath(candidate, this.#workspacePath));
   }
 
   /** Tells of a file whether it lies in a repository that has brought another state of its files. */
