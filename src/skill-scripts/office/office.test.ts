@@ -2674,6 +2674,8 @@ describe("a template", () => {
       ["Betrag: ______,__ €", "Betrag: # €"],
       ["11. Name ........ 12. Ort ........", "11. Name # 12. Ort #"],
       ["Place: ______\t______", "Place: #\t______"],
+      ["You owe ………. Pay in cash, please.", "You owe #. Pay in cash, please."],
+      ["Name ………. Ort ……….", "Name # Ort #"],
       ["Wait... … for ../../docs", "Wait... … for ../../docs"],
     ];
     const children = cases.map(([line = ""]) => new Paragraph({ children: [new TextRun(line)] }));

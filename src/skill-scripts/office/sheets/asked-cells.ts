@@ -15,12 +15,14 @@ const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, f
 const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
-const insertSchema = z.strictObject({ insert: rowsSchema });
+/** In new rows, one without cells is an empty line. Over others it could mean to clear them, or to pass them over. */
+const newRowsSchema = z.array(z.array(valueSchema)).min(1);
+const insertSchema = z.strictObject({ insert: newRowsSchema });
 const insertColumnSchema = z.strictObject({
   insertColumn: z.array(valueSchema).min(1),
   inSums: z.boolean().optional(),
 });
-const newSheetSchema = z.strictObject({ newSheet: rowsSchema });
+const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });

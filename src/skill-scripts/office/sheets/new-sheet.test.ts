@@ -18,12 +18,12 @@ test("a new sheet has the header of the others, also where a title stands above 
     ["Name", "Offer"],
     ["Ada", 12],
   ];
-  const Titled = { newSheet: [["Caterers"], ...newSheet] };
+  const Titled = { newSheet: [["Caterers"], [], ...newSheet] };
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Caterers: { newSheet }, Titled }));
   await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
   const added = await new ExcelJS.Workbook().xlsx.readFile(file);
   const isBold = (name: string, cells: readonly string[]) =>
     cells.map((cell) => added.getWorksheet(name)?.getCell(cell).font?.bold ?? false);
   expect(isBold("Caterers", ["A1", "B1", "A2"])).toEqual([true, true, false]);
-  expect(isBold("Titled", ["A1", "A2", "B2", "A3"])).toEqual([false, true, true, false]);
+  expect(isBold("Titled", ["A1", "A3", "B3", "A4"])).toEqual([false, true, true, false]);
 });

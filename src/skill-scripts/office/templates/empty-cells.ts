@@ -39,6 +39,9 @@ const TYPED_LINE = new RegExp(
 );
 /** Shorter ones are pauses, or letters left out. */
 const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
+/** Behind signs of three dots, one dot more may be typed along, or end a sentence. Then another one follows, and no label. */
+const STOP = /…\.$/;
+const SENTENCE = /^\s+[\p{Lu}\p{Lo}].*[.!?؟](?:\s|$)/su;
 /** Chinese words stand without blanks between them. */
 const WORD_BEFORE = /(?!\p{sc=Han})[\p{L}\p{M}:]$/u;
 const WORD_AFTER = /^(?!\p{sc=Han})\p{L}/u;
@@ -159,15 +162,16 @@ function openTypedLines(
   if (!found.some(([line]) => isLine(line))) return lines;
   const tabs = tabsIn(paragraph, pieces);
   let behind = 0;
-  const answers = found.map(({ 0: whole, index }) => {
+  const answers = found.map(({ 0: whole, index }, which) => {
     if (!isLine(whole)) return null;
     const label = labelIn(text.slice(behind, index));
     const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     const end = index + whole.length;
     behind = end;
     if (!place || !isMeant(place)) return null;
+    const hasStop = STOP.test(whole) && SENTENCE.test(text.slice(end, found[which + 1]?.index));
     // What stands behind a tab is another line.
-    const line = text.slice(index, tabs.find((tab) => tab > index && tab < end) ?? end);
+    const line = text.slice(index, tabs.find((tab) => tab > index && tab < end) ?? (hasStop ? end - 1 : end));
     lines.set(place, line);
     const before = !tabs.includes(index) && WORD_BEFORE.test(text.slice(0, index)) ? " " : "";
     const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
