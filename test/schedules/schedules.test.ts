@@ -32,11 +32,10 @@ async function tasks() {
   return answer.ok ? answer.tasks : [];
 }
 
-async function dueNow(prompt: string): Promise<void> {
+async function dueNow(prompt: string, reminds = false): Promise<void> {
   const schedule = { type: "once", at: new Date().toISOString() } as const;
-  expect(await app.client("createScheduledTask", { sessionId, projectId, prompt, schedule })).toMatchObject({
-    ok: true,
-  });
+  const task = { sessionId, projectId, prompt, reminds, schedule };
+  expect(await app.client("createScheduledTask", task)).toMatchObject({ ok: true });
 }
 
 test("a question with a schedule's word is answered; a request gets a card, and the card one task or one turn", async () => {
@@ -99,7 +98,8 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   await app.say("In three days send me a packing list");
   await shown("Please confirm the card.");
   await card().getByText("Packing", { exact: true }).waitFor();
-  expect(await app.page.getByText("Packing list", { exact: true }).count()).toBe(0);
+  const cards = app.page.locator(".scheduled-draft-article");
+  expect(await cards.getByText("Packing list", { exact: true }).count()).toBe(0);
 
   // The user changes their mind before the click: the model learns of the card, and its next one takes the place.
   gateway.reply(({ userText }) => {
@@ -141,6 +141,33 @@ test("two cards stand below one answer, and one is taken back when the user no l
   await app.say("Never mind");
   await card().getByText("Not scheduled").waitFor();
   expect(await card().locator("button").count()).toBe(0);
+});
+
+test("a reminder is called one from its card to its time, and the model does no part of it", async () => {
+  const tool = "tovix_tool_broker_tovix_schedule_card";
+  const schedule = { type: "daily", hour: farTime().hour };
+  gateway.reply(
+    [{ tool, input: { prompt: "Write the report", reminds: true, schedule } }],
+    "Press the button.",
+  );
+  await app.say("Let me think of the report in the evenings");
+  await card().getByText("Remind you of this?").waitFor();
+  await card().locator(".button-primary").click();
+  await card().getByText("You will be reminded").waitFor();
+  const made = (await tasks()).at(-1);
+  expect(made).toMatchObject({ prompt: "Write the report", reminds: true });
+  expect(await app.client("removeScheduledTask", made?.id ?? "", { sessionId })).toEqual({ ok: true });
+
+  gateway.reply("Time for the report as a Word file.");
+  await dueNow("Write the report as a Word file", true);
+  await shown("Time for the report as a Word file.");
+  await card().getByText("This reminder was removed").waitFor();
+  expect(await app.page.locator(".runtime-user-message").last().innerText()).toMatch(/^Reminder\s/);
+  const [told, ...others] = asked("Remind the user of this:\nWrite the report as a Word file");
+  expect([told?.userText.includes("do no part of it"), others]).toEqual([true, []]);
+  // Its words alone would call for a file.
+  expect(told?.userText).not.toContain("tovix_task_contract");
+  await app.client("removeScheduledTask", (await tasks()).at(-1)?.id ?? "", { sessionId });
 });
 
 test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {

@@ -18,7 +18,8 @@ export type StartupProblemCode =
   | "CONVERSATIONS_WITHOUT_WORKSPACE"
   | "CONVERSATIONS_FOUND_AGAIN"
   | "NOT_SAVED_YET"
-  | "SCHEDULED_RUN_CUT_OFF";
+  | "SCHEDULED_RUN_CUT_OFF"
+  | "REMINDER_CUT_OFF";
 
 export interface StartupProblem {
   code: StartupProblemCode;

@@ -83,6 +83,8 @@ function confirm(
 
 const DO_IT_NOW =
   "(The user was offered to schedule this, and chose to have it done now instead, once. Do not put up a card for it.)";
+const NO_REMINDER =
+  "(The user was offered to be reminded of this, and wants an answer instead. Do not put up a card for it.)";
 
 /** Sends the card's text as an ordinary message, which stands in the conversation already. The agent's card has none. */
 export async function rejectCard({ sessions, turns }: ChannelContext, choice: CardChoice) {
@@ -101,7 +103,7 @@ export async function rejectCard({ sessions, turns }: ChannelContext, choice: Ca
   try {
     const sent = await turns.sendUserMessage(sessionId, card.originalText, [], {
       recordUser: false,
-      engineText: `${card.originalText}\n\n${DO_IT_NOW}`,
+      engineText: `${card.originalText}\n\n${card.draft.reminds ? NO_REMINDER : DO_IT_NOW}`,
       sourceTurnId: turnId,
       repeatedTurnId: turnId,
       // The ledger takes this id once, also when the application ends before the card says "rejected".

@@ -21,7 +21,12 @@ const anyOrOne = z.string().nullish();
 const newTask = fields({
   ...scope,
   ...{ title: text, prompt: text, schedule: z.unknown().optional(), scheduleText: text },
-  ...{ enabled: z.boolean().optional(), nextRunAt: unread, permissionMode: unread },
+  ...{
+    reminds: z.boolean().optional(),
+    enabled: z.boolean().optional(),
+    nextRunAt: unread,
+    permissionMode: unread,
+  },
 });
 
 export function registerScheduledTaskHandlers(context: ScheduleChannelContext): void {

@@ -155,7 +155,8 @@ export class ScheduledTaskManager {
           projectId,
           enabled: request.enabled,
         },
-        ...{ title: titleOf(request.title, prompt), prompt, schedule: parsed.schedule, scheduleText },
+        ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
+        ...{ schedule: parsed.schedule, scheduleText },
       },
       this.#context.now(),
     );
@@ -202,10 +203,11 @@ export class ScheduledTaskManager {
       nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
+    const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
     const changed = this.#book.store.atomically(() => {
       // A stored task never changes its place.
       if (isLost) this.#book.store.deleteTask(task.id);
-      return this.#book.save({ ...task, ...due, title, prompt });
+      return this.#book.save({ ...task, ...due, title, prompt, reminds });
     });
     this.#tickIn(0);
     return { ok: true, task: changed };

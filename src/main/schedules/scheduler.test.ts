@@ -1,13 +1,16 @@
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { readTaskPrompt } from "../../shared/conversation/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { startupProblems } from "../base/index.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
+import { openDatabase } from "../store/db/index.ts";
 import { ScheduledTaskStore, type TurnInput } from "../store/index.ts";
 import type { SendOptions } from "../turn/index.ts";
 import { importPausedTaskTemplates, readAutomationEntry, ScheduledTaskManager } from "./index.ts";
+import type { TaskChanges } from "./types.ts";
 
 const MINUTE = 60_000;
 const EVERY_5 = { type: "interval", every: 5, unit: "minute" };
@@ -18,7 +21,7 @@ let store: ScheduledTaskStore;
 let scheduler: ScheduledTaskManager;
 let principal: string;
 /** Stands in for the turns: every send, the ledger by turn id, and the turns that run or wait. */
-let sends: SendOptions[];
+let sends: (SendOptions & { text: string })[];
 let ledger: Map<string, Partial<TurnInput>>;
 let open: Set<string>;
 let successors: Map<string, string>;
@@ -49,9 +52,9 @@ function start(): void {
       isAtWork: () => true,
       isOpenTurn: (_sessionId, turnId) => open.has(turnId),
       successorOf: async (_sessionId, turnId) => successors.get(turnId) ?? null,
-      async sendUserMessage(_sessionId, _text, _files, options = {}) {
+      async sendUserMessage(_sessionId, text, _files, options = {}) {
         const turnId = options.scheduledTaskRunId ?? "";
-        sends.push(options);
+        sends.push({ ...options, text });
         ledger.set(turnId, { turnId, status: "admitted" });
         open.add(turnId);
         return { ok: true, queued: true, queueLength: 1, itemId: "item" };
@@ -151,6 +154,30 @@ it("changes what a task does or when, and forgets a single date a week after its
     await pass(MINUTE);
     expect(listed()?.id).toBe(left);
   }
+});
+
+it("sends a reminder as one until it is changed into work, and knows none in an earlier version's list", async () => {
+  const id = create(EVERY_5);
+  store.close();
+  const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
+  earlier.exec("ALTER TABLE scheduled_tasks DROP COLUMN reminds; PRAGMA user_version = 3");
+  earlier.close();
+  crashFor(0);
+  const kindAfter = async (change: TaskChanges) => {
+    expect(scheduler.change(id, change, {})).toMatchObject({ ok: true });
+    scheduler.runNow(id, {});
+    await pass(0);
+    complete(runId(-1));
+    const request = readTaskPrompt(sends.at(-1)?.text ?? "");
+    return [request?.prompt, request?.reminds];
+  };
+  expect(await kindAfter({})).toEqual(["Do it", undefined]);
+  expect(await kindAfter({ prompt: "Ring Ann", reminds: true })).toEqual(["Ring Ann", true]);
+  expect(await kindAfter({ prompt: "Ring Ben" })).toEqual(["Ring Ben", true]);
+  expect(await kindAfter({ prompt: "List the calls", reminds: false })).toEqual([
+    "List the calls",
+    undefined,
+  ]);
 });
 
 it("does not begin an interval anew when only the task's words are changed", async () => {

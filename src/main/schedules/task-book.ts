@@ -33,6 +33,7 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
     sessionId,
     title: titleOf(given.title),
     prompt,
+    reminds: given.reminds === true,
     schedule,
     scheduleText: scheduleTextOf(given.scheduleText) || describeSchedule(schedule),
     enabled,

@@ -19,7 +19,8 @@ function templateOf(value: unknown): TaskTemplate | null {
   if (!prompt || !schedule) return null;
   const scheduleText = scheduleTextOf(textOf(given.scheduleText)) || describeSchedule(schedule);
   const title = titleOf(textOf(given.title), prompt);
-  return { title, prompt, schedule, scheduleText, permissionMode: DEFAULT_PERMISSION_MODE };
+  const reminds = given.reminds === true;
+  return { title, prompt, reminds, schedule, scheduleText, permissionMode: DEFAULT_PERMISSION_MODE };
 }
 
 /** Takes a list, or a record that has one under `tasks`. */

@@ -33,6 +33,7 @@ export interface NewTask {
   readonly projectId: string;
   readonly prompt?: unknown;
   readonly title?: unknown;
+  readonly reminds?: unknown;
   /** Without a valid one, the grammar reads `scheduleText`, else the prompt. */
   readonly schedule?: unknown;
   readonly scheduleText?: unknown;
@@ -47,5 +48,6 @@ export interface TaskChanges {
   readonly projectId?: unknown;
   readonly title?: unknown;
   readonly prompt?: unknown;
+  readonly reminds?: unknown;
   readonly schedule?: unknown;
 }

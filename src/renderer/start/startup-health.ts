@@ -48,7 +48,7 @@ function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) 
   };
   const text = el("div", "startup-health-text");
   // Whoever closes the application stops its tasks. Nothing is broken then, and the diagnostics would find nothing.
-  const isBroken = issues.some(({ code }) => code !== "SCHEDULED_RUN_CUT_OFF");
+  const isBroken = issues.some(({ code }) => !code?.endsWith("_CUT_OFF"));
   if (isBroken) text.append(el("strong", "startup-health-title", { textContent: t("startupHealth.title") }));
   text.append(
     ...sentencesOf(issues).map((textContent) =>

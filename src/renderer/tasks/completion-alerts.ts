@@ -129,10 +129,12 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 
     takeBackDue,
 
-    alertTaskDue({ sessionId, scheduled: { title, prompt }, isAsking }) {
+    alertTaskDue({ sessionId, scheduled: { title, prompt, reminds }, isAsking }) {
       // Its own words may be all that the user needs, as a number to call.
       const words = prompt === title ? "" : `${cutWithMark(prompt, TASK_CHARS)}\n`;
-      const body = words + t(isAsking ? "notify.taskDueAsks" : "notify.taskDue");
+      const waitsFor = isAsking ? "notify.taskDueAsks" : "notify.taskDue";
+      // Whoever reads it has been reminded, and the assistant has nothing to do.
+      const body = words + t(reminds ? "notify.reminderDue" : waitsFor);
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
       remind(sessionId, `${title}: ${body}`, "info");
@@ -160,7 +162,11 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       // The system shows nothing while the window has the focus, and what it shows is gone when the user is back.
       if (scheduled && !isOpen) remindOfEnd(end);
       const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
-      const title = scheduled ? (ok ? scheduled.title : `${scheduled.title}: ${outcome}`) : outcome;
+      const title = scheduled
+        ? ok || scheduled.reminds
+          ? scheduled.title
+          : `${scheduled.title}: ${outcome}`
+        : outcome;
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
     },
 

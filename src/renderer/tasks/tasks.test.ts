@@ -229,14 +229,14 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
 });
 
 test("what is due behind other work of the conversation on the screen stays in sight until its turn has come", async () => {
-  const stays = await inPage(({ createCompletionAlerts, store }) => {
+  const standing = await inPage(({ createCompletionAlerts, store }) => {
     // Whoever comes back to the window finds it there.
     document.hasFocus = () => false;
     const alerts = createCompletionAlerts(() => undefined);
-    const scheduled = { title: "Tea", prompt: "Take out the tea" };
+    const scheduled = { title: "Tea", prompt: "Take out the tea", reminds: true };
     alerts.alertTaskDue({ sessionId: "here", scheduled, isAsking: true });
     store.set("activeSessionId", "here");
-    const hasButton = document.querySelector(".toast:not([data-toast-removing]) button") !== null;
+    const shown = document.querySelector(".toast:not([data-toast-removing])")?.textContent;
     alerts.alertTaskDone({
       sessionId: "here",
       ok: true,
@@ -244,9 +244,9 @@ test("what is due behind other work of the conversation on the screen stays in s
       snippet: "Take it out!",
       scheduled,
     });
-    return hasButton;
+    return shown;
   });
-  expect(stays).toBe(true);
+  expect(standing).toMatch(/Tea: Take out the tea\s*This is your reminder\.\s*Close/);
   await bench.page.getByText("Tea: Take out the tea").waitFor({ state: "detached" });
 });
 

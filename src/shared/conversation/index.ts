@@ -9,4 +9,5 @@ export {
   readTaskPrompt,
   requestIn,
   type ScheduledRequest,
+  workIn,
 } from "./scheduled-run.ts";

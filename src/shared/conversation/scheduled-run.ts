@@ -2,39 +2,66 @@
 export interface ScheduledRequest {
   readonly title: string;
   readonly prompt: string;
+  /** The user is only told of it, and does it themselves. */
+  readonly reminds?: boolean;
   /** Local time. Absent for a run that was begun by hand. */
   readonly dueAt?: string;
 }
 
-const OPENING = [
+const HEAD = [
   "[Scheduled Task Execution]",
   "This is a scheduled run triggered by Tovix Workbench. This is NOT a request to create or modify any scheduled task.",
-  "Task: ",
+  "",
 ].join("\n");
+/** Around the user's own words. It says so much because the model would else set about scheduling the task again. */
+const WORK = {
+  opening: `${HEAD}Task: `,
+  beforePrompt: "\n\nTask content:\n",
+  closing:
+    '\n\nExecution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.',
+};
+/** A reminder is worded like a task, as "Send off the application", and the model would else set about that. */
+const REMINDER = {
+  opening: `${HEAD}Reminder: `,
+  beforePrompt: "\n\nRemind the user of this:\n",
+  closing:
+    "\n\nExecution boundary: Only remind the user, in a sentence or two with all that they need for it. The deed itself is theirs: do no part of it. Where the text names a condition, follow it. Do NOT create, modify, delete, or write any scheduled task configuration.",
+};
 const DUE = "\nDue: ";
 /** One late run stands for all that were missed, so the day that it was meant for may be any of those. */
 const WHEN_LATE =
   " (when it is more than five minutes later by now, begin your answer with when it was due, and take a condition on today for met when a day since then meets it)";
-const BEFORE_PROMPT = "\n\nTask content:\n";
-const CLOSING =
-  '\n\nExecution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.';
 
-/** The message of a run. It says so much because the model would else set about scheduling the task again. */
-export const buildTaskPrompt = ({ title, prompt, dueAt }: ScheduledRequest): string =>
-  OPENING + title + (dueAt ? DUE + dueAt + WHEN_LATE : "") + BEFORE_PROMPT + prompt + CLOSING;
+/** The message of a run. */
+export function buildTaskPrompt({ title, prompt, reminds, dueAt }: ScheduledRequest): string {
+  const { opening, beforePrompt, closing } = reminds ? REMINDER : WORK;
+  return opening + title + (dueAt ? DUE + dueAt + WHEN_LATE : "") + beforePrompt + prompt + closing;
+}
 
 /** The user's own words in the message of a run. Null for any other message. */
 export function readTaskPrompt(text: string): ScheduledRequest | null {
-  if (!text.startsWith(OPENING) || !text.endsWith(CLOSING)) return null;
-  const [head = "", ...rest] = text.slice(OPENING.length, -CLOSING.length).split(BEFORE_PROMPT);
+  const frame = [WORK, REMINDER].find(
+    ({ opening, closing }) => text.startsWith(opening) && text.endsWith(closing),
+  );
+  if (!frame) return null;
+  const { opening, beforePrompt, closing } = frame;
+  const [head = "", ...rest] = text.slice(opening.length, -closing.length).split(beforePrompt);
   if (rest.length === 0) return null;
   const [title = "", due = ""] = head.split(DUE);
   const [dueAt] = due.split(" (");
-  return { title, prompt: rest.join(BEFORE_PROMPT), ...(dueAt && { dueAt }) };
+  return {
+    title,
+    prompt: rest.join(beforePrompt),
+    ...(frame === REMINDER && { reminds: true }),
+    ...(dueAt && { dueAt }),
+  };
 }
 
 /** What a message asks for. What is written around the instruction of a scheduled run says nothing of that. */
 export const requestIn = (text: string): string => readTaskPrompt(text)?.prompt ?? text;
+
+/** What a message gives the assistant to work on. A reminder is the user's own work, however it is worded. */
+export const workIn = (text: string): string => (readTaskPrompt(text)?.reminds ? "" : requestIn(text));
 
 /** For the model that writes a task's prompt. */
 export const ASK_FOR_SILENCE =

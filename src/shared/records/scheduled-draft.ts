@@ -3,6 +3,8 @@ import type { ScheduleSpec } from "./scheduled-task.ts";
 export type ScheduledTaskDraft = {
   title: string;
   prompt: string;
+  /** Missing where no model has read what was asked for. */
+  reminds?: boolean;
   schedule: ScheduleSpec;
   scheduleText: string;
   /** ISO 8601, or null while nothing is due. */

@@ -35,6 +35,8 @@ export type ScheduledTask = {
   sessionId: string;
   title: string;
   prompt: string;
+  /** When it is due, the user is only told of it, and does it themselves. Tasks of earlier versions do not say so. */
+  reminds: boolean;
   schedule: ScheduleSpec;
   scheduleText: string;
   enabled: boolean;
@@ -78,7 +80,10 @@ export type ScheduledTaskRun = {
 };
 
 /** What a workspace pack carries of a task. */
-export type TaskTemplate = Pick<ScheduledTask, "title" | "prompt" | "schedule" | "scheduleText"> & {
+export type TaskTemplate = Pick<
+  ScheduledTask,
+  "title" | "prompt" | "reminds" | "schedule" | "scheduleText"
+> & {
   permissionMode: "inherit";
 };
 

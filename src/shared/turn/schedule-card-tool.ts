@@ -30,5 +30,6 @@ interface CardProposal {
   readonly removes?: true;
   readonly title: string;
   readonly prompt: string;
+  readonly reminds: boolean;
   readonly schedule: ScheduleSpec;
 }

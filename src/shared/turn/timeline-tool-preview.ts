@@ -15,7 +15,7 @@ import { readToolInput } from "./tool-input.ts";
 import { writtenFiles } from "./written-files.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "save_attachment" | "send_mail";
-type AskingTool = "tovix_schedule_card" | "tovix_schedule_list" | "tovix_remember";
+type AskingTool = "tovix_schedule_card" | "reminder" | "tovix_schedule_list" | "tovix_remember";
 type BrokerTool =
   | "tovix_intent_contract_commit"
   | "tovix_legal_search"
@@ -80,6 +80,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_stop: "停止后台任务",
     job_list: "列出后台任务",
     tovix_schedule_card: "准备定时任务：",
+    reminder: "准备提醒：",
     tovix_schedule_list: "查看定时任务",
     tovix_character_read: "查看我的角色",
     tovix_remember: "建议记住：",
@@ -113,6 +114,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_stop: "Stop background job",
     job_list: "List background jobs",
     tovix_schedule_card: "Prepare scheduled task:",
+    reminder: "Prepare reminder:",
     tovix_schedule_list: "List scheduled tasks",
     tovix_character_read: "Look up your characters",
     tovix_remember: "Suggest to remember:",
@@ -146,6 +148,7 @@ export const MEDIA_PREVIEW_LABELS = {
     job_stop: "إيقاف مهمة خلفية",
     job_list: "عرض المهام الخلفية",
     tovix_schedule_card: "تحضير مهمة مجدولة:",
+    reminder: "تحضير تذكير:",
     tovix_schedule_list: "عرض المهام المجدولة",
     tovix_character_read: "الاطلاع على شخصياتك",
     tovix_remember: "اقتراح للتذكر:",
@@ -276,7 +279,8 @@ function ownToolLabel(
 ): string {
   if (server.wording === "largeFile")
     return withSubject(mediaLabels.largeFile, fileNameIn(readToolInput(input, "filePath")));
-  const words = server.wording === "browser" ? browserStep(tool) : tool;
+  const named = input.reminds === true ? "reminder" : tool;
+  const words = server.wording === "browser" ? browserStep(tool) : named;
   if (!Object.hasOwn(mediaLabels, words)) return "";
   const label = mediaLabels[words as keyof PreviewWords];
   const subject = [textOf(input.to), jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]

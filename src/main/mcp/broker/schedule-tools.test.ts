@@ -20,6 +20,7 @@ const summary = {
   id: "sum",
   title: "Summary",
   prompt: "Sum up",
+  reminds: true,
   schedule: daily,
   sessionId: "c",
   enabled: true,
@@ -55,7 +56,7 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
   const later = { ...daily, hour: 9, minute: 15 };
   expect(await call("tovix_schedule_card", { taskId: "sum", schedule: later })).toMatchObject({
     ok: true,
-    proposal: { taskId: "sum", title: "Summary", prompt: "Sum up", schedule: later },
+    proposal: { taskId: "sum", title: "Summary", prompt: "Sum up", reminds: true, schedule: later },
   });
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
   expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({

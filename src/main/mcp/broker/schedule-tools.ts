@@ -43,9 +43,10 @@ async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
-    const { id, title, prompt, nextRunAt, sessionId, hasConversation } = task;
+    const { id, title, prompt, reminds, nextRunAt, sessionId, hasConversation } = task;
     return {
       ...{ taskId: textOf(id), title: textOf(title), prompt: textOf(prompt), schedule },
+      reminds: reminds === true,
       ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
     };
   });
@@ -65,10 +66,10 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ok: true,
         now: localTimeOf(Date.now()),
         tasks: tasks.map((task) => {
-          const { taskId, title, prompt, schedule, nextRunAt, sessionId } = task;
+          const { taskId, title, prompt, reminds, schedule, nextRunAt, sessionId } = task;
           const state = stateOf(task);
           return {
-            ...{ taskId, title, prompt, schedule, when: describeScheduleToModel(schedule), state },
+            ...{ taskId, title, prompt, reminds, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
             runsInThisConversation: sessionId === context.sessionId,
           };
@@ -89,12 +90,18 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .describe(
           `what you will be told to do when it is due, complete without this conversation and without the time, since another character may have to do it; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
         ),
+      reminds: z
+        .boolean()
+        .optional()
+        .describe(
+          "true for a reminder: when it is due, you only tell the user, who does it themselves. The card then says so. false when you are to look up, write or do anything for them",
+        ),
       schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
       taskId: z
         .string()
         .optional()
         .describe(
-          `of ${LIST_TOOL}: what you leave out stays as it is. Or of a card that is still open: the new card takes its place, so give title, prompt and schedule again`,
+          `of ${LIST_TOOL}: what you leave out stays as it is. Or of a card that is still open: the new card takes its place, so give title, prompt, reminds and schedule again`,
         ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
@@ -125,6 +132,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ...(taskId ? { taskId } : { newTaskId }),
         ...(remove && { removes: true }),
         ...{ title: given.title?.trim() || task?.title || prompt.slice(0, 48), prompt, schedule },
+        reminds: given.reminds ?? task?.reminds ?? false,
       };
       return {
         ok: true,

@@ -65,7 +65,7 @@ function parseDraft(request: DraftRequest, now: number): DraftResult {
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
-  return { ok: true, source: "local_fallback", draft: draftOf(request, parsed.schedule, "", prompt, now) };
+  return { ok: true, source: "local_fallback", draft: draftOf(request, parsed.schedule, { prompt }, now) };
 }
 
 function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: number): DraftResult {
@@ -77,15 +77,15 @@ function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: 
   if (!schedule) return { ok: false, error: INVALID_SCHEDULE };
   if (hasPassed(schedule, now)) return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
-  const draft = draftOf(request, schedule, textOf(proposed.title), prompt, now);
+  const words = { title: textOf(proposed.title), prompt, reminds: proposed.reminds === true };
+  const draft = draftOf(request, schedule, words, now);
   return { ok: true, source: "model", draft };
 }
 
 export function draftOf(
   { sessionId, projectId }: Pick<DraftRequest, "sessionId" | "projectId">,
   schedule: ScheduleSpec,
-  title: string,
-  prompt: string,
+  { title, prompt, reminds }: Partial<ScheduledTaskDraft> & Pick<ScheduledTaskDraft, "prompt">,
   now: number,
 ): ScheduledTaskDraft {
   const due = {
@@ -96,6 +96,7 @@ export function draftOf(
   return {
     title: titleOf(title, prompt),
     prompt,
+    ...(reminds !== undefined && { reminds }),
     ...due,
     permissionMode: DEFAULT_PERMISSION_MODE,
     sessionId,

@@ -9,7 +9,8 @@ When the user says not to create, schedule or remind, asks an ordinary question,
 Use local time unless the user explicitly gives a time zone.
 Supported schedules:
 ${SCHEDULE_SHAPES}
-Output: {"title":"a short title","prompt":"the task to send when it is due, without other schedule words","schedule":{...}}
+Output: {"title":"a short title","prompt":"the task to send when it is due, without other schedule words","reminds":false,"schedule":{...}}
+"reminds" is true when the user is only to be reminded of what they do themselves, as of a call or a deadline; the prompt then says of what. It is false when anything has to be looked up, written or done for them.
 ${ASK_FOR_SILENCE}
 When neither a shape nor such a condition says exactly what was asked for, when it is more than one task, or when something is to be done at once as well, answer {"unsupported":true}.
 You see this one request without the conversation before it, and that will have moved on when the task is due. When somebody who reads only the prompt could not tell what to do or to make, since it rests on something that was said, made or shown earlier, answer {"incomplete":true}. Never guess what is meant.

@@ -52,7 +52,7 @@ export function taskOfWithdrawal(value: unknown): string {
 
 /** Null for what is no proposal: it has passed through the engine. */
 export function cardOfProposal(value: unknown, scope: CardScope, now: number): ScheduledDraftCard | null {
-  const { removes, title, prompt, schedule: given, ...fields } = fieldsOf(value);
+  const { removes, title, prompt, reminds, schedule: given, ...fields } = fieldsOf(value);
   const taskId = textOf(fields.taskId);
   const state = taskId ? scope.stateOf(taskId) : "unknown";
   const newTaskId = taskId ? "" : textOf(fields.newTaskId);
@@ -67,7 +67,7 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
     ...(state === "made" && { change: { taskId, ...(removes === true && { removes }) } }),
     ...(state === "offered" && { taskId }),
     ...(isNew && { taskId: newTaskId }),
-    draft: draftOf(scope, schedule, textOf(title), task, now),
+    draft: draftOf(scope, schedule, { title: textOf(title), prompt: task, reminds: reminds === true }, now),
     createdAt: new Date(now).toISOString(),
   };
 }

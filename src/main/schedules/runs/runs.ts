@@ -137,12 +137,13 @@ export class Runs {
   /** For a run of an earlier start. The user waits for its time, as for that of a reminder, and not for an answer. */
   #tellCutOff(task: ScheduledTask | null, { id, leaseOwner }: ScheduledTaskRun): void {
     if (!task || leaseOwner === this.#leaseOwner) return;
-    const { title, schedule, nextRunAt } = task;
+    const { title, reminds, schedule, nextRunAt } = task;
     // A single date keeps its time as the next run.
     const repeatsAt = schedule.type !== "once" && nextRunAt;
     if (repeatsAt && Date.parse(repeatsAt) - this.#context.now() < NEXT_RUN_IS_SOON_MS) return;
     const reason = "The application closed during the run.";
-    reportStartupProblem({ code: "SCHEDULED_RUN_CUT_OFF", params: { task: title }, file: id, reason });
+    const code = reminds ? "REMINDER_CUT_OFF" : "SCHEDULED_RUN_CUT_OFF";
+    reportStartupProblem({ code, params: { task: title }, file: id, reason });
   }
 
   async #send(

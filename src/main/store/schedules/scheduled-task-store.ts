@@ -10,11 +10,15 @@ import { SCHEDULE_MIGRATIONS } from "./schema.ts";
 /** Whether it still describes a task is for the scheduler to say. */
 export type StoredTask = Stored<ScheduledTask>;
 
-type TaskRow = Omit<ScheduledTask, "schedule" | "enabled"> & { schedule: string; enabled: number };
+type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds"> & {
+  schedule: string;
+  enabled: number;
+  reminds: number;
+};
 type RunRow = Omit<ScheduledTaskRun, "manual"> & { manual: number };
 
 const TASKS = `
-  SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, title, prompt,
+  SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, title, prompt, reminds,
     schedule_json AS schedule, schedule_text AS scheduleText, enabled, status, last_run_at AS lastRunAt,
     next_run_at AS nextRunAt, created_at AS createdAt, updated_at AS updatedAt
   FROM scheduled_tasks`;
@@ -73,10 +77,10 @@ export class ScheduledTaskStore {
   saveTask(task: ScheduledTask): void {
     this.#db.run(
       `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id, title,
-         prompt, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, created_at, updated_at,
+         prompt, reminds, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, created_at, updated_at,
          permission_mode, overlap_policy, missed_run_policy)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
-       ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt,
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
+       ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
          schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
          status = excluded.status, last_run_at = excluded.last_run_at, next_run_at = excluded.next_run_at,
          updated_at = excluded.updated_at`,
@@ -89,6 +93,7 @@ export class ScheduledTaskStore {
         task.title,
         task.prompt,
       ],
+      Number(task.reminds),
       ...[JSON.stringify(task.schedule), task.scheduleText, Number(task.enabled), task.status],
       ...[task.lastRunAt, task.nextRunAt, task.createdAt, task.updatedAt],
     );
@@ -177,7 +182,7 @@ export class ScheduledTaskStore {
 }
 
 function taskOf(row: TaskRow): StoredTask {
-  const task = { ...row, enabled: row.enabled !== 0 };
+  const task = { ...row, enabled: row.enabled !== 0, reminds: row.reminds !== 0 };
   try {
     return { ...task, schedule: JSON.parse(row.schedule) };
   } catch {

@@ -48,7 +48,7 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     pending: "The user has not pressed its button yet, so nothing has happened.",
   };
   return [
-    `a card to ${deed} the task ${quoted(draft.title)} (${describeScheduleToModel(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
+    `a card to ${deed} the ${draft.reminds ? "reminder" : "task"} ${quoted(draft.title)} (${describeScheduleToModel(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
     status === "rejecting" ? state.pending : state[status],
   ].join(" ");
 }

@@ -1,4 +1,4 @@
-import { requestIn } from "../../../shared/conversation/index.ts";
+import { requestIn, workIn } from "../../../shared/conversation/index.ts";
 import type { Attachment, TaskCore } from "../../../shared/records/index.ts";
 import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { shouldBeginTaskRunAtTurnStart } from "../../tasks/index.ts";
@@ -59,7 +59,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
     resolveTurnIntelligence(services, {
       session,
       project,
-      text: source?.userText || requestIn(rawText),
+      text: source?.userText || workIn(rawText),
       files: (source?.files ?? files) as readonly Attachment[],
       turnId: source?.turnId ?? turnId,
       previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
@@ -92,7 +92,7 @@ export async function prepareAbilities(
   { taskContract, turnPolicy }: TurnIntelligence,
 ): Promise<TurnAbilities> {
   const { core, session, options, turnId, files } = turn;
-  const text = requestIn(turn.rawText);
+  const text = workIn(turn.rawText);
   if (options.skipPreflight) {
     return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness: null };
   }

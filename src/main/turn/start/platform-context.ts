@@ -1,4 +1,4 @@
-import { requestIn } from "../../../shared/conversation/index.ts";
+import { workIn } from "../../../shared/conversation/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
@@ -142,7 +142,7 @@ function describeCapabilities(
 ): { text: string; trace: CapabilityContextTrace | null } {
   const { capabilities } = core.services;
   const question = {
-    text: requestIn(rawText),
+    text: workIn(rawText),
     files: message.files,
     dependencyAdvisory: abilities.advisory,
     turnPolicy: intelligence.turnPolicy,
@@ -179,7 +179,7 @@ function recallProcedure(
   try {
     return core.services.context.buildProcedureCardContext({
       projectId: session.projectId,
-      text: requestIn(rawText),
+      text: workIn(rawText),
       relation: taskContract.intentContract?.relation ?? "new",
       requireExplicitReuse: true,
     });

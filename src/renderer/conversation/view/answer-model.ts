@@ -53,6 +53,8 @@ export interface ScheduledDraftPreview {
   created: boolean;
   rejected?: true;
   replaced?: true;
+  /** The user is only reminded. */
+  reminds?: true;
   title: string;
   prompt: string;
   scheduleText: string;
@@ -69,6 +71,7 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     created: status === "created",
     ...(status === "replaced" && { replaced: true }),
     ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
+    ...(draft?.reminds && { reminds: true }),
     title: draft?.title ?? "",
     prompt: draft?.prompt ?? "",
     scheduleText: scheduleInWords(draft ?? {}),

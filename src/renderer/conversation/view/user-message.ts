@@ -43,12 +43,12 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
 
 /** A task without a title of its own is named after the start of its instruction, which is not said twice. */
 function scheduleBadge(
-  { title, prompt, dueAt = "" }: ScheduledRequest,
+  { title, prompt, reminds, dueAt = "" }: ScheduledRequest,
   startedAt = "",
   time = "",
 ): HTMLElement {
   const badge = el("span", "runtime-user-schedule-badge");
-  badge.append(icon(clock), t("message.scheduledTask"));
+  badge.append(icon(clock), t(reminds ? "message.reminder" : "message.scheduledTask"));
   // "2026-12-25T15:00:00+01:00, Friday"
   const due = Date.parse(dueAt.replace(/,.*/, ""));
   if (Date.parse(startedAt) - due > LATE_MS)

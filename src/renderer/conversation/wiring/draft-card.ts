@@ -27,6 +27,7 @@ export function appendScheduledDraftArticle(
   const { action, created, taskId } = preview;
   if (created && action !== "remove") {
     card.dataset.taskId = taskId;
+    if (preview.reminds) card.dataset.reminds = "";
     refreshTaskCards();
   }
   followTaskCards();
@@ -35,7 +36,7 @@ export function appendScheduledDraftArticle(
     buildRows(preview),
     ...(action === "remove" || preview.rejected || preview.replaced
       ? []
-      : [labelled("p", "scheduled-draft-note", "scheduled.whileOpen")]),
+      : [labelled("p", "scheduled-draft-note", textsOf(preview).whileOpen)]),
     buildActions(sessionId, preview),
   );
   article.append(card);
@@ -48,7 +49,7 @@ const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
   key: string,
 ) => el(tag, className, { textContent: t(key) });
 
-const TITLES = {
+const TASK_TEXTS = {
   create: { open: "scheduled.cardTitle", done: "scheduled.cardCreatedTitle", act: "scheduled.cardCreate" },
   change: {
     open: "scheduled.cardChangeTitle",
@@ -60,15 +61,37 @@ const TITLES = {
     done: "scheduled.cardRemovedTitle",
     act: "scheduled.cardRemove",
   },
+  title: "scheduled.previewTitle",
+  prompt: "scheduled.previewPrompt",
+  next: "scheduled.previewNextRun",
+  whileOpen: "scheduled.whileOpen",
+  decline: "scheduled.cardReject",
 };
 
-function titleOf({ action, created, rejected, isAgents }: ScheduledDraftPreview): string {
-  if (created) return TITLES[action].done;
+/** Called a task, it would seem that Tovix does what the user is only reminded of. */
+const REMINDER_TEXTS: typeof TASK_TEXTS = {
+  create: { open: "reminder.cardTitle", done: "reminder.created", act: "reminder.create" },
+  change: { open: "reminder.changeTitle", done: "reminder.changed", act: "reminder.change" },
+  remove: { open: "reminder.removeTitle", done: "reminder.removed", act: "reminder.remove" },
+  title: "message.reminder",
+  prompt: "reminder.prompt",
+  next: "reminder.next",
+  whileOpen: "reminder.whileOpen",
+  decline: "reminder.decline",
+};
+
+const textsOf = ({ reminds }: ScheduledDraftPreview) => (reminds ? REMINDER_TEXTS : TASK_TEXTS);
+
+function titleOf(preview: ScheduledDraftPreview): string {
+  const { action, created, rejected, isAgents } = preview;
+  if (created) return textsOf(preview)[action].done;
   if (rejected) return isAgents ? "scheduled.cardDismissedTitle" : "scheduled.cardRejectedTitle";
-  return TITLES[action].open;
+  return textsOf(preview)[action].open;
 }
 
-function buildRows({ action, title, prompt, scheduleText, nextRunAt }: ScheduledDraftPreview): HTMLElement {
+function buildRows(preview: ScheduledDraftPreview): HTMLElement {
+  const { action, title, prompt, scheduleText, nextRunAt } = preview;
+  const texts = textsOf(preview);
   const rows = el("div", "scheduled-draft-rows");
   const add = (label: string, value: HTMLElement) => {
     const row = el("div", "scheduled-draft-row");
@@ -76,14 +99,14 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
     if (value.textContent) rows.append(row);
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
-  add("scheduled.previewTitle", title ? own(title) : labelled("strong", "", "scheduled.untitled"));
-  if (prompt !== title) add("scheduled.previewPrompt", own(prompt));
+  add(texts.title, title ? own(title) : labelled("strong", "", "scheduled.untitled"));
+  if (prompt !== title) add(texts.prompt, own(prompt));
   const when = own(scheduleText);
   when.dataset.when = "";
   add("scheduled.previewSchedule", when);
   const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";
-  if (action !== "remove") add("scheduled.previewNextRun", next);
+  if (action !== "remove") add(texts.next, next);
   // A task stays in its own conversation, wherever it is changed.
   if (action === "create")
     add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
@@ -93,7 +116,8 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");
   const { action, created, rejected, replaced, isAgents, messageId } = preview;
-  const done = action === "create" ? "scheduled.created" : TITLES[action].done;
+  const texts = textsOf(preview);
+  const done = action === "create" ? "scheduled.created" : texts[action].done;
   if (replaced) {
     actions.append(labelled("span", "scheduled-draft-pill", "scheduled.cardReplaced"));
     return actions;
@@ -109,8 +133,8 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
     button.addEventListener("click", () => void act({ sessionId, messageId, button, done }));
     actions.append(button);
   };
-  add("btn btn-main button-primary", TITLES[action].act, createScheduledDraftFromMessage);
-  const decline = isAgents ? "scheduled.cardDismiss" : "scheduled.cardReject";
+  add("btn btn-main button-primary", texts[action].act, createScheduledDraftFromMessage);
+  const decline = isAgents ? "scheduled.cardDismiss" : texts.decline;
   add("btn button-secondary", decline, rejectScheduledDraftFromMessage);
   return actions;
 }

@@ -36,10 +36,26 @@ export function refreshTaskCards(): void {
   });
 }
 
+const TASK_STATES = {
+  gone: "scheduled.cardGone",
+  over: "scheduled.cardOver",
+  missed: "scheduled.cardOver",
+  paused: "scheduled.cardPaused",
+};
+const REMINDER_STATES: typeof TASK_STATES = {
+  gone: "reminder.gone",
+  over: "reminder.over",
+  missed: "reminder.missed",
+  paused: "reminder.paused",
+};
+
 function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
   const isOver = task?.schedule.type === "once" && (task.lastRunAt ?? "") >= task.schedule.at;
   const rests = !task || isOver || !task.enabled;
-  const state = !task ? "scheduled.cardGone" : isOver ? "scheduled.cardOver" : "scheduled.cardPaused";
+  const states = "reminds" in card.dataset ? REMINDER_STATES : TASK_STATES;
+  // One that failed has reminded nobody.
+  const over = task?.lastRun?.status === "succeeded" ? states.over : states.missed;
+  const state = !task ? states.gone : isOver ? over : states.paused;
   const title = card.querySelector("h3");
   const pill = card.querySelector(".scheduled-draft-pill");
   const next = card.querySelector<HTMLElement>("[data-next-run]");

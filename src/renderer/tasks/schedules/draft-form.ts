@@ -58,7 +58,9 @@ export class DraftForm {
   /** Puts a task and its time into the field. */
   edit(task: ListedTask): void {
     this.#edited = task;
-    this.text = `${scheduleInWords(task)}: ${task.prompt}`;
+    // The model reads it again, and could take "Ring the landlord" for its own task.
+    const kind = task.reminds ? `${t("message.reminder")} · ` : "";
+    this.text = `${kind}${scheduleInWords(task)}: ${task.prompt}`;
     this.forget();
     this.#show(null, { type: "info", text: t("scheduled.editing", { title: task.title }) });
     $("scheduledTaskPrompt")?.focus();
@@ -163,10 +165,13 @@ export class DraftForm {
 /** A task that is edited stays in its own conversation, unless that is gone. */
 function previewOf(draft: ScheduledTaskDraft, comesHere: boolean): TemplateResult {
   const rows = [
-    ["scheduled.previewTitle", draft.title],
-    ["scheduled.previewPrompt", draft.prompt === draft.title ? "" : draft.prompt],
+    [draft.reminds ? "message.reminder" : "scheduled.previewTitle", draft.title],
+    [
+      draft.reminds ? "reminder.prompt" : "scheduled.previewPrompt",
+      draft.prompt === draft.title ? "" : draft.prompt,
+    ],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
-    ["scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
+    [draft.reminds ? "reminder.next" : "scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
     ["scheduled.previewScope", comesHere ? t("scheduled.previewScopeValue") : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">

@@ -142,9 +142,10 @@ export class TaskList {
     const run = () => this.#act(task, () => client.runScheduledTaskNow(id, scope), "scheduled.runQueued");
     const toggle = () => this.#act(task, () => client.setScheduledTaskEnabled(id, !enabled, scope));
     const remove = () => this.#act(task, () => client.removeScheduledTask(id, scope));
+    const kind = task.reminds ? [t("message.reminder")] : [];
     return html`<article class="scheduled-task-item" data-task-id=${id}>
       <h4 title=${task.prompt}><bdi>${drawWords(task.title)}</bdi></h4>
-      <p>${[scheduleInWords(task), ...standingOf(task)].join(" · ")}</p>
+      <p>${[...kind, scheduleInWords(task), ...standingOf(task)].join(" · ")}</p>
       <p class="scheduled-note">${placeOf(task)}</p>
       ${lastRunOf(task)}
       <div class="scheduled-item-actions">
