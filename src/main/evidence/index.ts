@@ -13,7 +13,7 @@ export {
 export { evaluateAnswerEvidenceWithJudge, whenToCheck } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
 export { findSecretMarks } from "./judge/secret-marks.ts";
-export { attemptsOf, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
+export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
 export { hidesFailedCheck, possibleChecksOf, wordsOfCommand } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";

@@ -145,6 +145,8 @@ export type PermissionResolvedPayload = {
   allow?: boolean;
   answer?: string;
   cancelled?: boolean;
+  /** The call that it lets run, when that is a command without network. */
+  offlineCall?: string;
 };
 
 export type CharacterApplicationPayload = {

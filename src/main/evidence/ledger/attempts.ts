@@ -88,6 +88,10 @@ export const wasCutOff = ({ status, endedAt, metadata }: ToolRecord): boolean =>
 
 export const ranOffline = ({ metadata }: ToolRecord): boolean => metadata?.[RAN_OFFLINE] === true;
 
+/** Whether a call that runs, or was cut off, may have reached anybody: by a mail, an order or a payment. */
+export const mayReachOthers = (tool: ToolRecord): boolean =>
+  attemptsOf(tool).length > 0 && !ranOffline(tool) && !isFileWritingTool(tool.name);
+
 const NOT_RUN: Readonly<Record<string, string>> = {
   none: "not run, since the user had not answered whether it may",
   words: "not run, since the user answered in words whether it may",

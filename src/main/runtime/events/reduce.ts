@@ -108,13 +108,14 @@ function reduceType(
       return { drafts: announceWriting(effect, state), effects: [effect], progress: true };
     }
     case "permission.replied": {
-      const { allow, answer } = properties;
+      const { allow, answer, offlineCall } = properties;
       const resolved = {
         requestId: resolvedRequest(properties),
         ...(typeof allow === "boolean" && { allow }),
         ...(typeof answer === "string" && { answer }),
         // Said by the tool gate alone: the call went away before anybody answered.
         cancelled: properties.cancelled === true,
+        ...(typeof offlineCall === "string" && { offlineCall }),
       };
       return { drafts: [draft("permission.resolved", resolved)], progress: true };
     }

@@ -133,7 +133,7 @@ export async function openToolGate(
   function launchOf(
     { directory, madeTempFiles, request }: WaitingCall,
     { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
-  ) {
+  ): Partial<GateVerdict> {
     try {
       const keys = keysForCommand(request.metadata, directory);
       const places = {
@@ -166,21 +166,28 @@ export async function openToolGate(
     if (!call) return;
     waiting.delete(requestID);
     const isCommand = verdict.allow && SHELL_TOOLS.includes(call.request.permission);
-    const answer = () => sendJson(call.response, { ...verdict, ...(isCommand && launchOf(call, terms)) });
-    // Since the turn began, the user may have renamed or moved what they keep private.
-    if (isCommand) void followPrivatePlaces(call.directory).then(answer);
-    else answer();
-    if (isCommand) {
-      afterwards.set(call.request.tool?.callID ?? "", async () => {
-        const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(call.directory)]);
-        return told.filter(Boolean).join("\n");
-      });
-      for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
+    const reply = (start: Partial<GateVerdict>) => {
+      sendJson(call.response, { ...verdict, ...start });
+      const { sessionID, tool } = call.request;
+      const offlineCall = start.launch?.isOffline && tool?.callID;
+      const properties = {
+        ...{ sessionID, requestID, reply: verdict.allow ? "once" : "reject" },
+        ...(cancelled && { cancelled }),
+        ...(offlineCall && { offlineCall }),
+      };
+      announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
+    };
+    if (!isCommand) {
+      reply({});
+      return;
     }
-    const reply = verdict.allow ? "once" : "reject";
-    const { sessionID } = call.request;
-    const properties = { sessionID, requestID, reply, ...(cancelled && { cancelled }) };
-    announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
+    afterwards.set(call.request.tool?.callID ?? "", async () => {
+      const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(call.directory)]);
+      return told.filter(Boolean).join("\n");
+    });
+    for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
+    // Since the turn began, the user may have renamed or moved what they keep private.
+    void followPrivatePlaces(call.directory).then(() => reply(launchOf(call, terms)));
   }
 
   function join(client: EngineClient, directory: string): EngineClient {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { lostTurnNote, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
@@ -150,7 +151,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     ["assistant.delta", { text: "Now it is sent." }],
     ["tool.started", { id: "2", name: "bash", input: { command: "send table.csv" } }],
     ["permission.requested", { requestId: "p2", callId: "2" }],
-    ["permission.resolved", { requestId: "p2", allow: true }],
+    ["permission.resolved", { requestId: "p2", allow: true, offlineCall: "2" }],
     ["tool.started", { id: "3", name: "mail_send_mail", input: {} }],
     ["permission.requested", { requestId: "p3", callId: "3" }],
   );
@@ -165,7 +166,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
   ]);
   expect(record?.tools).toMatchObject([
     { name: "write", input: { filePath: "table.csv" }, durationMs: 1 },
-    { name: "bash", status: "failed" },
+    { name: "bash", status: "failed", metadata: { [RAN_OFFLINE]: true } },
     // Its card was never answered, so it did not run.
     { name: "mail_send_mail", status: "failed", metadata: { refused: true, userAnswer: "none" } },
   ]);

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { attemptsOf } from "../../evidence/index.ts";
+import { mayReachOthers } from "../../evidence/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../model/index.ts";
 import { cancelTurnStart } from "../start/index.ts";
@@ -69,11 +69,14 @@ function stopForQuit(core: TurnCore, state: TurnState): void {
   }
 }
 
-/** Whether a call runs that does more than look. One that waits for its card has done nothing. */
-function isAtWork({ tools, pendingPermissions }: TurnState): boolean {
-  const waiting = new Set([...pendingPermissions.values()].map(({ callId }) => callId));
+/** Whether a call runs that may have reached others by now. One that waits for its card has done nothing. */
+function mayHaveSent({ tools, pendingPermissions, offlineCalls }: TurnState): boolean {
+  const harmless = new Set([
+    ...offlineCalls,
+    ...[...pendingPermissions.values()].map(({ callId }) => callId),
+  ]);
   return [...tools.values()].some(
-    (tool) => tool.status === "running" && !waiting.has(tool.id) && attemptsOf(tool).length > 0,
+    (tool) => tool.status === "running" && !harmless.has(tool.id) && mayReachOthers(tool),
   );
 }
 
@@ -85,7 +88,7 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
   const told = [
     CLOSED,
-    ...(isAtWork(state) ? [STEP_CUT_OFF] : []),
+    ...(mayHaveSent(state) ? [STEP_CUT_OFF] : []),
     ...(state.pendingPermissions.size > 0 ? [STEP_NOT_ALLOWED] : []),
   ];
   const notes = told.map((note) => ({

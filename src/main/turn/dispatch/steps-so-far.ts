@@ -1,3 +1,4 @@
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import type { TimelineTarget, ToolRecord } from "../../../shared/records/index.ts";
 import type { RuntimeEventPayload, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import {
@@ -14,6 +15,8 @@ interface Steps extends TimelineTarget {
   readonly tools: Map<string, ToolRecord>;
   /** The call behind each card that is open. */
   readonly asked: Map<string, string>;
+  /** The commands that ran without network. */
+  readonly offline: Set<string>;
   readonly labels: MediaPreviewLabels;
 }
 
@@ -45,7 +48,10 @@ const REPLAY = {
   },
   "permission.requested": ({ asked }, { requestId, callId }) =>
     void asked.set(textOf(requestId), textOf(callId)),
-  "permission.resolved": ({ asked }, { requestId }) => void asked.delete(textOf(requestId)),
+  "permission.resolved": ({ asked, offline }, { requestId, offlineCall }) => {
+    asked.delete(textOf(requestId));
+    offline.add(textOf(offlineCall));
+  },
   "todo.updated": (steps, { id, todos }, ts) =>
     putTool(
       steps,
@@ -62,14 +68,18 @@ export const STEP_EVENT_TYPES = Object.keys(REPLAY) as (keyof typeof REPLAY)[];
  * steps are all there is to go by.
  */
 export function stepsSoFar(events: readonly StoredRuntimeEvent[], labels: MediaPreviewLabels) {
-  const steps: Steps = { timeline: [], activityLabel: null, tools: new Map(), asked: new Map(), labels };
+  const known = { tools: new Map(), asked: new Map(), offline: new Set<string>() };
+  const steps: Steps = { timeline: [], activityLabel: null, ...known, labels };
   for (const { type, payload, ts } of events) (REPLAY as Replay)[type]?.(steps, payload, ts);
   // A call that nobody has allowed never ran.
   const notAllowed = new Set(steps.asked.values());
   for (const { id, status, startedAt, metadata } of steps.tools.values()) {
     if (status !== "running") continue;
-    const refused = notAllowed.has(id) && { metadata: { ...metadata, refused: true, userAnswer: "none" } };
-    putTool(steps, { id, status: "failed", ...refused }, startedAt ?? 0);
+    const fate = {
+      ...(notAllowed.has(id) && { refused: true, userAnswer: "none" }),
+      ...(steps.offline.has(id) && { [RAN_OFFLINE]: true }),
+    };
+    putTool(steps, { id, status: "failed", metadata: { ...metadata, ...fate } }, startedAt ?? 0);
   }
   closeStreamingBlocks(steps);
   return { timeline: steps.timeline, tools: [...steps.tools.values()] };

@@ -1,5 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import { expect, it } from "vitest";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { LoopRounds } from "../../base/index.ts";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
 import { asWritten, EvidenceLedger } from "../../evidence/index.ts";
@@ -134,20 +135,29 @@ it.each([
   expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
 });
 
-it("a quit says that a step was cut off which may have been paid for", async () => {
-  const { core, session } = conversation();
-  await core.sendUserMessage(session.id, "A");
-  const { tools } = core._state(session.id);
-  const command = { command: "node generate-image.cjs < rose.json" };
-  tools.set("order", { id: "order", name: "bash", input: command, status: "running" });
-  await stopTurnsForQuit(core);
-  const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
-  expect(answer?.content).toMatch(/^Stopped when Tovix closed\n\nA step was still running.*paid for/);
-  expect(answer?.record?.meta?.notes?.map(({ code }) => code)).toEqual([
-    "APPLICATION_CLOSED",
-    "STEP_CUT_OFF",
-  ]);
-});
+it.each([
+  [false, ["APPLICATION_CLOSED", "STEP_CUT_OFF"]],
+  [true, ["APPLICATION_CLOSED"]],
+])(
+  "a quit says that a step was cut off which may have been paid for: without network %s",
+  async (isOffline, codes) => {
+    const { core, session } = conversation();
+    await core.sendUserMessage(session.id, "A");
+    const { tools, offlineCalls } = core._state(session.id);
+    if (isOffline) offlineCalls.add("order");
+    const command = { command: "node generate-image.cjs < rose.json" };
+    tools.set("order", { id: "order", name: "bash", input: command, status: "running" });
+    await stopTurnsForQuit(core);
+    const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
+    expect(answer?.content).toMatch(
+      isOffline
+        ? /^Stopped when Tovix closed$/
+        : /^Stopped when Tovix closed\n\nA step was still running.*paid for/,
+    );
+    expect(answer?.record?.meta?.notes?.map(({ code }) => code)).toEqual(codes);
+    expect(Boolean(answer?.record?.tools?.[0]?.metadata?.[RAN_OFFLINE])).toBe(isOffline);
+  },
+);
 
 it("a quit says that what still waited for its card was not done", async () => {
   const { core, session } = conversation();

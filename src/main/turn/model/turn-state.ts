@@ -76,6 +76,8 @@ export interface PerTurnState {
   pendingPermissions: Map<string, PermissionRequest>;
   pendingQuestions: Map<string, QuestionRequest>;
   pendingHooks: Map<string, HookRequest>;
+  /** Commands that run without network. Their records say so only once they have ended. */
+  offlineCalls: Set<string>;
 }
 
 /** What outlives a turn: the rescue and self-heal steps that follow an end read some of it. */
@@ -165,6 +167,7 @@ function noTurn(): PerTurnState {
     pendingPermissions: new Map(),
     pendingQuestions: new Map(),
     pendingHooks: new Map(),
+    offlineCalls: new Set(),
   };
 }
 

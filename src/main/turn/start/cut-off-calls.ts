@@ -1,6 +1,6 @@
 import type { ConversationMessage, ToolRecord } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
-import { attemptsOf, wasCutOff, whyNotRun } from "../../evidence/index.ts";
+import { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "../../evidence/index.ts";
 
 const MAX_CALLS = 20;
 const CALL_CHARS = 200;
@@ -9,6 +9,9 @@ const NEVER_RUN =
   "The turn before was cut off. These of its calls never ran, so nothing of them has been sent or changed:";
 const CUT_OFF =
   "The turn before was cut off while these calls ran. What they had sent, ordered or changed by then stands, and may have been paid for. Look for it before you do the same again. Where it can't be seen, and a second time would cost money or reach other people, tell the user so and ask first:";
+
+const CUT_OFF_HERE =
+  "The turn before was cut off while these calls ran. They could reach nobody, so nothing was sent, ordered or paid for. What they write may be there in part: look at it, then do them again as needed:";
 
 /**
  * The engine tells the model of each call in a turn that was cut off that it was aborted: also of a mail whose card was
@@ -21,7 +24,12 @@ export function tellCutOffCalls(last: ConversationMessage | undefined): string {
   const begun = tools.filter((tool) => wasCutOff(tool) && attemptsOf(tool).length > 0);
   return [
     ...listed(NEVER_RUN, neverRun, (tool) => `: ${whyNotRun(tool)}`),
-    ...listed(CUT_OFF, begun, () => ""),
+    ...listed(CUT_OFF, begun.filter(mayReachOthers), () => ""),
+    ...listed(
+      CUT_OFF_HERE,
+      begun.filter((tool) => !mayReachOthers(tool)),
+      () => "",
+    ),
   ].join("\n");
 }
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { type ContextServices, emptySummary } from "../../context/index.ts";
 import {
   appendExtractedContext,
@@ -108,6 +109,7 @@ it("says which calls of a turn that was cut off never ran, and which may have do
     { id: "look", name: "read", input: { filePath: "rates.csv" }, status: "failed" },
     { ...mail("done@a.test"), status: "done", endedAt: 1 },
     mail("li@a.test"),
+    { ...mail("chart"), name: "bash", metadata: { [RAN_OFFLINE]: true } },
     { ...mail("amal@a.test"), metadata: { refused: true } },
     open,
   ];
@@ -116,7 +118,7 @@ it("says which calls of a turn that was cut off never ran, and which may have do
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toMatch(
-    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*may have been paid for.*\n.*li@a\.test/,
+    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*may have been paid for.*\n.*li@a\.test.*\n.*nothing was sent.*\n- bash .*chart/,
   );
   expect(told).not.toMatch(/rates|done@a\.test|do not carry it out/);
 });

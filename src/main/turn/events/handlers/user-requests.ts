@@ -41,8 +41,9 @@ const answered =
 /** A call whose card went away unanswered never ran, and the engine will not say so. */
 function noteDecision(
   { core, sessionId, state }: DraftContext,
-  { requestId, cancelled }: RuntimeEventPayload<"permission.resolved">,
+  { requestId, cancelled, offlineCall }: RuntimeEventPayload<"permission.resolved">,
 ): void {
+  if (offlineCall) state.offlineCalls.add(offlineCall);
   const callId = state.pendingPermissions.get(requestId)?.callId;
   if (callId) core.services.workspace.captureAgain(sessionId, callId);
   restartToolClock(state, callId, Date.now());

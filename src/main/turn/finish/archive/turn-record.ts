@@ -1,3 +1,4 @@
+import { RAN_OFFLINE } from "../../../../shared/engine-plugins/index.ts";
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
 import {
@@ -96,8 +97,9 @@ export function buildTurnRecord(
 
 function archivedTool(tool: ToolRecord): ToolRecord {
   // Of all metadata, these say how the call really ended. A command that was cut off has the exit code null.
-  const { refused, userAnswer, exit } = tool.metadata ?? {};
+  const { refused, userAnswer, exit, [RAN_OFFLINE]: ranOffline } = tool.metadata ?? {};
   const hasEnd = exit === null || typeof exit === "number";
+  const metadata = { ...(hasEnd && { exit }), ...(ranOffline === true && { [RAN_OFFLINE]: ranOffline }) };
   return {
     id: tool.id,
     name: tool.name || "unknown",
@@ -105,7 +107,9 @@ function archivedTool(tool: ToolRecord): ToolRecord {
     ...(tool.partialJson && { partialJson: tool.partialJson }),
     result: tool.result ?? null,
     status: tool.status || "done",
-    ...(refused === true ? { metadata: { refused, userAnswer } } : hasEnd && { metadata: { exit } }),
+    ...(refused === true
+      ? { metadata: { refused, userAnswer } }
+      : Object.keys(metadata).length > 0 && { metadata }),
     parentToolUseId: tool.parentToolUseId ?? null,
     startedAt: tool.startedAt ?? null,
     endedAt: tool.endedAt ?? null,

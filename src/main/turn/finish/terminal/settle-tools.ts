@@ -1,3 +1,4 @@
+import { RAN_OFFLINE } from "../../../../shared/engine-plugins/index.ts";
 import { upsertTimelineTool } from "../../../../shared/turn/index.ts";
 import type { Ending } from "./ending.ts";
 
@@ -8,6 +9,7 @@ export function settleTools({ core, state, type }: Ending): void {
     if (tool.status !== "running") continue;
     const wasNotAllowed = [...state.pendingPermissions.values()].some(({ callId }) => callId === tool.id);
     if (wasNotAllowed) tool.metadata = { ...tool.metadata, refused: true, userAnswer: "none" };
+    if (state.offlineCalls.has(tool.id)) tool.metadata = { ...tool.metadata, [RAN_OFFLINE]: true };
     tool.status = type === "turn.completed" && !tool.metadata?.refused ? "done" : "failed";
     upsertTimelineTool(state, tool, mediaLabels);
   }
