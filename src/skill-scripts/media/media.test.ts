@@ -426,7 +426,8 @@ describe("describing a picture", () => {
     [new RawAnswer(200, "<html>"), "识图失败: API 返回了无法解析的识别响应\n"],
     [new RawAnswer(500, "x".repeat(400)), `识图失败: API 500: ${"x".repeat(300)}\n`],
   ])("an answer without a description is a failure: %#", async (answer, stderr) => {
-    const env = { VISION_API_KEY: "key", DASHSCOPE_BASE_URL: (await startService({ [CHAT]: answer })).base };
+    const { base } = await startService({ [CHAT]: answer });
+    const env = { TOVIX_LOCALE: "zh-CN", VISION_API_KEY: "key", DASHSCOPE_BASE_URL: base };
     expect(
       await runCommand(describeImage, { args: ["--url", "https://a.example/a.png"], env }),
     ).toMatchObject({ status: 1, stderr });

@@ -7,6 +7,7 @@ import {
   type Environment,
   errorText,
   type HttpAnswer,
+  inLanguage,
   jsonPost,
   ScriptFailure,
   send,
@@ -31,8 +32,9 @@ export const describeImage: Command = async (terminal) => {
     terminal.print(`${await describe(terminal)}\n`);
   } catch (error) {
     const isLate = error instanceof Error && error.name === "TimeoutError";
-    const reason = isLate ? "API 请求超时" : errorText(error);
-    terminal.report(error instanceof ScriptFailure ? error.message : `识图失败: ${reason}`);
+    const reason = isLate ? inLanguage(terminal, "API timed out", "API 请求超时") : errorText(error);
+    const failure = inLanguage(terminal, "The picture could not be described", "识图失败");
+    terminal.report(error instanceof ScriptFailure ? error.message : `${failure}: ${reason}`);
     terminal.markFailed();
   }
 };
@@ -42,25 +44,40 @@ async function describe(terminal: Terminal): Promise<string> {
   const { image, question } = readArguments(terminal.args);
   if (!image) {
     const name = path.basename(terminal.script);
-    throw new ScriptFailure(`用法: ${name} <图片路径> [问题]\n      ${name} --url <图片链接> [问题]`);
+    const usage = inLanguage(
+      terminal,
+      `Usage: ${name} <picture> [question]\n       ${name} --url <address> [question]`,
+      `用法: ${name} <图片路径> [问题]\n      ${name} --url <图片链接> [问题]`,
+    );
+    throw new ScriptFailure(usage);
   }
-  const url = "link" in image ? image.link : dataUrlOf(path.resolve(terminal.cwd, image.file));
+  const url = "link" in image ? image.link : dataUrlOf(path.resolve(terminal.cwd, image.file), terminal);
+  const asked =
+    question || inLanguage(terminal, "Describe this picture in detail.", "请详细描述这张图片的内容。");
   const content = [
     { type: "image_url", image_url: { url } },
-    { type: "text", text: question || "请详细描述这张图片的内容。" },
+    { type: "text", text: asked },
   ];
   const body = { model, messages: [{ role: "user", content }], stream: false, max_tokens: 1024 };
-  return descriptionOf(await send(jsonPost(`${base}/chat/completions`, key, body)));
+  return descriptionOf(terminal, await send(jsonPost(`${base}/chat/completions`, key, body)));
 }
 
 /** The address comes from where the key comes from: a `.env` in a cloned folder must not redirect the user's key. */
-function readSettings({ env, cwd, script }: Terminal) {
+function readSettings(terminal: Terminal) {
+  const { env, cwd, script } = terminal;
   const sources = [
     env,
     ...[cwd, path.dirname(script)].map((folder) => readDotenv(path.join(folder, ".env"))),
   ];
   const account = sources.find((source) => setting(source, ...KEY_NAMES));
-  if (!account) throw new ScriptFailure("请设置 VISION_API_KEY 或 DASHSCOPE_API_KEY 环境变量。");
+  if (!account)
+    throw new ScriptFailure(
+      inLanguage(
+        terminal,
+        "Set the environment variable VISION_API_KEY or DASHSCOPE_API_KEY.",
+        "请设置 VISION_API_KEY 或 DASHSCOPE_API_KEY 环境变量。",
+      ),
+    );
   const model = sources.map((source) => setting(source, "VISION_MODEL")).find(Boolean) ?? DEFAULT_MODEL;
   return {
     key: setting(account, ...KEY_NAMES),
@@ -96,22 +113,26 @@ function readArguments(args: readonly string[]) {
   return { image, question: words.join(" ") };
 }
 
-function dataUrlOf(file: string): string {
-  if (!existsSync(file)) throw new Error(`文件不存在: ${file}`);
+function dataUrlOf(file: string, terminal: Terminal): string {
+  if (!existsSync(file))
+    throw new Error(inLanguage(terminal, `No such file: ${file}`, `文件不存在: ${file}`));
   const subtype = /\.(png|gif|webp|bmp)$/.exec(file.toLowerCase())?.[1] ?? "jpeg";
   return `data:image/${subtype};base64,${readFileSync(file, "base64")}`;
 }
 
-function descriptionOf({ ok, status, body }: HttpAnswer): string {
+function descriptionOf(terminal: Terminal, { ok, status, body }: HttpAnswer): string {
   if (!ok) throw new Error(`API ${status}: ${body.toString().slice(0, 300)}`);
   let answer: unknown;
   try {
     answer = JSON.parse(body.toString());
   } catch {
-    throw new Error("API 返回了无法解析的识别响应");
+    throw new Error(
+      inLanguage(terminal, "API sent an answer that could not be read", "API 返回了无法解析的识别响应"),
+    );
   }
   const description = wordsOf(valuesAt(answer, "choices.*.message.content")[0]);
-  if (!description) throw new Error("API 返回了空的图片识别内容");
+  if (!description)
+    throw new Error(inLanguage(terminal, "API sent an empty description", "API 返回了空的图片识别内容"));
   return description;
 }
 
