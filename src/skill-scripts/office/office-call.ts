@@ -57,6 +57,8 @@ export class OfficeCall {
     readonly everywhere?: boolean;
     readonly language?: string;
     readonly box?: string[];
+    readonly black?: string[];
+    readonly open?: string[];
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -76,6 +78,8 @@ export class OfficeCall {
       everywhere: { type: "boolean" },
       language: { type: "string" },
       box: { type: "string", multiple: true },
+      black: { type: "string", multiple: true },
+      open: { type: "string", multiple: true },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -18,6 +18,11 @@ function strokesOf(sign: string): [x: number, y: number, width: number, height: 
   ] as never;
 }
 
+/** Digits are narrower, as in most print. */
+const widthOf = (sign: string) => (/\d/.test(sign) ? 0.55 * SIZE : SIZE);
+const leftOf = (text: string, index: number) =>
+  [...text].slice(0, index).reduce((sum, sign) => sum + widthOf(sign), 0);
+
 interface Line {
   readonly text: string;
   /** What the recogniser makes of it. */
@@ -28,7 +33,11 @@ interface Line {
   readonly y: number;
 }
 
-async function blackenScan(lines: readonly Line[], phrases: readonly string[]) {
+async function blackenScan(
+  lines: readonly Line[],
+  phrases: readonly string[],
+  options: readonly string[] = [],
+) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   const pdf = await PDFDocument.create();
@@ -37,25 +46,31 @@ async function blackenScan(lines: readonly Line[], phrases: readonly string[]) {
     for (const [index, sign] of [...text].entries())
       for (const [left, top, width, height] of strokesOf(sign))
         page.drawRectangle({
-          x: x + index * SIZE + left + 0.6,
+          x: x + leftOf(text, index) + (left * widthOf(sign)) / SIZE + 0.6,
           y: 800 - y - top - height - 0.6,
-          width,
+          width: (width * widthOf(sign)) / SIZE,
           height,
         });
   writeFileSync(at("scan.pdf"), await pdf.save());
   const words = lines.flatMap(({ text, read = text, wide, x, y }) =>
     [...read].map((sign, index) => {
-      const left = x + index * SIZE + 2;
-      const width = sign === wide ? 5 * SIZE : 9;
+      const left = x + leftOf(text, index) + 2;
+      const width = sign === wide ? 5 * SIZE : widthOf(sign) - 3;
       const box = { left: 3 * left, right: 3 * (left + width), top: 3 * y, bottom: 3 * (y + SIZE) };
       return { text: sign, confidence: sign === text[index] ? 93 : 40, ...box };
     }),
   );
-  writeFileSync(at("reader.cjs"), `console.log(${JSON.stringify(JSON.stringify(words))})`);
+  // The second reading, of the black page, has no time.
+  writeFileSync(
+    at("reader.cjs"),
+    `const fs = require("fs"), read = ${JSON.stringify(at("read"))};
+    console.log(fs.existsSync(read) ? "null" : ${JSON.stringify(JSON.stringify(words))});
+    fs.writeFileSync(read, "");`,
+  );
   const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
   const { stdout } = await runCommand(editPdf, {
     cwd,
-    args: ["blacken", "scan.pdf", ...phrases, "b.pdf"],
+    args: ["blacken", "scan.pdf", ...phrases, "b.pdf", ...options],
     env,
   });
   const made = await openPdf(readFileSync(at("b.pdf")));
@@ -69,8 +84,8 @@ async function blackenScan(lines: readonly Line[], phrases: readonly string[]) {
   const seen = lines.map(({ text, x, y }) =>
     [...text]
       .map((sign, index) => {
-        const left = x + index * SIZE;
-        return isBlack(left, y) ? "■" : isBlack(left, y, SIZE / 6) ? "▌" : sign;
+        const [left, width] = [x + leftOf(text, index), widthOf(sign)];
+        return isBlack(left, y, width - 2) ? "■" : isBlack(left, y, width / 6) ? "▌" : sign;
       })
       .join(""),
   );
@@ -107,6 +122,33 @@ test("a name or an address that is misread on a scan is black all the same, and 
     ["临芋街道风凰大道: 临邛街道凤凰大道", "何关玲: 何美玲", "等洗: 孙浩"].sort(),
   );
   expect(named(answer.notBlack)).toEqual(["昊刚: 吴刚"]);
+});
+
+test("what may be a name is open in a copy that looks unfinished, until each place is decided by its number", async () => {
+  const lines = [
+    { text: "原告高明要求归还74000元", x: 100, y: 100 },
+    { text: "被告的算法并不高明", x: 100, y: 130 },
+    { text: "应向高明73500元计息", x: 100, y: 160 },
+    { text: "另有吴刚到场见证", read: "另有昊刚到场见证", x: 100, y: 190 },
+  ];
+  const first = await blackenScan(lines, ["高明", "吴刚"]);
+  expect(first.seen).toEqual([
+    "原告■■要求归还74000元",
+    "被告的算法并不■■",
+    "应向■■73500元计息",
+    "另有吴刚到场见证",
+  ]);
+  expect(first.answer).toMatchObject({ unfinished: expect.any(String), notBlack: [{ text: "昊刚" }] });
+  expect(first.answer).not.toHaveProperty("output");
+  const word = first.answer.black.find((one: string) => one.includes("并不[高明]")).split(" ")[0];
+  const second = await blackenScan(lines, ["高明", "吴刚"], ["--black", "all", "--open", word]);
+  expect(second.seen).toEqual([
+    "原告■■要求归还74000元",
+    "被告的算法并不高明",
+    "应向■■73500元计息",
+    "另有■■到场见证",
+  ]);
+  expect(second.answer).not.toHaveProperty("unfinished");
 });
 
 test("a name that goes on at the head of the next column is black", async () => {

@@ -11,25 +11,28 @@ import {
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
-import { type Box, inkOf } from "./chinese-cells.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
 import { readPdf } from "./existing-pdf.ts";
 import {
-  boxOf,
+  boxesByLine,
   coversOf,
   DOUBTFUL,
-  isCovered,
-  type Left,
+  figuresCut,
+  isBlack,
+  isOver,
+  type NamesOnScans,
   namesOnScans,
   type PlaceOnScan,
   partsBeside,
   placesOfSamePrint,
   placesOnScan,
+  type SignOnScan,
 } from "./names-on-scans.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
+import { type Box, type Ink, inkOf } from "./signs-in-ink.ts";
 
 /** In points from the top left of the page as it is shown. */
 const boxSchema = z
@@ -44,6 +47,13 @@ const boxSchema = z
 
 const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
+const UNFINISHED =
+  "This copy is not ready to be given away: what is framed in red is open or damaged. Decide on each place, and run it again.";
+const OPEN_COLOR = "#e00000";
+/** In points. */
+const PAGE_FRAME = 6;
+/** In signs, on each side. */
+const BESIDE_PLACE = 6;
 /** Fine enough for print. */
 const PIXELS_PER_POINT = 2.5;
 const JPEG_QUALITY = 75;
@@ -71,6 +81,7 @@ export async function blacken(call: OfficeCall) {
   const phrases: string[] = [];
   while (call.wordsLeft > 1) phrases.push(call.word());
   const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
+  const [toBlack, toOpen] = [numbersOf(call.options.black), numbersOf(call.options.open)];
   if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
   const opened = await openPdf(
     from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env),
@@ -134,101 +145,105 @@ export async function blacken(call: OfficeCall) {
       }
     let readable = texts.map((glyphs) => `${readableText(glyphs, hiddenSigns)}\n`).join("");
     const startedAt = Date.now();
+    const inks = new Map<number, Ink>();
     const scans = phrases.length
-      ? await wordsOnScans(opened, scannedPages, call.env)
+      ? await wordsOnScans(opened, scannedPages, call.env, inks)
       : new Map<number, ScannedWord[]>();
-    const { found: onScans, unsure } = namesOnScans(scans, phrases);
-    for (const { phrase, place } of onScans) {
-      blackened[phrase] = (blackened[phrase] ?? 0) + 1;
-      for (const word of place) hiddenSigns.add(word);
-    }
+    const { onScans, unsure, decide, takeMeant } = decisions(toBlack, toOpen);
+    decide(namesOnScans(scans, phrases));
+    for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
     for (const words of scans.values())
       readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
     let readingMs = Date.now() - startedAt;
-    const asRead = ({ page, phrase, place, ...rest }: PlaceOnScan) => ({
-      text: place.map(({ text }) => text).join(""),
-      like: phrase,
-      box: boxText(page, boxOf({ page, phrase, place, ...rest })),
-    });
-    const asParts = (one: PlaceOnScan) =>
-      boxesByLine(one.covered ?? [boxOf(one)]).map((box) => asRead({ ...one, covered: [box] }));
-    if (!boxes.length && !onScans.length)
+    const refuseEmpty = (candidates: number) => {
+      if (boxes.length || onScans.length || candidates) return;
       throw refusal("TEXT_NOT_FOUND", NOT_FOUND, {
         missing: phrases,
-        ...(unsure.length && { notBlack: unsure.map(asRead) }),
+        ...(unsure.length && { notBlack: unsure.map(told) }),
       });
+    };
+    refuseEmpty(unsure.length);
 
     const pictures: Picture[] = [];
     const prints = new Map<number, { print: PagePrint; scale: number }>();
-    const paintPage = async (number: number) => {
+    const paintPage = async (number: number, marked: readonly Box[] = []) => {
       const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
       const { canvas, context, width, height, scale } = painting;
       context.setTransform(1, 0, 0, 1, 0, 0);
-      const places = onScans.filter(({ page }) => page === number);
-      if (scans.has(number)) {
+      if (scans.has(number) && !prints.has(number)) {
         const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
-        const ink = inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
-        // The others are named with the box that would hide them.
-        for (const place of [...places, ...unsure])
-          if (place.page === number && place.place.length) place.covered ??= coversOf(place, ink);
-        if (onScans.length && !prints.has(number)) prints.set(number, { print: coarse(ink), scale });
+        const { data } = context.getImageData(0, 0, across, down);
+        prints.set(number, { print: coarse(inkOf(data, across, down, scale)), scale });
       }
-      const covers = places.flatMap(({ covered = [] }) => covered);
+      if (marked.length) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
       context.fillStyle = "black";
+      const covers = onScans.filter(({ page }) => page === number).flatMap(coversOf);
       for (const box of [...boxes.filter(({ page }) => page === number), ...covers])
         fillWholePixels(context, box, scale);
       pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
     };
     for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
-    const alike = placesOfSamePrint(onScans, prints, scans);
-    unsure.push(...alike.unsure);
-    const add = async (places: readonly PlaceOnScan[], widened: Iterable<number> = []) => {
-      for (const { phrase } of places) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
-      onScans.push(...places);
-      const pages = [...new Set([...places.map(({ page }) => page), ...widened])];
+    const alike = placesOfSamePrint({ found: onScans, unsure }, prints, scans, phrases);
+    const add = async (places: NamesOnScans) => {
+      const pages = [...new Set(decide(places).map(({ page }) => page))];
       for (const page of pages) await paintPage(page);
       return pages;
     };
-    await add(alike.found, alike.widened);
+    await add(alike);
+    // Only now, so that the same places are found as in the run that named them.
+    await add({ found: takeMeant(), unsure: [] });
+    // Whatever sign the caller names, such as one that is left of a name.
+    const isFree = (page: number, word: ScannedWord) =>
+      toBlack.some((number) => isAt(number, page, word)) && !isBlack(page, word, onScans);
+    const single = [...scans].flatMap(([page, words]) =>
+      words
+        .filter((word) => isFree(page, word))
+        .map((word) => ({ page, phrase: word.text, place: [word], words })),
+    );
+    await add({ found: single, unsure: [] });
+    refuseEmpty(0);
     let pdf = await pdfOf(pictures);
 
     const notChecked = new Set(onScans.map(({ page }) => page));
-    let stillReadable: Left[] = [];
+    let stillReadable: SignOnScan[] = [];
+    let cut: SignOnScan[] = [];
     for (let toRead = [...notChecked]; toRead.length; ) {
       const begunAt = Date.now();
       if (begunAt - startedAt + readingMs > MOST_READING_MS) break;
-      const readAgain = await readBack(await pdf.save(), toRead, call.env);
+      const readAgain = await readBack(await pdf.save(), toRead, call.env, inks);
       readingMs = Date.now() - begunAt;
       for (const page of readAgain.keys()) notChecked.delete(page);
       // What was not recognised at first may be now.
       const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
-      const parts = partsBeside(onScans, readAgain);
-      stillReadable = [...stillReadable.filter(({ page }) => !readAgain.has(page)), ...parts];
-      // Each word of a name may have a black of its own.
-      const isNew = ({ page, place }: PlaceOnScan) =>
-        place.some((word) => !onScans.some((one) => one.page === page && isCovered(word, one)));
-      for (const one of found.filter((one) => !isNew(one)))
-        stillReadable.push({ text: one.phrase, page: one.page, word: boxOf(one) });
-      toRead = await add(found.filter(isNew));
+      const isOld = ({ page }: SignOnScan) => !readAgain.has(page);
+      stillReadable = [...stillReadable.filter(isOld), ...partsBeside(onScans, readAgain)];
+      cut = [...cut.filter(isOld), ...figuresCut(onScans, readAgain)];
+      const isNew = ({ page, place }: PlaceOnScan) => place.some((word) => !isBlack(page, word, onScans));
+      for (const { page, phrase, place } of found)
+        if (place[0] && place.every((word) => isBlack(page, word, onScans)))
+          stillReadable.push({ text: phrase, page, word: place[0] });
+      toRead = await add({ found: found.filter(isNew), unsure: [] });
       for (const page of toRead) notChecked.add(page);
       if (toRead.length) pdf = await pdfOf(pictures);
     }
     for (const page of alike.notSearched) notChecked.add(page);
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     // An address may stand within a longer one that is black.
+    for (const { phrase } of onScans)
+      if (phrase in blackened) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
     const black = phrases.filter((phrase) => blackened[phrase]).map(plain);
     const notFound = phrases.filter(
       (phrase) => !blackened[phrase] && !black.some((other) => other.includes(plain(phrase))),
     );
     const partsLeft = partsIn(readable, phrases);
-    const told = {
+    const answer = {
       pdf,
       blackened,
       ...(notFound.length && { notFound }),
       ...(Object.keys(partsLeft).length && { partsLeft }),
       pagesWithoutText,
     };
-    if (!phrases.length || !scannedPages.length) return told;
+    if (!phrases.length || !scannedPages.length) return answer;
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const doubtfulWords = [...scans]
       .flatMap(([page, words]) => words.map((word) => ({ page, ...word })))
@@ -240,47 +255,114 @@ export async function blacken(call: OfficeCall) {
         box: boxText(page, { x, y, width, height }),
       }));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
-    const notBlack = unsure.filter(({ page, place }) => {
-      const covers = [...boxes.map((box) => ({ ...box, covered: [box] })), ...onScans];
-      const hidden = place.filter((word) => covers.some((one) => one.page === page && isCovered(word, one)));
-      return 2 * hidden.length < place.length || !place.length;
-    });
+    const isHidden = (page: number, word: Box) =>
+      boxes.some((box) => box.page === page && isOver(box, word)) || isBlack(page, word, onScans);
+    const notBlack = unsure.filter(({ page, place }) => !place.every((word) => isHidden(page, word)));
+    const undecided = (signs: readonly SignOnScan[]) =>
+      signs.filter(({ page, word }) => !toOpen.some((number) => isAt(number, page, word)));
+    const [parts, figures] = [undecided(stillReadable), undecided(cut)];
+    const open = [
+      ...notBlack.map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
+      ...[...parts, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
+    ];
+    for (const page of new Set(open.map((one) => one.page)))
+      await paintPage(
+        page,
+        open.filter((one) => one.page === page).flatMap((one) => one.boxes),
+      );
     return {
-      ...told,
-      ...(alsoBlack.length && { alsoBlack: alsoBlack.map(asRead) }),
-      ...(notBlack.length && { notBlack: notBlack.flatMap(asParts) }),
-      ...(stillReadable.length && {
-        stillReadable: stillReadable.map(({ text, page, word }) => ({ text, box: boxText(page, word) })),
-      }),
+      ...(open.length && { unfinished: UNFINISHED }),
+      ...answer,
+      ...(open.length && { pdf: await pdfOf(pictures) }),
+      ...(notBlack.length && { notBlack: notBlack.map(told) }),
+      ...(parts.length && { stillReadable: parts.map(asSign) }),
+      ...(figures.length && { figuresCut: figures.map(asSign) }),
+      ...(alsoBlack.length && { alsoBlack: alsoBlack.map(told) }),
       ...(notChecked.size && { notChecked: [...notChecked] }),
       notRecognised,
       doubtfulWords,
+      black: onScans
+        .filter(({ isMisread }) => !isMisread)
+        .map(told)
+        .map(({ number, within }) => `${number} ${within}`),
     };
   } finally {
     await document.destroy();
   }
 }
 
-/** A line's end may part a name. Within a line, its characters may have a black each. */
-function boxesByLine(boxes: readonly Box[]): Box[] {
-  const lines: Box[] = [];
-  for (const box of boxes) {
-    const line = lines.at(-1);
-    if (!line || Math.abs(line.y - box.y) > Math.max(line.height, box.height) / 2) {
-      lines.push(box);
-      continue;
-    }
-    const [x, y] = [Math.min(line.x, box.x), Math.min(line.y, box.y)];
-    const width = Math.max(line.x + line.width, box.x + box.width) - x;
-    lines.splice(-1, 1, { x, y, width, height: Math.max(line.y + line.height, box.y + box.height) - y });
-  }
-  return lines;
+/** A place on a scan is named by its page and its upper left corner, which the same scan gives again. */
+const numberOf = (page: number, { x, y }: Box) => [page, x, y].map(Math.round).join("-");
+
+const numbersOf = (options: readonly string[] = []) => options.flatMap((option) => option.split(/[\s,]+/));
+
+const isAt = (number: string, page: number, { x, y, width, height }: Box) => {
+  const [there, left = 0, top = 0] = number.split("-").map(Number);
+  return there === page && left + 1 > x && left < x + width - 1 && top + 1 > y && top < y + height - 1;
+};
+
+const asSign = ({ page, text, word }: SignOnScan) => ({ number: numberOf(page, word), text });
+
+/** With the signs beside it, which tell whether it is the name or an ordinary word. */
+function told({ page, phrase, place, words }: PlaceOnScan) {
+  const [first, last] = [place[0], place.at(-1)];
+  if (!first || !last) throw new Error("A place has signs.");
+  const blank = /\p{sc=Han}/u.test(phrase) ? "" : " ";
+  const join = (signs: readonly ScannedWord[]) => signs.map(({ text }) => text).join(blank);
+  const [from, to] = [words.indexOf(first), words.indexOf(last) + 1];
+  const text = join(place);
+  const before = join(words.slice(Math.max(0, from - BESIDE_PLACE), from));
+  const within = [before, `[${text}]`, join(words.slice(to, to + BESIDE_PLACE))].join(blank);
+  return { number: numberOf(page, first), text, like: phrase, within };
 }
 
-async function readBack(content: Uint8Array, pages: readonly number[], env: OfficeCall["env"]) {
+/** What the caller has said of a place holds, whatever it looks like. */
+function decisions(toBlack: readonly string[], toOpen: readonly string[]) {
+  const isNamed = (numbers: readonly string[], { page, place }: PlaceOnScan) =>
+    numbers.some((number) => place.some((word) => isAt(number, page, word)));
+  const onScans: PlaceOnScan[] = [];
+  const unsure: PlaceOnScan[] = [];
+  const decide = (places: NamesOnScans) => {
+    const isClosed = (one: PlaceOnScan) => !isNamed(toOpen, one);
+    const isKnown = ({ page, phrase, place }: PlaceOnScan) =>
+      unsure.some((one) => one.phrase === phrase && place.some((word) => isBlack(page, word, [one])));
+    const found = places.found.filter(isClosed);
+    onScans.push(...found);
+    unsure.push(...places.unsure.filter((one) => isClosed(one) && !isKnown(one)));
+    return found;
+  };
+  const takeMeant = () => {
+    const left = unsure.splice(0);
+    const isMeant = (one: PlaceOnScan) => toBlack.includes("all") || isNamed(toBlack, one);
+    unsure.push(...left.filter((one) => !isMeant(one)));
+    return left.filter(isMeant);
+  };
+  return { onScans, unsure, decide, takeMeant };
+}
+
+/** The user must not take it for finished, nor send it off. */
+function markOpen(context: Painting["context"], places: readonly Box[], page: Box, scale: number): void {
+  context.fillStyle = OPEN_COLOR;
+  const frame = ({ x, y, width, height }: Box, line: number) => {
+    fillWholePixels(context, { x, y, width, height: line }, scale);
+    fillWholePixels(context, { x, y: y + height - line, width, height: line }, scale);
+    fillWholePixels(context, { x, y, width: line, height }, scale);
+    fillWholePixels(context, { x: x + width - line, y, width: line, height }, scale);
+  };
+  frame(page, PAGE_FRAME);
+  for (const { x, y, width, height } of places)
+    frame({ x: x - 2, y: y - 2, width: width + 4, height: height + 4 }, 1);
+}
+
+async function readBack(
+  content: Uint8Array,
+  pages: readonly number[],
+  env: OfficeCall["env"],
+  inks: Map<number, Ink>,
+) {
   const copy = await openPdf(Buffer.from(content));
   try {
-    return await wordsOnScans(copy, pages, env);
+    return await wordsOnScans(copy, pages, env, inks);
   } finally {
     await copy.document.destroy();
   }

@@ -1,5 +1,5 @@
-import type { Box } from "./chinese-cells.ts";
 import { plain } from "./plain-text.ts";
+import type { Box } from "./signs-in-ink.ts";
 
 /** What stands on a page, as glyphs or as recognised words. */
 export interface Placed<Item> extends Box {

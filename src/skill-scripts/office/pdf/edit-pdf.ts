@@ -52,11 +52,11 @@ const FORMS = [
   "merge PHOTO.jpg OUTPUT.pdf",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
-  'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT]',
+  'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER]',
   "shrink FILE.pdf OUTPUT.pdf",
 ];
 
-const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument }>>([
+const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument; unfinished?: string }>>([
   ["merge", merge],
   ["pages", takePages],
   ["stamp", stamp],
@@ -67,10 +67,13 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument }
 export const editPdf = officeCommand(FORMS, async (call) => {
   const edit = EDITS.get(call.word());
   if (!edit) throw call.misuse();
-  const { pdf, ...told } = await edit(call);
+  const { pdf, unfinished, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
+  const { output, ...written } = await writeOutput(call.output(".pdf"), content);
   return {
-    ...(await writeOutput(call.output(".pdf"), content)),
+    // Of an output the page makes a card that offers it to the user.
+    ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),
+    ...written,
     bytes: content.length,
     // With the output forgotten, the last file to merge is taken for it. The list shows that.
     madeFrom: call.inputs,

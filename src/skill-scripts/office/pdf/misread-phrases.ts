@@ -1,6 +1,6 @@
-import { isChinese } from "./chinese-cells.ts";
 import { plain } from "./plain-text.ts";
 import type { ScannedWord } from "./scanned-words.ts";
+import { isChinese } from "./signs-in-ink.ts";
 
 export interface Likely {
   readonly place: readonly ScannedWord[];

@@ -1,9 +1,9 @@
-import { type Box, cellsOf, type Ink, isChinese, partedByLines } from "./chinese-cells.ts";
 import { linesOf, placesOverColumns } from "./column-ends.ts";
 import { isLong, misreadPlaces } from "./misread-phrases.ts";
-import { placesIn } from "./plain-text.ts";
+import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
 import type { ScannedWord } from "./scanned-words.ts";
+import { type Box, isChinese } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
   readonly page: number;
@@ -12,11 +12,10 @@ export interface PlaceOnScan {
   readonly words: readonly ScannedWord[];
   /** It was read as something else. */
   readonly isMisread?: boolean;
-  covered?: readonly Box[];
 }
 
-/** In heights of a scanned word. */
-const ABOUT_SCANNED = 0.2;
+/** In heights of a line, above and below the ink of its signs. */
+const RIM = 0.08;
 /** In percent. Clean print is recognised with more than 90. */
 export const DOUBTFUL = 75;
 /** Of a phrase: what is as near is the same. Letters are seldom misread, and a surname alone is told as a part. */
@@ -26,6 +25,10 @@ const [SAME_PRINT, SAME_PARTS] = [0.66, 0.6];
 const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
 const MOST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
+/** In percent. What is recognised so may be another word, however alike it looks. */
+const CERTAIN = 90;
+/** Where a sign is taken for others again and again, it is one that the recogniser does not know. */
+const [LEAST_ALIKE, LEAST_READINGS] = [3, 2];
 const HAS_CHINESE = /\p{sc=Han}/u;
 
 export const placesOnScan = (
@@ -77,63 +80,107 @@ export function namesOnScans(
       const isDoubtful = one.place.some(({ confidence }) => confidence < DOUBTFUL);
       const isSame = one.difference <= (HAS_CHINESE.test(phrase) ? SURELY_SAME : SURELY_SAME_LETTERS);
       // Where a short name was read elsewhere, its print will tell.
-      if (isSame && (isLong(phrase) || (isDoubtful && !isRead))) {
+      // Another telephone number may differ by one digit.
+      const isNumber = !/\p{L}/u.test(phrase);
+      if (isSame && (isLong(phrase) ? isDoubtful || !isNumber : isDoubtful && !isRead)) {
         found.push(one);
         for (const word of one.place) known.add(word);
-      } else if (isLong(phrase) ? !isRead && !index : isDoubtful || !isRead) unsure.push(one);
+      } else if (isLong(phrase) ? isSame || (!isRead && !index) : isDoubtful || !isRead) unsure.push(one);
     }
   }
   return { found, unsure };
 }
+
+/** The signs of each place that begins with this one and is as long as the phrase. */
+function placeFrom(words: readonly ScannedWord[], start: number, phrase: string): ScannedWord[] {
+  const isWords = !HAS_CHINESE.test(phrase);
+  const count = isWords ? phrase.trim().split(/\s+/).length : [...plain(phrase)].length;
+  const place = words.slice(start, start + count);
+  const isWhole =
+    place.length === count && place.every((word, index) => !index || isBeside(place[index - 1], word));
+  return isWhole ? place : [];
+}
+
+const isBeside = (one: Box | undefined, other: Box) =>
+  one !== undefined &&
+  Math.abs(one.y + one.height / 2 - other.y - other.height / 2) < Math.max(one.height, other.height) / 2 &&
+  other.x - one.x - one.width < 2 * one.height &&
+  other.x > one.x;
 
 /**
  * Other places with the same print as those that were recognised. The recogniser may take a name for quite other
  * characters, but the same typeface looks the same.
  */
 export function placesOfSamePrint(
-  places: readonly PlaceOnScan[],
+  { found: places, unsure: near }: NamesOnScans,
   pages: ReadonlyMap<number, { readonly print: PagePrint; readonly scale: number }>,
   scans: ReadonlyMap<number, readonly ScannedWord[]>,
-): NamesOnScans & { readonly widened: ReadonlySet<number>; readonly notSearched: ReadonlySet<number> } {
+  phrases: readonly string[],
+): NamesOnScans & { readonly notSearched: ReadonlySet<number> } {
   const [found, unsure]: [PlaceOnScan[], PlaceOnScan[]] = [[], []];
-  const [widened, notSearched] = [new Set<number>(), new Set<number>()];
+  const notSearched = new Set<number>();
   const endsAt = Date.now() + MOST_SEARCHING_MS;
-  for (const phrase of new Set(places.map((place) => place.phrase))) {
+  for (const phrase of phrases) {
     if (isLong(phrase)) continue;
-    const own = places.filter((place) => place.phrase === phrase);
+    const read = places.filter((place) => place.phrase === phrase);
+    const own = read.length ? read : near.filter((place) => place.phrase === phrase);
     const patterns = patternsOf(own, pages);
     if (!patterns.length) continue;
+    const same: PlaceOnScan[] = [];
     for (const [page, { print, scale }] of pages) {
       if (Date.now() > endsAt) {
         notSearched.add(page);
         continue;
       }
       const words = scans.get(page) ?? [];
-      const prints = patterns.flatMap((pattern) => samePrints(pattern, print, words, scale, LIKE_PRINT));
+      const others = words
+        .map((_, start) => placeFrom(words, start, phrase))
+        .filter((place) => place.length && !place.some((word) => isBlack(page, word, [...places, ...found])));
+      const starts = others.flatMap(([first]) => first ?? []);
+      const prints = patterns.flatMap((pattern) => samePrints(pattern, print, starts, scale, LIKE_PRINT));
       for (const { likeness, worst, ...box } of prints) {
         if (worst < LIKE_PARTS) continue;
+        const place = others.find(([first]) => first && isBeginning(first, box));
+        if (!place || place.some((word) => isBlack(page, word, [...same, ...unsure]))) continue;
         const isSame = likeness >= SAME_PRINT && worst >= SAME_PARTS;
-        const known = [...places, ...found].find((one) => one.page === page && isCovered(box, one));
-        if (known) {
-          // Its black was placed by the recognised words, which may stand beside the name.
-          if (isSame && known.phrase === phrase && !isWithin(box, known)) {
-            known.covered = [...(known.covered ?? []), withRim(box)];
-            widened.add(page);
-          }
-          continue;
-        }
-        const place = words.filter((word) => isOver(box, word));
-        const one = { page, phrase, place, words, isMisread: true, covered: [withRim(box)] };
-        (isSame ? found : unsure).push(one);
+        const isOther = place.every(({ text, confidence }) => phrase.includes(text) || confidence >= CERTAIN);
+        const one = { page, phrase, place, words, isMisread: true };
+        if (isSame && !isOther) same.push(one);
+        else if (isSame || !isOther) unsure.push(one);
       }
     }
+    const readings = new Set(same.map(({ place }) => place.map(({ text }) => text).join("")));
+    const isSure = read.length || (same.length >= LEAST_ALIKE && readings.size >= LEAST_READINGS);
+    (isSure ? found : unsure).push(...same);
   }
-  return { found, unsure, widened, notSearched };
+  unsure.push(...longerNames([...places, ...found], phrases));
+  return { found, unsure, notSearched };
 }
 
+/** What follows a name without being readable may belong to a longer one that begins alike. */
+const longerNames = (places: readonly PlaceOnScan[], phrases: readonly string[]): PlaceOnScan[] =>
+  places.flatMap(({ page, phrase, place, words }) =>
+    phrases
+      .filter((longer) => longer !== phrase && longer.startsWith(phrase) && HAS_CHINESE.test(longer))
+      .map((longer) => ({
+        page,
+        phrase: longer,
+        place: placeFrom(words, words.indexOf(place[0] as ScannedWord), longer),
+        words,
+        isMisread: true,
+      }))
+      .filter((one) => one.place.length && one.place.slice(place.length).every(isUnclear)),
+  );
+
+const isUnclear = ({ text, confidence }: ScannedWord) => confidence < DOUBTFUL && !/[\p{N}\p{P}]/u.test(text);
+
+const isBeginning = (first: Box, box: Box) =>
+  Math.abs(first.x - box.x) < 0.35 * first.height &&
+  Math.abs(first.y + first.height / 2 - box.y - box.height / 2) < first.height / 2;
+
 /**
- * A box may hold a part of a neighbour, or lack a part of the name. The right one is like most of the others. Where none
- * is like another, all are tried.
+ * One of them may be misread beside the name. The right one is like most of the others. Where none is like another, all
+ * are tried.
  */
 function patternsOf(
   places: readonly PlaceOnScan[],
@@ -141,16 +188,15 @@ function patternsOf(
 ): Print[] {
   const some = places.slice(0, MOST_COMPARED);
   const patterns = some.flatMap((place) => printOf(place, pages.get(place.page)) ?? []);
-  const widths = patterns.map(({ width }) => width).sort((one, other) => one - other);
-  const usual = widths[Math.floor((widths.length - 1) / 2)] ?? 0;
   const rated = patterns.map((pattern) => {
     const likenesses = some.map(({ page, place }) => {
       const there = pages.get(page);
-      const [same] = there ? samePrints(pattern, there.print, place, there.scale, LIKE_PRINT) : [];
+      const [same] = there
+        ? samePrints(pattern, there.print, place.slice(0, 1), there.scale, LIKE_PRINT)
+        : [];
       return same ? Math.min(same.likeness, same.worst) : 0;
     });
-    // A part of the name is like the others too.
-    const rating = Math.min(pattern.width, usual) * likenesses.reduce((sum, one) => sum + one, 0);
+    const rating = likenesses.reduce((sum, one) => sum + one, 0);
     return { pattern, rating, isConfirmed: likenesses.filter(Boolean).length > 1 };
   });
   const [best] = rated.sort((one, other) => other.rating - one.rating);
@@ -158,78 +204,97 @@ function patternsOf(
 }
 
 function printOf(
-  { phrase, words, covered = [] }: PlaceOnScan,
+  { phrase, words, place }: PlaceOnScan,
   there: { readonly print: PagePrint; readonly scale: number } | undefined,
 ): Print | null {
-  const [first] = covered;
-  if (!there || !first || covered.some((box) => Math.abs(box.y - first.y) > first.height / 2)) return null;
-  const [x, y] = [Math.min(...covered.map((box) => box.x)), Math.min(...covered.map((box) => box.y))];
-  const width = Math.max(...covered.map((box) => box.x + box.width)) - x;
-  const height = Math.max(...covered.map((box) => box.y + box.height)) - y;
+  const [box, ...others] = boxesByLine(place);
+  if (!there || !box || others.length) return null;
   const heights = words.map((word) => word.height).sort((one, other) => one - other);
-  const textHeight = heights[Math.floor(heights.length / 2)] ?? height;
+  const textHeight = heights[Math.floor(heights.length / 2)] ?? box.height;
   const isWords = !HAS_CHINESE.test(phrase);
-  return cutOut(there.print, { x, y, width, height }, { textHeight, isWords, scale: there.scale });
+  return cutOut(there.print, box, { textHeight, isWords, scale: there.scale });
 }
 
-/** But for the rim. */
-const isWithin = ({ x, width, height }: Box, { covered = [] }: PlaceOnScan) =>
-  Math.min(...covered.map((box) => box.x)) < x + ABOUT_SCANNED * height &&
-  Math.max(...covered.map((box) => box.x + box.width)) > x + width - ABOUT_SCANNED * height;
-
-export const isCovered = (box: Box, { covered = [] }: Pick<PlaceOnScan, "covered">) =>
-  covered.some((cover) => isOver(cover, box));
-
-export function coversOf({ place, words, isMisread }: PlaceOnScan, ink: Ink): Box[] {
-  return partedByLines(place).flatMap((part) => {
-    if (!part.every(({ text }) => isChinese(text))) return part.map(withRim);
-    // Where characters are misread, some may be missing, so that counting them does not tell where they stand.
-    return [cellsOf(part, words, ink), ...(isMisread ? part.map(withRim) : [])];
-  });
+/** A line's end may part a name. */
+export function boxesByLine(boxes: readonly Box[]): Box[] {
+  const lines: Box[] = [];
+  for (const box of boxes) {
+    const line = lines.at(-1);
+    if (!line || Math.abs(line.y - box.y) > Math.max(line.height, box.height) / 2) {
+      lines.push(box);
+      continue;
+    }
+    const [x, y] = [Math.min(line.x, box.x), Math.min(line.y, box.y)];
+    const width = Math.max(line.x + line.width, box.x + box.width) - x;
+    lines.splice(-1, 1, { x, y, width, height: Math.max(line.y + line.height, box.y + box.height) - y });
+  }
+  return lines;
 }
 
-/** What is recognised ends at the letters' edges at best. */
-function withRim({ x, y, width, height }: Box): Box {
-  const by = height * ABOUT_SCANNED;
-  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by };
-}
+/** Whole signs, each by itself, since a line may run askew. */
+export const coversOf = ({ place }: Pick<PlaceOnScan, "place">): Box[] =>
+  place.map(({ x, y, width, height }) => ({
+    x,
+    y: y - RIM * height,
+    width,
+    height: (1 + 2 * RIM) * height,
+  }));
 
-export interface Left {
+export const isBlack = (page: number, box: Box, places: readonly PlaceOnScan[]) =>
+  places.some((one) => one.page === page && one.place.some((word) => isOver(word, box)));
+
+export interface SignOnScan {
   readonly text: string;
   readonly page: number;
   readonly word: Box;
 }
 
-export const boxOf = ({ place, covered }: PlaceOnScan): Box =>
-  covered?.[0] ?? place[0] ?? { x: 0, y: 0, width: 0, height: 0 };
-
-/**
- * Chinese characters from the edge of a name that are read beside its black. The black itself is read as 一 or 国, which
- * may stand in the name.
- */
+/** What the second reading finds of a name beside its black, where the first one had something else. */
 export const partsBeside = (
   places: readonly PlaceOnScan[],
-  scans: ReadonlyMap<number, readonly ScannedWord[]>,
-): Left[] =>
-  places.flatMap(({ page, phrase, place, covered = [] }) => {
-    const edges = [phrase, ...partedByLines(place).map((part) => part.map(({ text }) => text).join(""))]
-      .flatMap((text) => [[...text][0], [...text].at(-1)])
-      .filter((sign) => sign && isChinese(sign) && sign !== "一" && phrase.includes(sign));
-    return (scans.get(page) ?? [])
-      .filter(({ text }) => [...text].some((sign) => edges.includes(sign)))
-      .filter((word) => covered.some((box) => touches(box, word)))
+  again: ReadonlyMap<number, readonly ScannedWord[]>,
+): SignOnScan[] =>
+  places.flatMap(({ page, phrase, place, words }) =>
+    (again.get(page) ?? [])
+      .filter(({ text }) => isChinese(text) && text !== "一" && phrase.includes(text))
+      .filter((word) => place.some((black) => isNextTo(black, word)))
+      .filter((word) => !words.some((one) => one.text === word.text && isNextTo(one, word)))
+      .map((word) => ({ text: word.text, page, word })),
+  );
+
+/** Figures beside a black of which the second reading finds a part. Another sum would look whole. */
+export const figuresCut = (
+  places: readonly PlaceOnScan[],
+  again: ReadonlyMap<number, readonly ScannedWord[]>,
+): SignOnScan[] =>
+  [...again].flatMap(([page, after]) => {
+    const here = places.filter((one) => one.page === page);
+    const figures = (here[0]?.words ?? []).filter(
+      (word) =>
+        /^\d/.test(word.text) &&
+        word.confidence >= DOUBTFUL &&
+        !isBlack(page, word, here) &&
+        here.some(({ place }) => place.some((black) => isNextTo(black, word))),
+    );
+    const digitsOf = (text: string) => text.replace(/\D/g, "");
+    const isPartOf = (whole: string, text: string) => text !== "" && text !== whole && whole.includes(text);
+    return figures
+      .filter((figure) => {
+        const there = after.filter((word) => word.confidence >= DOUBTFUL && isNextTo(figure, word));
+        const digits = there.map(({ text }) => digitsOf(text));
+        const whole = digitsOf(figure.text);
+        return !digits.join("").includes(whole) && digits.some((text) => isPartOf(whole, text));
+      })
       .map((word) => ({ text: word.text, page, word }));
   });
 
-const isOver = (box: Box, { x, y, width, height }: Box) =>
+const isNextTo = (one: Box, other: Box) =>
+  Math.abs(one.y + one.height / 2 - other.y - other.height / 2) < one.height / 2 &&
+  other.x < one.x + one.width + one.height / 2 &&
+  one.x < other.x + other.width + one.height / 2;
+
+export const isOver = (box: Box, { x, y, width, height }: Box) =>
   x + width / 2 > box.x &&
   x + width / 2 < box.x + box.width &&
   y + height / 2 > box.y &&
   y + height / 2 < box.y + box.height;
-
-/** The recogniser places a character up to its own width beside itself. */
-const touches = (box: Box, word: Box) =>
-  word.x < box.x + box.width + box.height / 2 &&
-  word.x + word.width > box.x - box.height / 2 &&
-  word.y + word.height / 2 > box.y &&
-  word.y + word.height / 2 < box.y + box.height;

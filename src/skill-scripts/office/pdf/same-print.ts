@@ -1,12 +1,11 @@
-import type { Box, Ink } from "./chinese-cells.ts";
-import type { ScannedWord } from "./scanned-words.ts";
+import { type Box, type Ink, inkAt } from "./signs-in-ink.ts";
 
 /** In pixels of the page's picture on each side. Strokes half a pixel beside each other still agree. */
 const GRAIN = 2;
 /** Tables are often set a little smaller than the text around them. */
 const SIZES = [1, 0.91, 1.1];
-// In heights of the print: how far beside a recognised word it is looked for.
-const [BEFORE, BEHIND, ABOVE] = [1, 6, 0.35];
+// In heights of the print: how far from where a sign begins it is looked for.
+const [BESIDE, ABOVE] = [0.3, 0.35];
 /** Of the print's ink, more or less. */
 const OTHER_WEIGHT = 0.35;
 const LEAST_INK = 0.2;
@@ -39,13 +38,14 @@ export interface PagePrint extends Print {
   readonly squares: Float64Array;
 }
 
-export function coarse({ data, width, height }: Ink): PagePrint {
+export function coarse(ink: Ink): PagePrint {
+  const { width, height } = ink;
   const [across, down] = [Math.floor(width / GRAIN), Math.floor(height / GRAIN)];
   const result = new Float32Array(across * down);
   for (let y = 0; y < down * GRAIN; y += 1)
     for (let x = 0; x < across * GRAIN; x += 1) {
       const at = Math.floor(y / GRAIN) * across + Math.floor(x / GRAIN);
-      result[at] = (result[at] ?? 0) + (data[y * width + x] ?? 0) / GRAIN ** 2;
+      result[at] = (result[at] ?? 0) + inkAt(ink, x, y) / GRAIN ** 2;
     }
   return withSums(soft({ data: result, width: across, height: down }));
 }
@@ -144,11 +144,11 @@ function resized({ data, width, height }: Print, by: number): Print {
   return { data: result, width: across, height: down };
 }
 
-/** Where the same print stands again along the lines of recognised words, the likest first. */
+/** Where the same print stands again and begins as one of these signs does, the likest first. */
 export function samePrints(
   print: Print,
   page: PagePrint,
-  words: readonly ScannedWord[],
+  signs: readonly Box[],
   scale: number,
   least: number,
 ): SamePrint[] {
@@ -180,10 +180,10 @@ export function samePrints(
       const deviation = Math.sqrt(over(squares, x, y) - there ** 2 / count);
       return (product * step - (weight * there) / count) / (spread * deviation);
     };
-    for (const word of words) {
-      const middle = (word.y + word.height / 2) * unit - height / 2;
-      const from = Math.max(2, Math.round(word.x * unit - BEFORE * height));
-      const to = Math.min(page.width - width - 2, Math.round((word.x + word.width) * unit + BEHIND * height));
+    for (const sign of signs) {
+      const middle = (sign.y + sign.height / 2) * unit - height / 2;
+      const from = Math.max(2, Math.round(sign.x * unit - BESIDE * height));
+      const to = Math.min(page.width - width - 2, Math.round(sign.x * unit + BESIDE * height));
       const last = Math.min(page.height - height - 2, middle + ABOVE * height);
       for (let y = Math.max(2, Math.round(middle - ABOVE * height)) | 1; y <= last; y += 2)
         for (let x = from | 1; x <= to; x += 2) {
