@@ -10,7 +10,7 @@ export type CommandReach =
 export interface CommandLaunch {
   /** The program and arguments through which it is started; none when nothing holds it. */
   readonly through: readonly string[];
-  /** Other programs' sockets, which `through` hides. One that is gone by then would keep the command from starting. */
+  /** Other programs' sockets, which `through` hides. Missing where it names nothing that others may remove just then. */
   readonly sockets?: readonly string[];
   /** Those of these words that lead into the network of the confined commands. */
   readonly enterNetwork: readonly string[];
@@ -76,8 +76,8 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
 
 /** The words that start a program in the way that the host has decided on. */
 export function startWords(launch: CommandLaunch, program: readonly string[]): string[] {
-  const { through, sockets = [] } = launch;
-  if (sockets.length === 0) return [...through, ...program];
+  const { through, sockets } = launch;
+  if (!sockets) return [...through, ...program];
   return ["/bin/sh", "-c", END_WITH_PARENT, confineScript(through, sockets), ...program];
 }
 
@@ -87,8 +87,8 @@ $held true 2>/dev/null && exec $held /bin/sh -c "$0" held "$@"
 exec /bin/sh -c "$0" once "$@"`;
 
 /**
- * In place of each socket the program finds an empty file. One that vanishes just then keeps `bwrap` from starting
- * anything, so it is tried again, until its complaint is the same twice. That is kept from the program's output; the
+ * In place of each socket the program finds an empty file. One that vanishes just then, or any file of the temp folder,
+ * keeps `bwrap` from starting anything, so it is tried again, until its complaint is the same twice. That is kept from the program's output; the
  * program itself says first that it runs, and is never run again. Older systems have no `setpriv` that could hold the
  * shell, and there it is tried once.
  */

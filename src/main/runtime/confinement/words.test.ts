@@ -78,25 +78,29 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
 });
 
-it("hides the sockets that are still there, and begins again when one has just gone", async () => {
+it("hides the sockets that are still there, and begins again when one or a temp file has just gone", async () => {
   const folder = folderForTest();
   const socket = path.join(folder, "it's.sock");
   const server = createServer().listen(socket);
   onTestFinished(() => void server.close());
   await once(server, "listening");
-  const tries = path.join(folder, "tries");
-  const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "Read-only file system" >&2; exit 1; }
-    while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
-  const launch: CommandLaunch = {
-    ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets: [socket, "/gone.sock"] },
-    ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
-  };
-  const run = ["-c", launchScript(launch, []), "launcher", "-c", "echo out; echo error >&2; exit 1"];
-  const { status, stdout, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8" });
-  expect([status, stdout, stderr]).toEqual([1, "out\n", "error\n"]);
-  const tried = readFileSync(tries, "utf8").trim().split("\n");
-  expect(tried).toHaveLength(2);
-  for (const words of tried) expect(words).toMatch(/^--ro-bind \/dev\/null \S+it's\.sock -- /);
+  for (const [sockets, hidden] of [
+    [[socket, "/gone.sock"], `--ro-bind /dev/null ${socket} -- `],
+    [[], "-- "],
+  ] as const) {
+    const tries = path.join(folder, `tries-${sockets.length}`);
+    const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "No such file" >&2; exit 1; }
+      while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
+    const launch: CommandLaunch = {
+      ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets },
+      ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
+    };
+    const run = ["-c", launchScript(launch, []), "launcher", "-c", "echo out; echo error >&2; exit 1"];
+    const { status, stdout, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8" });
+    expect([status, stdout, stderr]).toEqual([1, "out\n", "error\n"]);
+    const tried = readFileSync(tries, "utf8").trim().split("\n");
+    expect(tried.map((words) => words.startsWith(hidden))).toEqual([true, true]);
+  }
 });
 
 it("takes the empty file away that stands where a socket was, and nothing else", async () => {
