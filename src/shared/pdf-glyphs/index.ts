@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
+export { loadPdfLibrary } from "./library.ts";
 export { shiftedFigure, withLoweredDigits, withRaisedDigits } from "./shifted-figures.ts";
 export {
   hasTextFromTheRight,

@@ -3,12 +3,12 @@ import path from "node:path";
 import { Document, ExternalHyperlink, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import { PDFDocument } from "pdf-lib";
-import { getDocument, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
+import { openPdf } from "./pdf/shown-pages.ts";
 import { replaceText } from "./templates/replace-text.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
@@ -64,7 +64,7 @@ test.skipIf(lacksPrograms("soffice"))(
     writeFileSync(at("a.docx"), await Packer.toBuffer(document));
     const { lettersToCheck } = await run(convertDocument, "a.docx a.pdf", process.env);
     expect(lettersToCheck).toContain("has \u0378: an empty box");
-    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at("a.pdf"))), verbosity: 0 }).promise;
+    const { document: pdf } = await openPdf(readFileSync(at("a.pdf")));
     expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);
   },
 );
@@ -76,10 +76,10 @@ test.skipIf(lacksPrograms("soffice"))(
     writeFileSync(at("a.md"), "---\ntitle: none\nfooter: none\ncontents: Contents\n---\n# One\n\nText.");
     await run(makeWordDocument, "a.md a.docx");
     await run(convertDocument, "a.docx a.pdf", process.env);
-    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at("a.pdf"))), verbosity: 0 }).promise;
+    const { document: pdf, library } = await openPdf(readFileSync(at("a.pdf")));
     const page = await pdf.getPage(1);
     expect((await page.getAnnotations()).length).toBeGreaterThan(0);
-    expect((await page.getOperatorList()).fnArray).not.toContain(OPS.setStrokeRGBColor);
+    expect((await page.getOperatorList()).fnArray).not.toContain(library.OPS.setStrokeRGBColor);
   },
 );
 

@@ -32,7 +32,6 @@ import {
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
-import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import PDFKit from "pdfkit";
 import sharp from "sharp";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
@@ -46,6 +45,7 @@ import { OfficePackage } from "./office-package.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
+import { openPdf } from "./pdf/shown-pages.ts";
 import { renderDocument } from "./render-document.ts";
 import { requestsBySheet } from "./sheets/asked-cells.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
@@ -91,7 +91,7 @@ function desk(files: Record<string, unknown>) {
       return title ? workbook.getWorksheet(title) : workbook.worksheets[0];
     },
     async pages(name: string) {
-      const pdf = await getDocument({ data: new Uint8Array(readFileSync(at(name))), verbosity: 0 }).promise;
+      const { document: pdf } = await openPdf(readFileSync(at(name)));
       const texts = Array.from({ length: pdf.numPages }, async (_, index) => {
         const { items } = await (await pdf.getPage(index + 1)).getTextContent();
         return items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" ");
@@ -1343,7 +1343,7 @@ test("the bookmarks of merged and of taken pages lead to them", async () => {
   await run(editPdf, "merge b.pdf a.pdf a.pdf c.pdf");
   await run(editPdf, "pages c.pdf 5,2 d.pdf");
   const bookmarks = async (name: string) => {
-    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at(name))), verbosity: 0 }).promise;
+    const { document: pdf } = await openPdf(readFileSync(at(name)));
     const all = (await pdf.getOutline()) ?? [];
     return Promise.all(
       all

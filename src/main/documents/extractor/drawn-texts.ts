@@ -1,13 +1,8 @@
 /* The library joins texts that stand near each other, and so the figures of two narrow columns into one. */
 
-import {
-  AnnotationMode,
-  normalizeUnicode,
-  OPS,
-  type PDFPageProxy,
-  Util,
-} from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { type DrawnGlyph, followGlyphs, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
+import { AnnotationMode, normalizeUnicode, OPS, Util } from "./pdf-library.ts";
 import { joined, type PlacedText } from "./placed-text.ts";
 
 /** In font sizes. A text that begins so far behind the one before it, with no blank drawn, stands apart. */

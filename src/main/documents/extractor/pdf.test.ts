@@ -594,3 +594,10 @@ test("links whose address the page does not show stand at the end, one that goes
   const { text } = await readPdf(path.join(folder, "links.pdf"));
   expect(text.split("## Links\n")[1]).toBe('- "The form for cooking": https://a.example/form?id=5');
 });
+
+test("reading a PDF leaves the process the language's own functions, which are ten times as fast", async () => {
+  await read([["a"]]);
+  // One that is written in JavaScript could be called with `new`.
+  const replaced = [JSON.parse, JSON.stringify, Array.prototype.push].filter((own) => "prototype" in own);
+  expect(replaced).toEqual([]);
+});

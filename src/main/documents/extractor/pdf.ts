@@ -1,14 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { createRequire } from "node:module";
 import path from "node:path";
-import {
-  getDocument,
-  OPS,
-  type PDFDocumentProxy,
-  type PDFPageProxy,
-  Util,
-  VerbosityLevel,
-} from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type DrawnGlyph,
@@ -23,6 +15,7 @@ import { joinParts } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
 import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
+import { getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
@@ -38,15 +31,14 @@ const LINE_HEIGHT = 1.5;
 const MIN_SCAN_PIXELS = 800_000;
 
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
-  const library = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
   const task = getDocument({
     ...options,
     data: new Uint8Array(await readFile(filePath)),
     // Without the character maps, Chinese in a font that is not embedded reads as empty.
-    cMapUrl: `${path.join(library, "cmaps")}/`,
-    standardFontDataUrl: `${path.join(library, "standard_fonts")}/`,
-    wasmUrl: `${path.join(library, "wasm")}/`,
+    cMapUrl: `${path.join(PDF_LIBRARY_FOLDER, "cmaps")}/`,
+    standardFontDataUrl: `${path.join(PDF_LIBRARY_FOLDER, "standard_fonts")}/`,
+    wasmUrl: `${path.join(PDF_LIBRARY_FOLDER, "wasm")}/`,
     isEvalSupported: false,
     verbosity: VerbosityLevel.ERRORS,
   });

@@ -1,5 +1,6 @@
-import { AnnotationMode, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { joinParts } from "./markdown.ts";
+import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
 import { MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";

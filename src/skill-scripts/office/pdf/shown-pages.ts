@@ -4,6 +4,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
+import { loadPdfLibrary } from "../../../shared/pdf-glyphs/index.ts";
 import { errorText, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
@@ -35,9 +36,7 @@ export function folderOfPictures(content: Uint8Array, cwd: string): string {
 export async function openPdf(content: Buffer, name = "", passwordText?: string) {
   // The library is an ES module, and only `require` looks in `NODE_PATH`.
   const folder = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
-  const library: typeof import("pdfjs-dist/legacy/build/pdf.mjs") = await import(
-    /* @vite-ignore */ pathToFileURL(path.join(folder, "legacy", "build", "pdf.mjs")).href
-  );
+  const library = await loadPdfLibrary(pathToFileURL(folder).href);
   const [cMapUrl, standardFontDataUrl, wasmUrl] = ["cmaps", "standard_fonts", "wasm"].map(
     (name) => `${path.join(folder, name)}/`,
   );
