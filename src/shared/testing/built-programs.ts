@@ -1,3 +1,5 @@
+import { symlinkSync } from "node:fs";
+import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { beforeAll } from "vitest";
 import { folderForFile } from "./folders.ts";
@@ -6,6 +8,9 @@ import { folderForFile } from "./folders.ts";
 export function builtPrograms(...sources: readonly string[]): string {
   const outDir = folderForFile();
   beforeAll(async () => {
+    // That is where they find their packages.
+    const packages = fileURLToPath(new URL("../../../node_modules", import.meta.url));
+    symlinkSync(packages, `${outDir}/node_modules`, "junction");
     await build({
       configFile: false,
       logLevel: "error",

@@ -1,18 +1,16 @@
-import { existsSync, readFileSync, statSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import Database from "better-sqlite3";
 import { expect, it } from "vitest";
 import { builtPrograms } from "../../../shared/testing/built-programs.ts";
 import { folderForFile } from "../../../shared/testing/folders.ts";
-import { PROJECT_ROOT } from "../../config/index.ts";
 import { noteDeletionIn, packAfterDeletions } from "./engine-database.ts";
 
 const programs = builtPrograms(fileURLToPath(new URL("../../store/db/pack-database.ts", import.meta.url)));
 const program = path.join(programs, "pack-database.js");
 
 it("leaves nothing in the engine's database of what was deleted, however little of a page that was", async () => {
-  symlinkSync(path.join(PROJECT_ROOT, "node_modules"), path.join(programs, "node_modules"), "junction");
   const file = path.join(folderForFile(), "opencode.db");
   const engine = new Database(file);
   engine.exec(

@@ -1,10 +1,9 @@
-import { statSync, symlinkSync } from "node:fs";
+import { statSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { builtPrograms } from "../../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { PROJECT_ROOT } from "../../config/index.ts";
 import { type Db, openDatabase } from "./db.ts";
 
 const programs = builtPrograms(fileURLToPath(new URL("checkpoint-worker.ts", import.meta.url)));
@@ -14,10 +13,6 @@ describe("a thread copies the log into the main file", () => {
   const mainFile = () => statSync(db.filePath).size;
   const logFile = () => statSync(`${db.filePath}-wal`).size;
   const write = () => db.run("INSERT INTO notes VALUES (?)", "x".repeat(4000));
-
-  beforeAll(() => {
-    symlinkSync(path.join(PROJECT_ROOT, "node_modules"), path.join(programs, "node_modules"), "junction");
-  });
 
   beforeEach(() => {
     db = openDatabase(path.join(folderForTest(), "messages.db"));

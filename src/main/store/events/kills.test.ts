@@ -1,30 +1,32 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { expect, it, onTestFinished } from "vitest";
+import { builtPrograms } from "../../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { RuntimeEventStore } from "./index.ts";
 
 /** Goes on with the stored turn until it is killed, and prints the number of each event that is stored. */
 const WRITER = `
-  const { runnerImport } = await import("vite");
-  const load = async (file) =>
-    (await runnerImport("./src/main/store/" + file, { configFile: false, logLevel: "error" })).module;
-  const { openMessageDatabase } = await load("schema/index.ts");
-  const { RuntimeEventStore } = await load("events/index.ts");
-  const store = new RuntimeEventStore(openMessageDatabase(process.argv[1]));
-  for (let seq = store.getLastRuntimeEventSeq("s") + 1; ; seq += 1) {
+  const [program, file] = process.argv.slice(1);
+  const { openMessageDatabase, RuntimeEventStore } = require(program);
+  const store = new RuntimeEventStore(openMessageDatabase(file));
+  const writeFrom = (seq) => {
     const type = seq % 300 === 0 ? "engine.notice" : "assistant.delta";
     store.appendRuntimeEvents("s", [{ id: "e" + seq, type, turnId: "t", seq, payload: { text: seq + " " } }]);
     // Not writeSync, which throws when the reader is behind and the pipe is full.
-    await new Promise((written) => process.stdout.write(seq + "\\n", written));
-  }
+    process.stdout.write(seq + "\\n", () => writeFrom(seq + 1));
+  };
+  writeFrom(store.getLastRuntimeEventSeq("s") + 1);
 `;
+
+const program = path.join(builtPrograms(fileURLToPath(new URL("../index.ts", import.meta.url))), "index.js");
 
 /** Answers the last number that the writer reported as stored. */
 async function killWriterAfter(file: string, events: number): Promise<number> {
-  const child = spawn(process.execPath, ["--input-type=module", "-e", WRITER, file], {
+  const child = spawn(process.execPath, ["-e", WRITER, program, file], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   onTestFinished(() => void child.kill("SIGKILL"));

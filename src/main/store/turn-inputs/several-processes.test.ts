@@ -2,7 +2,9 @@ import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { fileURLToPath } from "node:url";
 import { afterEach, expect, it } from "vitest";
+import { builtPrograms } from "../../../shared/testing/built-programs.ts";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { openMessageDatabase } from "../schema/index.ts";
 import { TurnInputStore } from "./index.ts";
@@ -12,33 +14,32 @@ const OWNER = "profile:account:me";
 
 /** Admits every scheduled run and dispatches what it may; each line it prints is a turn given to the engine. */
 const WORKER = `
-  const { runnerImport } = await import("vite");
-  const load = async (file) =>
-    (await runnerImport("./src/main/store/" + file, { configFile: false, logLevel: "error" })).module;
-  const { openMessageDatabase } = await load("schema/index.ts");
-  const { TurnInputStore, createQueueRecoveryEnvelope } = await load("turn-inputs/index.ts");
-  const [file, name] = process.argv.slice(1);
+  const [program, file, name] = process.argv.slice(1);
+  const { openMessageDatabase, TurnInputStore, createQueueRecoveryEnvelope } = require(program);
   const ledger = new TurnInputStore(openMessageDatabase(file), { currentSnapshot: () => null });
-  const { writeSync } = await import("node:fs");
+  const { writeSync } = require("node:fs");
   writeSync(1, "ready\\n");
-  await new Promise((go) => process.stdin.once("data", go));
-  for (let run = 0; run < ${RUNS}; run += 1) {
-    const { turn } = ledger.admitQueuedTurnInput(
-      "s1",
-      { turnId: name + run },
-      {
-        ownerScope: "${OWNER}",
-        queueRecoveryEnvelope: createQueueRecoveryEnvelope({
-          item: { id: name },
-          options: { scheduledTaskRunId: "run " + run },
-        }),
-      },
-    );
-    const claim = { attemptId: name + " " + run, ownerScope: "${OWNER}" };
-    if (ledger.claimTurnInputDispatch("s1", turn.turnId, claim).ok) writeSync(1, turn.turnId + "\\n");
-  }
-  process.exit(0);
+  process.stdin.once("data", () => {
+    for (let run = 0; run < ${RUNS}; run += 1) {
+      const { turn } = ledger.admitQueuedTurnInput(
+        "s1",
+        { turnId: name + run },
+        {
+          ownerScope: "${OWNER}",
+          queueRecoveryEnvelope: createQueueRecoveryEnvelope({
+            item: { id: name },
+            options: { scheduledTaskRunId: "run " + run },
+          }),
+        },
+      );
+      const claim = { attemptId: name + " " + run, ownerScope: "${OWNER}" };
+      if (ledger.claimTurnInputDispatch("s1", turn.turnId, claim).ok) writeSync(1, turn.turnId + "\\n");
+    }
+    process.exit(0);
+  });
 `;
+
+const program = path.join(builtPrograms(fileURLToPath(new URL("../index.ts", import.meta.url))), "index.js");
 
 type Worker = { child: ChildProcessByStdio<Writable, Readable, null>; lines: () => string[] };
 
@@ -50,7 +51,7 @@ afterEach(() => {
 });
 
 async function start(file: string, name: string): Promise<Worker> {
-  const child = spawn(process.execPath, ["--input-type=module", "-e", WORKER, file, name], {
+  const child = spawn(process.execPath, ["-e", WORKER, program, file, name], {
     stdio: ["pipe", "pipe", "inherit"],
   });
   let output = "";
