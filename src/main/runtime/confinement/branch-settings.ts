@@ -17,6 +17,8 @@ const UPSTREAM = ["-u", "--set-upstream-to"];
 const OF_BRANCH = /^branch\.[^\n]+\.(?:remote|merge|rebase)\n(?!.*::)/;
 /** The user's own Git may write there just then. */
 const MOST_TRIES = 3;
+/** In seconds. Git dates what it does to a branch by a clock that may be a few ticks behind the one of its calls. */
+const CLOCK_LAG = 0.1;
 
 interface GitCall {
   /** "branch" for `git branch`, also where an alias stands for that. */
@@ -71,7 +73,7 @@ async function failedCalls(file: string): Promise<GitCall[]> {
       action: textOf(find("cmd_name").name),
       words: listOf(argv).slice(1).map(textOf),
       folder: textOf(find("def_repo").worktree),
-      begunAt: Math.floor(Date.parse(textOf(time)) / 1000),
+      begunAt: Math.floor(Date.parse(textOf(time)) / 1000 - CLOCK_LAG),
     };
   });
 }
