@@ -87,6 +87,13 @@ export class OfficeCall {
     this.options = values;
     this.#words = positionals;
     this.#usage = forms.map((form) => `${path.basename(script)} ${form}`).join("\n");
+    // What another of these programs takes would be dropped without a word, such as the wish for tracked changes.
+    const others = Object.keys(values).filter((name) => !this.#usage.includes(`--${name}`));
+    if (others.length > 0)
+      throw refusal(
+        "USAGE",
+        `It takes no --${others.join(" and no --")}, so nothing was written.\n${this.#usage}`,
+      );
   }
 
   get inputs(): readonly string[] {

@@ -3800,6 +3800,8 @@ test("a form stores and shows its values, and names the required fields that are
 
 test.each<[string, Command, string]>([
   ["USAGE", makeWordDocument, "a.md"],
+  // Another program's option would be dropped without a word.
+  ["USAGE", makeWordDocument, "a.md a.docx --track Ann"],
   ["WRONG_FORMAT", makeWordDocument, "a.md o.doc"],
   ["NOT_FOUND", makeWordDocument, "picture.md o.docx"],
   ["WRONG_FORMAT", makeWordDocument, "bitmap.md o.docx"],
