@@ -222,6 +222,7 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   await followPrivatePlaces(folder);
   renameSync(path.join(folder, "Health [old]"), path.join(folder, "Plans/Health [2026]"));
   renameSync(path.join(folder, "wages.csv"), path.join(other, "pay.csv"));
+  writeFileSync(path.join(folder, "wages.csv"), "Ann,2");
   await followPrivatePlaces(folder);
   const { places } = findPrivatePlaces(folder);
   const moved = [path.join(folder, "Plans/Health [2026]"), path.join(other, "pay.csv")];

@@ -61,12 +61,17 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
     const note = (folder: string, name: string, identity: string) => {
       now[folder] = { ...now[folder], [name]: identity };
     };
-    const left = new Map<string, { readonly folder: string; readonly name: string }>();
+    const left = new Map<
+      string,
+      { readonly folder: string; readonly name: string; readonly isGone: boolean }
+    >();
     for (const folder of folders) {
       for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
         const identity = await identityOf(path.join(folder, name));
+        const earlier = known[folder]?.[name];
         if (identity) note(folder, name, identity);
-        else if (known[folder]?.[name]) left.set(known[folder][name], { folder, name });
+        // Another may have its name by now. That is also how many programs save a file.
+        if (earlier && earlier !== identity) left.set(earlier, { folder, name, isGone: !identity });
       }
     }
     for (const identity of Object.values(now).flatMap(Object.values)) left.delete(identity);
@@ -80,13 +85,13 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
       }
     }
     if (!forgets) {
-      for (const [identity, { folder, name }] of left) {
+      for (const [identity, { folder, name, isGone }] of left) {
         sought.add(identity);
-        note(folder, name, identity);
+        if (isGone) note(folder, name, identity);
       }
     }
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
-    return forgets ? [...left.values()].map(({ name }) => name) : [];
+    return forgets ? [...left.values()].flatMap(({ name, isGone }) => (isGone ? name : [])) : [];
   } catch (error) {
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
     return [];
