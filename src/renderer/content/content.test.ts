@@ -179,6 +179,9 @@ test("a selected part reaches a letter with its table or list, and without the c
   expect((await copied("h1", "p")).html).toBe(
     '<h1 dir="rtl">الملخص</h1><p dir="rtl">سنة <strong>جيدة</strong></p>',
   );
+  // Writers heed the direction of a cell alone.
+  await render("| المادة | الحد |\n|--|--|\n| الأملاح | ≤ 1 M |");
+  expect((await copied("td", "td:last-child")).html).toContain('<td align="right" dir="ltr">≤ 1 M</td>');
 });
 
 const OWED = "مخبز كريم zahlte 200,00 € am 12.12., بقالة النور 155,85 €";

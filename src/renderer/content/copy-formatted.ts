@@ -150,6 +150,14 @@ function cleaned(host: HTMLElement): string {
   writeOutFormulas(host, false);
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll("*")) clean(element);
+  // Writers heed the direction of a cell, and not of a part of it.
+  for (const kept of host.querySelectorAll<HTMLElement>(":is(td, th) > bdi[dir]:only-child")) {
+    const cell = kept.parentElement;
+    if (!cell || cell.textContent !== kept.textContent) continue;
+    if (!cell.hasAttribute("align")) cell.setAttribute("align", kept.dir === "ltr" ? "right" : "left");
+    cell.dir = kept.dir;
+    kept.replaceWith(...kept.childNodes);
+  }
   // A letter runs from the left unless its paragraphs say otherwise.
   if (host.dir === "rtl")
     for (const block of host.children)

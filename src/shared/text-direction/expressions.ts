@@ -1,11 +1,11 @@
 /* What keeps its order among Arabic words: telephone numbers, codes, and numbers with signs, powers and units. */
 
 /**
- * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031 and 10 000 have them. In a file's name,
+ * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031, 10 000 and the ratio 1 : 10 have them. In a file's name,
  * words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
  */
 const GROUPS =
-  /(?<![\p{sc=Latin}\p{N}][ _-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_-])(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/]))?(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
+  /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_-])(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/]))?(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
 const DATE = /(?<!\S)(?:\p{Nd}{4}-\p{Nd}{1,2}-\p{Nd}{1,2}|\p{Nd}{1,2}-\p{Nd}{1,2}-\p{Nd}{4})(?![^\s.])/u;
 /** It keeps its order together with its unit. */
 const QUANTITY = /^\p{Nd}{1,3}(?: \p{Nd}{3})+ ?\p{sc=Latin}/u;
@@ -20,6 +20,7 @@ export const numberOf = (digits: string): number =>
  * same from either side is left to it: dates, ranges such as 2025-2026, and small numbers in a row.
  */
 function isOneNumber(text: string): boolean {
+  if (text.includes(":")) return true;
   const groups = text.match(/\p{Nd}+/gu) ?? [];
   const [first = "", second = ""] = groups;
   const isLong = groups.some(({ length }) => length > 2);
@@ -45,6 +46,19 @@ export function withGroupsApart(text: string): string[] {
   return [...parts, text.slice(end)];
 }
 
+const ARROWS = ["→⇒⟶", "←⇐⟵"] as const;
+const ARROW_BETWEEN_WORDS =
+  /(?<=[\p{sc=Arabic}\p{sc=Hebrew}][^\p{L}\n]*)[→⇒⟶](?=[^\p{L}\n]*[\p{sc=Arabic}\p{sc=Hebrew}])/gu;
+
+/**
+ * What stands between Arabic words is read from the right, but no program turns an arrow around: "الحمض → الماء" would pour
+ * water into acid.
+ */
+export const withArrowsTurned = (text: string): string =>
+  /[→⇒⟶]/.test(text)
+    ? text.replace(ARROW_BETWEEN_WORDS, (arrow) => ARROWS[1].charAt(ARROWS[0].indexOf(arrow)))
+    : text;
+
 /** Letters, digits, and the stroke of "لـ", by which a foreign word is tied. A percent sign follows other digits too. */
 const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640]";
 const WITHIN_BRACKETS = `(?:(?!${ARABIC})[^()[\\]\\n])`;
@@ -67,9 +81,12 @@ const STRETCH = new RegExp(
 );
 /** Units, variables and chemical elements have fewer small letters than words and names. "2-propanol" is one name. */
 const FROM_WORD = /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5}).*/su;
-/** With the signs that stand right at it, as the charge of SO42- does. What is compared with a word is read from its side. */
+/**
+ * With the signs that stand right at it, as the charge of SO42- does. A limit is one, as in "يُحفظ < 25 °C": turned around, the
+ * sign would say the opposite. What is compared with a variable, as in "س < 7", is read from its side.
+ */
 const NOTATION =
-  /(?:(?<!^\s+)[<>≤≥≈] |[-−+±<>≤≥≈~√#|°\p{Sc}([]{0,3})[\p{L}\p{N}](?:.*[\p{L}\p{N}])?(?:[-−](?<=\p{sc=Latin}\S*)(?![\p{L}\p{N}])|[)\]%‰٪°′″+⁺⁻#|]){0,3}/su;
+  /(?:(?<!^\s+)[<>≤≥≈] |[-−+±<>≤≥≈~√#|°\p{Sc}([]{0,3})[\p{L}\p{N}](?:.*[\p{L}\p{N}])?(?:[-−](?<=\p{sc=Latin}\S*)(?![\p{L}\p{N}])|[)\]}%‰٪°′″+⁺⁻#|↑↓]){0,3}/su;
 /**
  * It has a sign, an operator or a unit, or begins with a bracket. Dates, ranges and prices have none, and are read from the
  * right in Arabic.
@@ -110,8 +127,9 @@ export function partsInOrder(text: string): string[] {
     for (const { 0: stretch, index } of part.matchAll(STRETCH)) {
       const isAtWord = index > 0 && /^\p{L}\S/u.test(part.slice(index - 1, index + 1));
       const isBeforeWord = /\p{L}/u.test(part.charAt(index + stretch.length));
-      const isBehindWord = /\p{L}/u.test(part.charAt(index - 1));
-      const expression = expressionIn(isBehindWord ? stretch : stretch.trimStart(), isAtWord, isBeforeWord);
+      const isBehindVariable = /(?<!\p{L})\p{L}$/u.test(part.slice(0, index));
+      const own = isBehindVariable ? stretch : stretch.trimStart();
+      const expression = expressionIn(own, isAtWord, isBeforeWord);
       if (!expression) continue;
       const start = index + stretch.indexOf(expression);
       parts.push(part.slice(end, start), expression);

@@ -5,6 +5,7 @@ export {
   numberOf,
   partsInOrder,
   partsOfLineInOrder,
+  withArrowsTurned,
   withGroupsApart,
 } from "./expressions.ts";
 

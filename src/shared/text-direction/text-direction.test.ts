@@ -8,6 +8,7 @@ import {
   partsInOrder,
   partsOfLineInOrder,
   turnsNumbers,
+  withArrowsTurned,
   withNumbersInPlace,
 } from "./index.ts";
 
@@ -40,11 +41,18 @@ test.each([
   ["في عام 2026 15 طالبًا، بين 9:00 - 17:00، 2026-12-28 14:30، من 1000-2000 دينار", []],
   ["أيون SO42− وCl- وe- سالب", ["SO42−", "Cl-", "e-"]],
   ["A- الماء B- النار، 1- السؤال", []],
-  ["بـ≥ 1 m، ممتاز: ≥ 90 درجة، الرطوبة < 60% دائمًا", ["≥ 1 m", "≥ 90"]],
+  ["بـ≥ 1 m، ممتاز: ≥ 90 درجة، يُحفظ < 25 °C، 3 < س < 7", ["≥ 1 m", "≥ 90", "< 25 °C"]],
+  ["بنسبة 1 : 10 ثم 1:20 بعد 9:00 - 17:00، وينتج AgCl↓ أبيض", ["1 : 10", "AgCl↓"]],
   ["إذا كان 12 − 15 = −3 فهل هو سالب", ["12 − 15 = −3"]],
   ["الأطوال 3, 5, 8 أو 3 5 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", []],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
+});
+
+test("an arrow between Arabic words points to the second one, and one of a reaction stays", () => {
+  expect(withArrowsTurned("حمض + **قاعدة** → ملح، 2H₂ + O₂ → 2H₂O، النسبة 5 g → ماء\n→ ماء")).toBe(
+    "حمض + **قاعدة** ← ملح، 2H₂ + O₂ → 2H₂O، النسبة 5 g → ماء\n→ ماء",
+  );
 });
 
 test("an expression goes on in the next text of its line, as with a raised power", () => {

@@ -1,4 +1,5 @@
 import type { Token } from "marked";
+import { withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { enhanceRenderedMarkdown } from "./enhance.ts";
 import { mathRenderer } from "./libraries.ts";
 import { fillSteps, isLong, type LongBlock, rowHolderOf, withRows } from "./long-blocks.ts";
@@ -41,9 +42,10 @@ export class Render {
   /** With `from`, what stands before that place of the text is drawn already. */
   constructor(
     host: HTMLElement,
-    text: string,
+    written: string,
     options: FinalOptions & { isComplete: boolean; from?: number },
   ) {
+    const text = withArrowsTurned(written);
     const { basePath = "", folder = "", isComplete, finish, from = 0 } = options;
     const renderer = mathRenderer.loaded;
     const math = () => {

@@ -1,10 +1,12 @@
 import * as z from "zod";
+import { withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { colourSchema } from "../look.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
+const line = words.transform(withArrowsTurned);
 
 /** A list inside the list is the next level. */
-const bulletsSchema = z.array(z.union([words, z.array(words)])).min(1);
+const bulletsSchema = z.array(z.union([line, z.array(line)])).min(1);
 
 /** In a series, `null` leaves a gap, as where a forecast begins or a measurement is missing. */
 export const chartSchema = z
@@ -35,20 +37,20 @@ export const chartSchema = z
 const slideSchema = z
   .strictObject({
     layout: z.enum(["cover", "section", "content"]).default("content"),
-    title: z.string().min(1),
-    subtitle: z.string().optional(),
+    title: z.string().min(1).transform(withArrowsTurned),
+    subtitle: line.optional(),
     bullets: bulletsSchema.optional(),
     figures: z
-      .array(z.strictObject({ value: words, label: z.string() }))
+      .array(z.strictObject({ value: line, label: line }))
       .min(1)
       .max(4)
       .optional(),
     columns: z
-      .array(z.strictObject({ heading: z.string(), bullets: bulletsSchema }))
+      .array(z.strictObject({ heading: line, bullets: bulletsSchema }))
       .min(2)
       .max(4)
       .optional(),
-    table: z.array(z.array(words).min(1)).min(2).optional(),
+    table: z.array(z.array(line).min(1)).min(2).optional(),
     chart: chartSchema.optional(),
     image: z.string().optional(),
     source: z.string().optional(),
