@@ -263,10 +263,11 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
 const recipientsOf = (input: LooseRecord = {}): string =>
   [input.to, input.cc, input.bcc].flat().map(textOf).filter(Boolean).join(", ");
 
+/** Many have a copy of each mail sent to their own office, so copies tell nothing. */
 function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
   const all = mails.flatMap(({ input }) =>
     distinct(
-      recipientsOf(input)
+      recipientsOf({ to: input?.to })
         .toLowerCase()
         .match(/[^\s<>,;:"]+@[^\s<>,;:"]+/g) ?? [],
     ),
