@@ -21,6 +21,7 @@ test("a scheduled run that has to wait is told of once and until it starts, and 
   const told: unknown[] = [];
   watchDueRuns(
     runtime as never,
+    () => undefined,
     (due) => told.push(due),
     (sessionId) => told.push(sessionId),
   );
@@ -32,4 +33,41 @@ test("a scheduled run that has to wait is told of once and until it starts, and 
   changed();
   const scheduled = { title: "Oven", prompt: "Remind me" };
   expect(told).toEqual([{ sessionId: "s", scheduled, isAsking: true }, "s"]);
+});
+
+test("a reminder is told at its time, once for each run, while the model has not answered", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const scheduled = { title: "Tablets", prompt: "Take them", reminds: true };
+  const record = { queue: [] as object[], liveTurn: { turnId: "", final: null as object | null } };
+  let changed: () => void = () => undefined;
+  const runtime = {
+    getCachedRuntimeSessionIds: () => ["s"],
+    peekRuntimeSession: () => record,
+    peekSessionRuntimeStatus: () => ({ asking: false }),
+    subscribeRuntime: (listener: () => void) => {
+      changed = listener;
+    },
+  };
+  const told = vi.fn();
+  const takeBack = vi.fn();
+  const requestOf = (_: string, turnId: string) => (turnId.startsWith("run") ? scheduled : undefined);
+  watchDueRuns(runtime as never, requestOf, told, takeBack);
+  const pass = (
+    turnId: string,
+    { final = null, queue = [] }: { final?: object | null; queue?: object[] } = {},
+  ) => {
+    Object.assign(record, { queue, liveTurn: { turnId, final } });
+    changed();
+    vi.advanceTimersByTime(6000);
+    return told.mock.calls.length;
+  };
+  expect(pass("run 1")).toBe(1);
+  expect(pass("run 1")).toBe(1);
+  const waiting = { id: "q", text: buildTaskPrompt(scheduled), origin: "scheduled_task" };
+  expect(pass("own work", { queue: [waiting] })).toBe(2);
+  // Its run begins now, and the user has been reminded already.
+  expect(pass("run 2")).toBe(2);
+  expect(pass("run 3")).toBe(3);
+  expect(takeBack).not.toHaveBeenCalled();
 });

@@ -7,4 +7,4 @@ export { initLiveTaskStrip } from "./live-task-strip.ts";
 export { initRunningJobs } from "./running-jobs.ts";
 export { initScheduledTasks } from "./schedules/index.ts";
 export { initTaskCenter } from "./task-center.ts";
-export { createTaskEnds } from "./task-ends.ts";
+export { createTaskEnds, scheduledRequestOf } from "./task-ends.ts";

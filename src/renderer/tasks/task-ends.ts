@@ -30,7 +30,7 @@ export function createTaskEnds(tell: (task: EndedTask) => void): (turn: TurnOutc
 }
 
 /** Undefined for a turn that no schedule began. */
-function scheduledRequestOf(sessionId: string, turnId: string): ScheduledRequest | undefined {
+export function scheduledRequestOf(sessionId: string, turnId: string): ScheduledRequest | undefined {
   const messages = runtimeStore.peekRuntimeSession(sessionId)?.committedMessages ?? [];
   const request = messages.find((message) => message.role === "user" && message.turnId === turnId);
   return (request && readTaskPrompt(ownText(request))) ?? undefined;

@@ -8,6 +8,7 @@ import {
   initRunningJobs,
   initScheduledTasks,
   initTaskCenter,
+  scheduledRequestOf,
   watchDueRuns,
 } from "../../tasks/index.ts";
 import type { Page } from "../page.ts";
@@ -22,7 +23,7 @@ export function wireTasks(page: Page): void {
     }),
   );
 
-  watchDueRuns(runtimeStore, alerts.alertTaskDue, alerts.takeBackDue);
+  watchDueRuns(runtimeStore, scheduledRequestOf, alerts.alertTaskDue, alerts.takeBackDue);
 
   const renderLiveTaskStrip = initLiveTaskStrip();
   const showActivePlan = () =>
