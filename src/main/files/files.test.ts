@@ -228,6 +228,15 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   const moved = [path.join(folder, "Plans/Health [2026]"), path.join(other, "pay.csv")];
   expect(places).toEqual(expect.arrayContaining(moved.map(realPathOf)));
 
+  // Another has its name at once, and an editor saves it anew under its own.
+  renameSync(path.join(other, "pay.csv"), path.join(other, "pay 2025.csv"));
+  writeFileSync(path.join(other, "pay.csv"), "Ann,2");
+  await followPrivatePlaces(folder);
+  expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(other, "pay 2025.csv")));
+  writeFileSync(path.join(other, "new"), "Ann,3");
+  renameSync(path.join(other, "new"), path.join(other, "pay.csv"));
+  expect(await findLostPrivatePlaces(folder)).toEqual([]);
+
   // What the user takes off the list is open. What is nowhere is told once, when a turn begins, unless it comes back before.
   writeFileSync(path.join(other, ".ignore"), "");
   const away = path.join(root, "Away");

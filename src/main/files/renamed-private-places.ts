@@ -61,17 +61,14 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
     const note = (folder: string, name: string, identity: string) => {
       now[folder] = { ...now[folder], [name]: identity };
     };
-    const left = new Map<
-      string,
-      { readonly folder: string; readonly name: string; readonly isGone: boolean }
-    >();
+    const left = new Map<string, { readonly folder: string; readonly name: string }>();
     for (const folder of folders) {
       for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
         const identity = await identityOf(path.join(folder, name));
-        const earlier = known[folder]?.[name];
         if (identity) note(folder, name, identity);
-        // Another may have its name by now. That is also how many programs save a file.
-        if (earlier && earlier !== identity) left.set(earlier, { folder, name, isGone: !identity });
+        // Something new may stand there already, as this year's table in the place of last year's.
+        const before = known[folder]?.[name];
+        if (before && before !== identity) left.set(before, { folder, name });
       }
     }
     for (const identity of Object.values(now).flatMap(Object.values)) left.delete(identity);
@@ -84,14 +81,15 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
         left.delete(identity);
       }
     }
+    const lost = [...left].filter(([, { folder, name }]) => !now[folder]?.[name]);
     if (!forgets) {
-      for (const [identity, { folder, name, isGone }] of left) {
+      for (const [identity, { folder, name }] of lost) {
         sought.add(identity);
-        if (isGone) note(folder, name, identity);
+        note(folder, name, identity);
       }
     }
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
-    return forgets ? [...left.values()].flatMap(({ name, isGone }) => (isGone ? name : [])) : [];
+    return forgets ? lost.map(([, { name }]) => name) : [];
   } catch (error) {
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
     return [];
@@ -104,10 +102,14 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
   for (const folder of workspaces) {
     const open = [folder];
     for (const each of open) {
-      for (const entry of await readdir(each, { withFileTypes: true }).catch(() => [])) {
-        if (found.size === identities.size || budget-- <= 0) return found.values();
+      if (found.size === identities.size || budget <= 0) return found.values();
+      const entries = (await readdir(each, { withFileTypes: true }).catch(() => [])).slice(0, budget);
+      budget -= entries.length;
+      // At once, since a command waits for this, and a disk in the network answers slowly.
+      const all = await Promise.all(entries.map((entry) => identityOf(path.join(each, entry.name))));
+      for (const [index, entry] of entries.entries()) {
         const place = path.join(each, entry.name);
-        const identity = await identityOf(place);
+        const identity = all[index] ?? "";
         const name = path.relative(folder, place).split(path.sep).join("/");
         if (identities.has(identity)) found.set(identity, { folder, name, identity });
         else if (entry.isDirectory() && !SKIPPED_NAMES.includes(entry.name)) open.push(place);
