@@ -262,9 +262,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const notes: string[] = [];
       if (launch) {
         endCommand(callID);
-        // Of a silent command it says more than all else, and what it means depends on the command.
+        // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what
+        // has failed, and the page could not read it any more.
         const { exit } = fieldsOf(result.metadata);
-        if (exit) notes.push(`[exit code ${exit}]`);
+        if (exit && !isPlainRecord(parseJson(resultText(result) ?? ""))) notes.push(`[exit code ${exit}]`);
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };

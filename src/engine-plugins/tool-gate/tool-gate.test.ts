@@ -130,9 +130,11 @@ it("tells the model each exit code, and takes one that answers for no failure un
     const result = { title: "", output, metadata: { exit: 1 } };
     await hooks["tool.execute.before"]?.(call, { args });
     await hooks["tool.execute.after"]?.({ ...call, args }, result);
-    expect(result.output).toBe(`${output}\n\n[exit code 1]`);
+    expect(result.output).toBe(output.startsWith("{") ? output : `${output}\n\n[exit code 1]`);
     return result.metadata.exit;
   };
+  // The page reads such a record.
+  await exitAfter("c0", '{\n  "ok": false,\n  "error": "FAILED"\n}\n');
   expect(await exitAfter("c1", "Package  Current  Wanted\nmarked   1.0.0    1.2.0")).toBeUndefined();
   expect(await exitAfter("c2", "npm error code ENOTFOUND")).toBe(1);
 });
