@@ -10,8 +10,13 @@ export const NOTHING_FOUND = "No files found";
 const MOST_MATCHES = 100;
 const MOST_SIGNS = 2000;
 const MOST_FILES = 500;
+/** In one command line, which Windows keeps short. */
+const MOST_NAMED = 100;
 const TIME_LIMIT_MS = 10_000;
+/** The first sign beyond ASCII is sought in so much of a file. */
 const SAMPLE_BYTES = 1024 * 1024;
+/** So much behind that tells the encoding. Of hundreds of files, more would keep a search waiting for half a minute. */
+const TELLING_BYTES = 4096;
 
 const GOES_ON = "[\\x80-\\xBF]";
 const ENDS = "(?:[^\\x80-\\xBF]|$)";
@@ -63,12 +68,16 @@ async function searchDecoded(folder: string, pattern: string, files: readonly st
   const byEncoding = new Map<string, string[]>();
   const sample = Buffer.alloc(SAMPLE_BYTES);
   for (const name of files) {
-    const encoding = encodingOf(await beginningOf(path.resolve(folder, name), sample));
+    const beginning = await beginningOf(path.resolve(folder, name), sample);
+    const start = beginning.findIndex((byte) => byte > 0x7f);
+    const encoding = encodingOf(beginning.subarray(Math.max(start, 0)).subarray(0, TELLING_BYTES));
     byEncoding.set(encoding, [...(byEncoding.get(encoding) ?? []), name]);
   }
   const form = ["--with-filename", "--line-number", "--no-heading", "--null", `--max-count=${MOST_MATCHES}`];
-  const searches = [...byEncoding].map(([encoding, names]) =>
-    search(folder, [...form, `--encoding=${encoding}`, "--", pattern, ...names]),
+  const searches = [...byEncoding].flatMap(([encoding, names]) =>
+    inGroups(names).map((named) =>
+      search(folder, [...form, `--encoding=${encoding}`, "--", pattern, ...named]),
+    ),
   );
   return (await Promise.all(searches)).flatMap((found) =>
     [...found.matchAll(/^(.+)\0(\d+):(.*)$/gm)].map(([, name = "", number, text = ""]) => ({
@@ -77,6 +86,11 @@ async function searchDecoded(folder: string, pattern: string, files: readonly st
     })),
   );
 }
+
+const inGroups = (names: readonly string[]): string[][] =>
+  Array.from({ length: Math.ceil(names.length / MOST_NAMED) }, (_, index) =>
+    names.slice(index * MOST_NAMED, (index + 1) * MOST_NAMED),
+  );
 
 /** Empty for a file that has gone meanwhile. */
 async function beginningOf(place: string, sample: Buffer): Promise<Buffer> {

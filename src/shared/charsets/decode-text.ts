@@ -28,9 +28,16 @@ export function knownEncoding(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** A sign for each byte. */
-export const latinOf = (bytes: Uint8Array): string =>
-  Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+/** So many arguments every engine takes. */
+const SIGNS_AT_ONCE = 8192;
+
+/** A sign for each byte. One by one they would take a hundred times as long. */
+export function latinOf(bytes: Uint8Array): string {
+  let text = "";
+  for (let start = 0; start < bytes.length; start += SIGNS_AT_ONCE)
+    text += String.fromCharCode(...bytes.subarray(start, start + SIGNS_AT_ONCE));
+  return text;
+}
 
 /** Whether a decoded file is a text at all. Some programs pad one at its end. */
 export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
