@@ -326,12 +326,12 @@ const LOSSES = {
     otherwise: 'that these changes are gone, and that "Versions" still has them',
   },
   copiedOver: {
-    what: "while this command ran, older copies have taken the place of what stood in these files",
+    // By its date it may be newer: the user often wants the next draft under the old name.
+    what: "while this command ran, something that was there before this task, maybe under another name, has taken the place of what stood in these files",
     why: "What they held before, any newer work of the user in it too, is nowhere in the workspace any more.",
     putBack: "put back what is newer there",
     // What the user has written during the turn is in none of the listed versions.
-    otherwise:
-      'that these files hold something older now, and that to reject them under "File changes" undoes that',
+    otherwise: 'what has taken their place, and that to reject them under "File changes" undoes that',
   },
 };
 
