@@ -13,17 +13,38 @@ const CUT_OFF =
 const CUT_OFF_HERE =
   "The turn before was cut off while these calls ran. They could reach nobody, so nothing was sent, ordered or paid for. What they write may be there in part: look at it, then do them again as needed:";
 
+/** What is known by now of a mail that a stop has met, by the status of its step. */
+const NOT_SENT: Readonly<Record<string, string>> = {
+  stopped: "not begun when the user stopped the turn",
+  failed: "the mail server did not take it",
+};
+
 /**
  * The engine tells the model of each call in a turn that was cut off that it was aborted: also of a mail whose card was
  * still open, which then may seem to have gone out, and of an order that its service has taken. Empty for any other turn.
  */
 export function tellCutOffCalls(last: ConversationMessage | undefined): string {
-  const { terminal, tools = [] } = last?.record ?? {};
+  const { terminal, tools = [], timeline = [] } = last?.record ?? {};
   if (!terminal || terminal === "turn.completed") return "";
+  const mailEnds = new Map(
+    timeline.flatMap((entry) => {
+      const isKnown =
+        entry.kind === "tool" &&
+        entry.name === "mail_send_mail" &&
+        (entry.status !== "failed" || Boolean(entry.result));
+      return isKnown ? [[entry.id, entry.status] as const] : [];
+    }),
+  );
+  const cutOff = tools.filter(wasCutOff);
+  const notSent = (tool: ToolRecord) => NOT_SENT[mailEnds.get(tool.id) ?? ""];
   const neverRun = tools.filter(({ metadata }) => metadata?.refused === true);
-  const begun = tools.filter((tool) => wasCutOff(tool) && attemptsOf(tool).length > 0);
+  const begun = cutOff.filter((tool) => !mailEnds.has(tool.id) && attemptsOf(tool).length > 0);
   return [
-    ...listed(NEVER_RUN, neverRun, (tool) => `: ${whyNotRun(tool)}`),
+    ...listed(
+      NEVER_RUN,
+      [...neverRun, ...cutOff.filter(notSent)],
+      (tool) => `: ${(wasCutOff(tool) && notSent(tool)) || whyNotRun(tool)}`,
+    ),
     ...listed(CUT_OFF, begun.filter(mayReachOthers), () => ""),
     ...listed(
       CUT_OFF_HERE,

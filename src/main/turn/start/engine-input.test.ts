@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
+import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
 import { type ContextServices, emptySummary } from "../../context/index.ts";
 import {
   appendExtractedContext,
@@ -109,18 +110,24 @@ it("says which calls of a turn that was cut off never ran, and which may have do
     { id: "look", name: "read", input: { filePath: "rates.csv" }, status: "failed" },
     { ...mail("done@a.test"), status: "done", endedAt: 1 },
     mail("li@a.test"),
+    // What became of these two was known only after their turn.
+    mail("not-begun@a.test"),
+    mail("gone-out@a.test"),
     { ...mail("chart"), name: "bash", metadata: { [RAN_OFFLINE]: true } },
     { ...mail("amal@a.test"), metadata: { refused: true } },
     open,
   ];
-  const record = { terminal: "turn.interrupted" as const, tools };
+  const steps = { timeline: [], activityLabel: null };
+  for (const [to, status] of Object.entries({ "not-begun": "stopped", "gone-out": "done", li: "failed" }))
+    upsertTimelineTool(steps, { ...mail(`${to}@a.test`), status }, MEDIA_PREVIEW_LABELS.en);
+  const record = { terminal: "turn.interrupted" as const, tools, timeline: steps.timeline };
   manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "stopped", record });
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toMatch(
-    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*may have been paid for.*\n.*li@a\.test.*\n.*nothing was sent.*\n- bash .*chart/,
+    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*not-begun@a\.test.*stopped the turn\n.*may have been paid for.*\n.*li@a\.test.*\n.*nothing was sent.*\n- bash .*chart/,
   );
-  expect(told).not.toMatch(/rates|done@a\.test|do not carry it out/);
+  expect(told).not.toMatch(/rates|done@a\.test|gone-out|do not carry it out/);
 });
 
 it("says of a request that a crash cut off that it does not wait for its answer", async () => {
