@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
+import { readTextIfAny } from "../../../files/index.ts";
 import { readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { INTERPRETERS, SHELLS } from "./starters.ts";
@@ -146,8 +147,7 @@ function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
 }
 
 function remotesIn(settings: string): { readonly name: string; readonly address: string }[] {
-  if (!existsSync(settings)) return [];
-  const sections = readFileSync(settings, "utf8").matchAll(/^\s*\[remote "(.+)"\]([^[]*)/gm);
+  const sections = readTextIfAny(settings).matchAll(/^\s*\[remote "(.+)"\]([^[]*)/gm);
   return Array.from(sections, ([, name = "", members = ""]) => {
     const [, address = ""] = /^\s*url\s*=\s*"?(.+?)"?\s*$/m.exec(members) ?? [];
     return { name, address };
