@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { FileChange } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import {
@@ -13,6 +14,7 @@ import {
   isInsideFolder,
   realPathOf,
 } from "../base/index.ts";
+import { findPrivatePlaces } from "../files/index.ts";
 import type { FileVerdicts, TurnFileChanges, WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, optionalText, serve, text, unread } from "./serve.ts";
@@ -71,7 +73,8 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   serve(channels, members.foreseeReject, [several]).with(async ({ sessionId, filePaths, turnId }) => {
     const trial = { ...(await withinWorkspace(context, sessionId)), turnId, isTrial: true };
     const results = await fileChanges.rejectChanges(sessionId, filePaths, trial);
-    return { ok: results.every(({ ok }) => ok), results };
+    const unclear = filePaths.length > 1 ? fileChanges.countUnclear(sessionId) : 0;
+    return { ok: results.every(({ ok }) => ok), results, unclear };
   });
   serve(channels, members.rejectChanges, [several]).with(async ({ sessionId, filePaths, turnId }) => {
     const [filePath = "", ...others] = filePaths;
@@ -193,7 +196,9 @@ const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turn
 async function withinWorkspace(context: ChannelContext, sessionId: string) {
   const root = workspaceOf(context, sessionId);
   const isInUse = root ? await findFilesInUse(root) : () => false;
+  const { places } = root ? findPrivatePlaces(root) : { places: [] };
   return {
+    isPrivate: (filePath: string) => places.some((place) => isPathIn(place, realPathOf(filePath))),
     /** A program may have brought the user's own file here, and whoever misses one looks in the trash first. */
     async discard(files: readonly string[]): Promise<void> {
       try {

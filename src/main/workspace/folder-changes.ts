@@ -93,6 +93,7 @@ export class FolderChanges {
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
       if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
+      if (!wasThere && !isRunning) this.#parts.records.of(sessionId).unclear.add(location);
       if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };

@@ -129,14 +129,18 @@ export async function findChangedFiles(
   const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
   const different = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
-  const moved = new Set(different.map(({ movedTo }) => movedTo));
+  const left = new Map(different.map((file) => [file.movedTo, file]));
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
+    const origin = file.wasThere ? undefined : left.get(file.path);
+    // What only has another place is the turn's where that has taken it from the first, and else new to nobody.
+    const earlier = origin && path.join(folder, origin.path);
+    if (earlier && isUnknown(earlier) && !callOf(earlier, origin)) continue;
     const changing = callOf(location, file);
     // Any other file that is new in a folder where commands work may be one that the user has saved there in between.
-    const isBrought = changing === undefined && !file.wasThere && moved.has(file.path);
+    const isBrought = changing === undefined && origin !== undefined;
     const call = isBrought ? callThatBrought(location, folder, work) : changing;
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });

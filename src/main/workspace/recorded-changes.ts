@@ -38,6 +38,8 @@ interface ConversationChanges {
    * turn may have written then is in none of its changes, and stays when these are taken back.
    */
   readonly mixed: Map<string, string>;
+  /** New files of which nobody knows whether a turn of this or of another conversation has made them. No reject takes them away. */
+  readonly unclear: Set<string>;
   /** By turn. */
   readonly folders: Map<string, MadeFolders>;
 }
@@ -98,6 +100,7 @@ export class RecordedChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
+      unclear: new Set(),
       changes: open.map(
         ({ accepted, isMixed, isOwnGone = false, isSettled = false, workedSince: _, ...entry }) => {
           const change = Object.assign(this.#recorded(sessionId, entry), {

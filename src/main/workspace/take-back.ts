@@ -19,6 +19,8 @@ import { byPlace } from "./undone-changes.ts";
 export interface RevertOptions {
   /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
   resolvePath(filePath: string): string | null;
+  /** Whether the user has made this place private since a file was moved there. What it holds must not stand openly again. */
+  isPrivate?(filePath: string): boolean;
   /** Removes new files. Those that it leaves there count as not taken back. */
   discard(files: readonly string[]): Promise<void>;
 }
@@ -76,12 +78,16 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     reverted.push({ change, removed });
   };
   const places = byPlace(changes);
+  const mayLeave = (from: string, to: string) => {
+    if (options.isPrivate?.(from) && !options.isPrivate(to)) throw new Error("FILE_CHANGED_SINCE");
+  };
   for (const change of changes) {
     const there = places.get(change.entry.movedTo ?? "") ?? [];
     const target = there.find(({ entry }) => entry.movedFrom === change.location);
     if (!target) continue;
     folders.noteMove(change.location, target.location);
     const error = await errorOf(() => {
+      mayLeave(target.location, change.location);
       const from = targetOf(target.entry.filePath, options);
       if (!files.moveToFree(from, targetOf(change.entry.filePath, options))) return;
       folders.noteRemoval(target.location);
@@ -96,6 +102,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     if (places.get(movedFrom)?.some(({ entry }) => entry.movedTo === change.location)) continue;
     // Nobody knows any more what it left there. As a new file, the only copy would go.
     const error = await errorOf(() => {
+      mayLeave(change.location, movedFrom);
       if (!files.moveToFree(targetOf(filePath, options), targetOf(movedFrom, options)))
         throw new Error("EARLIER_CONTENT_UNKNOWN");
       folders.noteRemoval(change.location);
@@ -120,6 +127,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const earlier = earlierOf(change, originals.get(change));
         if (!earlier || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
+        if (movedTo) mayLeave(movedTo, change.location);
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);
         const isLarge = leftAt !== undefined;

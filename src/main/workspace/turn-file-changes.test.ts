@@ -801,6 +801,28 @@ it.each<[string, string, number, number, string]>([
   expect([found([long], [short]), found([short], [long])]).toEqual([maker || undefined, undefined]);
 });
 
+it("takes no folder for new that has got another name while commands of two conversations ran", async () => {
+  mkdirSync(at("staff/2026"), { recursive: true });
+  put("staff/2026/wages.csv", "Ann;4200\n");
+  const baseline = await versions.captureBaseline(folder);
+  await pause(1100);
+  const other = { sessionId: "s2", turnId: "t2", turnStartedAt: Date.now(), id: "other", input: {} };
+  const end = await changes.holdUnkept(folder, [], other);
+  const { calls } = await run("bash report.md", "t1", () => {
+    renameSync(at("staff/2026"), at("wages"));
+    put("report.md", "made");
+  });
+  await end();
+  const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
+  await changes.takeFolderChanges("s1", work);
+  const record = changes.getDiffsForTurn("s1", "t1");
+  const added = record.filter(({ status, movedFrom }) => status === "added" && !movedFrom);
+  expect(added.map(({ fileName }) => fileName)).toEqual(["report.md"]);
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  await changes.rejectChanges("s1", files, anywhere);
+  expect([read("wages/wages.csv"), read("staff/2026/wages.csv")]).toContain("Ann;4200\n");
+});
+
 it("lets no other conversation's command have done what the user has taken back meanwhile", async () => {
   write("t1", "quiz.txt", "1 + 1 = ?");
   const baseline = await versions.captureBaseline(folder);
@@ -1085,9 +1107,10 @@ describe("a reject takes back none of the work that another conversation or the 
   });
 });
 
-it("lets the model name the new files that a command of another conversation may have made as well", async () => {
+it("lets the model name the new files that a command of another conversation may have made as well, and counts those for the user", async () => {
   put("prices.txt", "old");
-  const { capturedAt } = await versions.captureBaseline(folder);
+  const baseline = await versions.captureBaseline(folder);
+  const { capturedAt } = baseline;
   const command = { id: "bash", input: { command: "node sum.js > sum.txt" } };
   const begin = (sessionId: string, turnStartedAt: number) =>
     changes.holdUnkept(folder, [], { ...command, sessionId, turnId: sessionId, turnStartedAt });
@@ -1103,6 +1126,10 @@ it("lets the model name the new files that a command of another conversation may
   put("prices.txt", "new");
   const [told = ""] = [await ends[0]?.(), await ends[1]?.(), await ends[2]?.()];
   expect(told).toContain('either may have made the new files in "Umsätze". ');
+  const [call, other] = ["s1", "s2"].map((id) => ({ id, startedAt: capturedAt, endedAt: Date.now() }));
+  const work = { turnId: "s1", baseline: () => baseline, calls: call ? [call] : [], names: () => false };
+  await changes.takeFolderChanges("s1", { ...work, othersCalls: other ? [other] : [] });
+  expect([changes.countUnclear("s1"), changes.countUnclear("s2")]).toEqual([2, 0]);
 });
 
 it("knows whose a new file is while another conversation's command only reads", async () => {
@@ -1255,6 +1282,10 @@ describe("sorting files into a folder", () => {
 
   it("is taken back as a whole, whichever place is meant, and never costs the only copy", async () => {
     await sort(["5.jpg", "6.jpg", "7.jpg", "8.jpg"]);
+    // What the user has made private since stays there.
+    const isPrivate = (filePath: string) => filePath.startsWith(at("2024"));
+    await changes.rejectChanges("s1", [at("5.jpg")], { ...anywhere, isPrivate });
+    expect([read("5.jpg"), read("2024/5.jpg")]).toEqual([null, "photo 5.jpg"]);
     await changes.rejectChange("s1", at("2024/5.jpg"), anywhere);
     await changes.rejectChange("s1", at("6.jpg"), anywhere);
     const undone = pushed.filter(({ isUndone }) => isUndone).map(({ filePath }) => filePath);

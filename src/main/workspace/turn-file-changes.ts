@@ -8,7 +8,7 @@ import type { FileDiffEntry } from "./file-change.ts";
 import { FolderChanges } from "./folder-changes.ts";
 import type { EndedWork, VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
-import { Makers, type StartingCommand } from "./makers.ts";
+import { Makers, type StartingCommand, UNCLEAR } from "./makers.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import { RecordedChanges, type RecordedChangesOptions } from "./recorded-changes.ts";
@@ -133,6 +133,12 @@ export class TurnFileChanges {
 
   openChanges(sessionId: string): FileDiffEntry[] {
     return this.#review.open(sessionId);
+  }
+
+  /** How many new files stay whatever the user rejects, since another conversation may have made them as well. */
+  countUnclear(sessionId: string): number {
+    const { unclear } = this.#records.of(sessionId);
+    return [...unclear].filter((location) => this.#makers.of(location, []) === UNCLEAR).length;
   }
 
   removeAcceptedDiff(sessionId: string, filePath: string): void {

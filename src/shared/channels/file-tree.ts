@@ -67,10 +67,10 @@ export const fileTreeMembers = {
     [sessionId: string, filePaths: readonly string[], turnId: string | null],
     { ok: boolean; results: RevertedFile[] }
   >("filetree:reject-changes").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
-  /** What `rejectChanges` would do. Changes nothing. */
+  /** What `rejectChanges` would do, and how many new files would stay of which nobody knows who made them. Changes nothing. */
   foreseeReject: callPacked<
     [sessionId: string, filePaths: readonly string[], turnId: string | null],
-    { ok: boolean; results: RevertedFile[] }
+    { ok: boolean; results: RevertedFile[]; unclear?: number }
   >("filetree:foresee-reject").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
   /** `ok` is true when no file failed. */
   revertTurn: callPacked<

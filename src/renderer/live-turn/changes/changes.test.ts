@@ -198,6 +198,7 @@ test("the question begins with what happens, and says each thing once with all i
     main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
       ok: false,
       results: filePaths.map((filePath) => ({ filePath, ...known[filePath.slice("/ws/".length)] })),
+      unclear: 17,
     });
   }, outcomes);
   await press("Reject all");
@@ -206,6 +207,7 @@ test("the question begins with what happens, and says each thing once with all i
     .toEqual(["5 new files go to the trash.\n2 files go back to how they were.\n2 files go back in part."]);
   const told = await textsOf(".diff-fate");
   expect(told).toEqual([
+    "More new files stay, since it is not known which conversation made them: 17.",
     expect.stringMatching(/^Git may have something .* staged, .*\nThe last commit in Git has .*\nmade.md$/),
     expect.stringMatching(/^Changed while a command ran.*\nold.md$/),
     "This takes back the work of earlier tasks too.\n2024.jpg, old.md",

@@ -110,6 +110,9 @@ function detail(words: string, names = ""): HTMLElement {
   return part;
 }
 
+/** Whoever prints the folder next would have some of the old letters among the new. */
+export const tellUnclear = (count: number): HTMLElement => detail(t("diff.unclearStay", { count }));
+
 interface Foretold {
   /** What would happen now, in plain words. */
   summary: string;

@@ -3,7 +3,7 @@ import { client, confirmDialog, showToast, store, t } from "../../base/index.ts"
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { foretell, outcomesOf, tellOf, tellStaged } from "./outcomes.ts";
+import { foretell, outcomesOf, tellOf, tellStaged, tellUnclear } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -90,12 +90,14 @@ export async function rejectFileChanges(
     const answer = await answering.catch(failed);
     return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
   };
-  const foreseen = await resultsOf(client.foreseeReject(sessionId, filePaths, turnId));
+  const foreseeing = client.foreseeReject(sessionId, filePaths, turnId);
+  const foreseen = await resultsOf(foreseeing);
   if (foreseen.every(({ ok }) => !ok)) {
     tellOutcome(entries, foreseen);
     return;
   }
-  if (!(await confirmReject(entries, foreseen, changes, latest))) return;
+  const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
+  if (!(await confirmReject(entries, foreseen, { changes, latest, unclear }))) return;
   // What has gone the main process has told of.
   tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)));
 }
@@ -108,8 +110,7 @@ function failed(error: unknown) {
 async function confirmReject(
   entries: readonly FileDiff[],
   foreseen: readonly RevertedFile[],
-  changes: readonly FileDiff[],
-  latest: string | undefined,
+  { changes, latest, unclear }: { changes: readonly FileDiff[]; latest: string | undefined; unclear: number },
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
   const { summary, details, hasMore } = foretell(entries, foreseen, changes, open);
@@ -119,7 +120,8 @@ async function confirmReject(
   const isWhole = foreseen.some(({ became }) => became === "removed");
   if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
   const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
-  return confirmDialog({ title: summary, message: details, confirmText: name, danger: true });
+  const message = unclear > 0 ? [tellUnclear(unclear), ...details] : details;
+  return confirmDialog({ title: summary, message, confirmText: name, danger: true });
 }
 
 const NOTICES = {
