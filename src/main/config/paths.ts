@@ -17,9 +17,12 @@ export function bindRuntimePaths(paths: Partial<Record<BaseFolder, string>>): vo
   Object.assign(boundPaths, paths);
 }
 
+const findBasePath = (name: BaseFolder) =>
+  process.env[ENV_KEYS[name]] || boundPaths[name] || hostFacts()?.folder(name);
+
 /** Never guesses: a wrong folder would hide the user's data, so an unknown one is an error. */
 function resolveBasePath(name: BaseFolder): string {
-  const folder = process.env[ENV_KEYS[name]] || boundPaths[name] || hostFacts()?.folder(name);
+  const folder = findBasePath(name);
   if (folder) return folder;
   throw new Error(
     `config: base path "${name}" is unavailable — call bindRuntimePaths() at startup or set ${ENV_KEYS[name]}.`,
@@ -33,6 +36,9 @@ export function userDataPath(...segments: string[]): string {
 export function userHome(): string {
   return resolveBasePath("home");
 }
+
+/** Where users keep their files: the documents may lie on another disk. */
+export const userFolders = (): string[] => [userHome(), findBasePath("documents") ?? ""].filter(Boolean);
 
 export function defaultWorkspacePath(): string {
   return path.join(resolveBasePath(process.platform === "win32" ? "documents" : "home"), "Tovix Workbench");

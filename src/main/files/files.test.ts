@@ -1,4 +1,5 @@
 import {
+  cpSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -8,7 +9,9 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it } from "vitest";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -16,7 +19,6 @@ import { noteCopy } from "../config/index.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
-  findLostPrivatePlaces,
   findPrivatePlaces,
   followPrivatePlaces,
   forgetSentCopies,
@@ -25,6 +27,7 @@ import {
   isArchiveFilePath,
   keepDraftCopies,
   keepSentCopies,
+  lookForPrivatePlaces,
   resolveLiveFilePath,
   withLiveFilePath,
   withOpenCopies,
@@ -243,13 +246,49 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   renameSync(path.join(folder, "Plans/Health [2026]"), away);
   await followPrivatePlaces(folder);
   renameSync(away, path.join(folder, "Back"));
-  expect(await findLostPrivatePlaces(folder)).toEqual([]);
+  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(folder, "Back")));
   rmSync(path.join(folder, "Back"), { recursive: true });
   await followPrivatePlaces(folder);
-  expect(await findLostPrivatePlaces(folder)).toEqual(["Back"]);
-  expect(await findLostPrivatePlaces(folder)).toEqual([]);
+  expect((await lookForPrivatePlaces(folder)).lost).toEqual(["Back"]);
+  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
   expect(readFileSync(path.join(other, ".ignore"), "utf8")).toBe("");
+});
+
+it("keeps private what the user moves out of all workspaces, and copies of it, but not what stands openly too", async () => {
+  const home = path.join(dataFolderForTest(), "home");
+  const folder = path.join(home, "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosed = (place: string) =>
+    findPrivatePlaces(folder).places.some((closed) => isPathIn(closed, realPathOf(place)));
+  for (const each of ["Wages", "Letters"]) mkdirSync(at(each), { recursive: true });
+  mkdirSync(path.join(home, "Documents"));
+  writeFileSync(at("Wages/12.csv"), "Ann,4200");
+  writeFileSync(at("Wages/11.csv"), "Ann,4100");
+  for (const each of ["Wages", "Letters"]) writeFileSync(at(`${each}/logo.svg`), "<svg/>");
+  await pause(20);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [] });
+  await pause(20);
+  cpSync(at("Wages/12.csv"), at("Letters/pay.csv"));
+  for (const name of ["11.csv", "12.csv"]) cpSync(at(`Wages/${name}`), at(`Backup/${name}`));
+  cpSync(at("Letters/logo.svg"), at("logo.svg"));
+  writeFileSync(at("Letters/other.csv"), "Ann,1800");
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: ["Backup", "Letters/pay.csv"] });
+  const open = ["Letters/logo.svg", "logo.svg", "Letters/other.csv"];
+  expect(["Backup/11.csv", "Letters/pay.csv", ...open].map((name) => isClosed(at(name)))).toEqual([
+    ...[true, true],
+    ...[false, false, false],
+  ]);
+  // What the user takes off the list is open.
+  writeFileSync(at(".ignore"), "# private\nWages\nBackup\n");
+  expect((await lookForPrivatePlaces(folder)).closed).toEqual([]);
+
+  const moved = path.join(home, "Documents/Pay");
+  renameSync(at("Wages"), moved);
+  await followPrivatePlaces(folder);
+  expect(isClosed(path.join(moved, "12.csv"))).toBe(true);
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [moved] });
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

@@ -7,13 +7,17 @@ import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import { PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
-import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
+import { noteCopy, userDataPath, userFolders } from "../config/index.ts";
+import { findPrivateCopies } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 const MOST_LOOKED_AT = 20_000;
 /** Other programs fill them with very many files, and none of the user's. */
 const SKIPPED_NAMES = ["node_modules", ".git", ".tovix-work"];
+/** In the home folder, of programs too. */
+const PROGRAMS_FOLDER = /^(?:\..*|Library|AppData)$/;
 
 /** By the workspace's folder and the name in its list. */
 const identities = z.record(z.string(), z.record(z.string(), z.string()));
@@ -37,14 +41,48 @@ const sought = new Set<string>();
 /** Of two at once, both would put it on the list. */
 let latest: Promise<unknown> = Promise.resolve();
 
-/** Puts on the lists of all workspaces what has left its place since the last call, if it is in one of them still. */
+/** What was found outside of the workspaces, or to hold the same, since a turn last began. */
+const closed = new Set<string>();
+
+/** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
   await inOrder(() => follow(workspace, false));
 }
 
-/** The same, and answers the names of what is nowhere. Each is answered once, and forgotten then. */
-export const findLostPrivatePlaces = (workspace: string): Promise<string[]> =>
-  inOrder(() => follow(workspace, true));
+/** By their names. */
+export interface PrivateNews {
+  /** What is nowhere. Each is told once, and forgotten then. */
+  readonly lost: readonly string[];
+  readonly closed: readonly string[];
+}
+
+/** The same as a turn begins, and with copies, for which all files are looked at. */
+export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
+  inOrder(async () => {
+    const lost = await follow(workspace, true);
+    await closeCopies(workspace);
+    const news = { lost, closed: [...closed] };
+    closed.clear();
+    return news;
+  });
+
+async function closeCopies(workspace: string): Promise<void> {
+  try {
+    const folders = findPrivatePlaces(workspace).workspaces;
+    const listOf = (folder: string) => path.join(folder, PASSED_OVER_LIST);
+    const named = folders.flatMap((folder) =>
+      privateNamesIn(readTextIfAny(listOf(folder))).map((name) => ({ folder, name })),
+    );
+    const listedAt = (folder: string) => statOrNull(listOf(folder))?.mtimeMs ?? 0;
+    const copies = await findPrivateCopies(folders, named, { skipped: SKIPPED_NAMES, listedAt });
+    for (const { folder, name } of copies) {
+      addToList(folder, name);
+      closed.add(name);
+    }
+  } catch (error) {
+    getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
+  }
+}
 
 function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
   const result = latest.then(work);
@@ -76,8 +114,15 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
     const wanted = new Set([...left.keys()].filter((identity) => !sought.has(identity)));
     if (wanted.size > 0) {
       for (const { folder, name, identity } of await find(folders, wanted)) {
-        addToList(folder, name);
-        note(folder, name, identity);
+        const from = left.get(identity);
+        if (folders.includes(folder)) {
+          addToList(folder, name);
+          note(folder, name, identity);
+        } else if (from) {
+          // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.
+          noteCopy(path.join(folder, name), [path.join(from.folder, from.name)]);
+          closed.add(path.join(folder, name));
+        }
         left.delete(identity);
       }
     }
@@ -99,7 +144,8 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
 async function find(workspaces: readonly string[], identities: ReadonlySet<string>) {
   const found = new Map<string, { folder: string; name: string; identity: string }>();
   let budget = MOST_LOOKED_AT;
-  for (const folder of workspaces) {
+  for (const folder of distinct([...workspaces, ...userFolders()])) {
+    const isOutside = !workspaces.includes(folder);
     const open = [folder];
     for (const each of open) {
       if (found.size === identities.size || budget <= 0) return found.values();
@@ -109,6 +155,8 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
       const all = await Promise.all(entries.map((entry) => identityOf(path.join(each, entry.name))));
       for (const [index, entry] of entries.entries()) {
         const place = path.join(each, entry.name);
+        const isPrograms = each === folder && PROGRAMS_FOLDER.test(entry.name);
+        if (isOutside && (isPrograms || workspaces.includes(place))) continue;
         const identity = all[index] ?? "";
         const name = path.relative(folder, place).split(path.sep).join("/");
         if (identities.has(identity)) found.set(identity, { folder, name, identity });

@@ -1,6 +1,7 @@
 import { firstNames } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
+import type { PrivateNews } from "../../files/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
 import { type EnginePayload, isUnprompted, speakerOf } from "../model/index.ts";
 import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
@@ -13,11 +14,14 @@ export function tellGoneModel(turn: StartingTurn): void {
   noticeSink(turn)({ code: "chosenModelGone", params: { model }, level: "warning", panel: true, done: true });
 }
 
-/** Whoever copies a folder and deletes the first, or renames a file that was saved anew, has a new one that nothing tells apart. */
-export function tellLostPrivatePlaces(turn: StartingTurn, names: readonly string[]): void {
-  if (names.length === 0) return;
-  const params = { names: firstNames(names) };
-  noticeSink(turn)({ code: "privatePlaceLost", params, level: "warning", panel: true, done: true });
+/** What the user keeps private and has moved or copied themselves. Of what is nowhere, only they know whether it is elsewhere. */
+export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): void {
+  const tell = (code: string, names: readonly string[] = []) => {
+    const params = { names: firstNames(names) };
+    if (names.length > 0) noticeSink(turn)({ code, params, level: "warning", panel: true, done: true });
+  };
+  tell("privatePlaceLost", news?.lost);
+  tell("privatePlaceFound", news?.closed);
 }
 
 /** Tells everyone that the turn runs, and what shaped it. */

@@ -1,10 +1,10 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import { findLostPrivatePlaces } from "../../files/index.ts";
+import { lookForPrivatePlaces } from "../../files/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import { takeInWaitingSkills } from "../finish/terminal/learned-skills.ts";
 import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
-import { announceTurn, askDispatchHooks, tellGoneModel, tellLostPrivatePlaces } from "./announce-turn.ts";
+import { announceTurn, askDispatchHooks, tellGoneModel, tellPrivateNews } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
 import { dispatchTurn } from "./dispatch-turn.ts";
 import { buildEngineInput } from "./engine-input.ts";
@@ -46,15 +46,15 @@ async function startTurn(
   await core.services.loopRounds.giveWay();
   const turn = openTurn(request);
   keepWorkspaceAsItIs(turn);
-  // The user may have renamed what they keep private.
-  const lost = turn.project?.path ? await findLostPrivatePlaces(turn.project.path) : [];
+  // The user may have renamed or copied what they keep private.
+  const news = turn.project?.path ? await lookForPrivatePlaces(turn.project.path) : null;
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.
   if (options.fromQueue) core._emitQueue(session.id);
   if (learned) noticeSink(turn)(learned);
   tellGoneModel(turn);
-  tellLostPrivatePlaces(turn, lost);
+  tellPrivateNews(turn, news);
   const offered = await offerSchedule(turn, userCommitted);
   if (offered) return offered;
   await giveWay(turn);
