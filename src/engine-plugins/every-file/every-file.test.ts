@@ -146,3 +146,30 @@ test("a search finds what stands in texts of other encodings, and does not fail 
   expect(await find("李四")).toEqual(["No files found", expect.stringContaining("PDFs here (1)")]);
   expect(await find("李四", "*.csv")).toEqual(["No files found"]);
 });
+
+test("a text in another encoding is read as it was written, with its long lines cut where the engine cuts them", async () => {
+  const cwd = folderForTest();
+  const notes = Buffer.concat([
+    Buffer.from("12\xd4\xc2\r\nplain\r\n", "latin1"),
+    Buffer.from("\xcd\xf5".repeat(2500), "latin1"),
+  ]);
+  writeFileSync(path.join(cwd, "notes.txt"), notes);
+  writeFileSync(path.join(cwd, "utf8.txt"), "a lost sign: \ufffd");
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const read = async (filePath: string, output: string) => {
+    const result = { title: "", metadata: {}, output };
+    await plugin["tool.execute.after"]?.(
+      { tool: "read", sessionID: "s", callID: "c", args: { filePath } },
+      result,
+    );
+    return result.output;
+  };
+  // As the engine lays it out.
+  const [first, , long = ""] = notes.toString("utf8").split("\r\n");
+  const cut = "... (line truncated to 2000 chars)";
+  const given = `<content>\n1: ${first}\n2: plain\n3: ${long.slice(0, 2000)}${cut}\n</content>`;
+  expect(await read("notes.txt", given)).toMatch(
+    `<content>\n1: 12月\n2: plain\n3: ${"王".repeat(2000)}${cut}\n</content>\n\n[Tovix: this file is no UTF-8 but gb18030`,
+  );
+  expect(await read("utf8.txt", "1: a lost sign: \ufffd")).toBe("1: a lost sign: \ufffd");
+});

@@ -7,6 +7,7 @@ import { isPlainRecord, textOf } from "../../shared/values/index.ts";
 import { leaveOutPrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
+import { decodeRead } from "./decoded-read.ts";
 import {
   addDecoded,
   describeUnread,
@@ -28,6 +29,13 @@ const ALL_BUT_IGNORED = "!.tovix-work";
 function inFileAlone(file: string): { path: string; include: string } {
   return { path: path.dirname(file), include: `/${path.basename(file).replace(/[*?[{}\\]/g, "[$&]")}` };
 }
+
+/** The engine's advice. In a command, nothing says that it has passed over a text. */
+const COUNTS_BY_COMMAND = /^- If you need to identify\/count .*$/m;
+const COUNTS_HERE =
+  "- To count matches, count the lines that this tool returns: it also finds what stands in texts that are no UTF-8, such as " +
+  "exports of older programs, where `rg` and `grep` in a command find nothing. Where it has more matches than it shows, " +
+  "count with a script that decodes each file.";
 
 /**
  * Leaves our work folder out when the model lists all files. The engine gives it the first hundred that it finds, and
@@ -60,6 +68,10 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         .flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
     },
 
+    async "tool.definition"({ toolID }, output) {
+      if (toolID === "grep") output.description = output.description.replace(COUNTS_BY_COMMAND, COUNTS_HERE);
+    },
+
     async "tool.execute.before"({ tool }, { args }) {
       if (!isPlainRecord(args)) return;
       if (tool === "grep" && typeof args.path === "string") {
@@ -83,6 +95,14 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
     },
 
     async "tool.execute.after"({ tool, args, sessionID }, result) {
+      if (tool === "read" && isPlainRecord(args)) {
+        const file = path.resolve(directory, textOf(args.filePath));
+        const read = await decodeRead(result.output, file).catch(() => null);
+        if (read) {
+          result.output = read.output;
+          appendNote(result, read.note);
+        }
+      }
       const others = isPlainRecord(args) ? decoded.get(args) : undefined;
       if (others) {
         result.title = others.pattern;
