@@ -86,7 +86,8 @@ const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
   'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. To ' +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
-  "the folder, and write the new line at once. What needs `sudo` the user runs.]";
+  "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
+  "needs `sudo` the user runs.]";
 const PRIVATE_ELSEWHERE_NOTE =
   "[Tovix: what the user keeps private in other workspaces is closed to every command. What needs `sudo` the user runs.]";
 
