@@ -238,7 +238,7 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(other, "pay 2025.csv")));
   writeFileSync(path.join(other, "new"), "Ann,3");
   renameSync(path.join(other, "new"), path.join(other, "pay.csv"));
-  expect(await findLostPrivatePlaces(folder)).toEqual([]);
+  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
 
   // What the user takes off the list is open. What is nowhere is told once, when a turn begins, unless it comes back before.
   writeFileSync(path.join(other, ".ignore"), "");
