@@ -5,8 +5,7 @@
  * words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
  */
 const GROUPS =
-  /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_-])(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/]))?(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
-const DATE = /(?<!\S)(?:\p{Nd}{4}-\p{Nd}{1,2}-\p{Nd}{1,2}|\p{Nd}{1,2}-\p{Nd}{1,2}-\p{Nd}{4})(?![^\s.])/u;
+  /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _–-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_=?&–-])(?:(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/–]))?|\p{Nd}+(?:[/.]\p{Nd}+)*[\u2011–-]\p{Nd}+(?:[/._\u2011–-]\p{Nd}+)*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_–-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
 /** It keeps its order together with its unit. */
 const QUANTITY = /^\p{Nd}{1,3}(?: \p{Nd}{3})+ ?\p{sc=Latin}/u;
 const FIRST_ZERO = /^[0٠]\p{Nd}/u;
@@ -14,6 +13,30 @@ const FIRST_ZERO = /^[0٠]\p{Nd}/u;
 /** Of Arabic digits too. */
 export const numberOf = (digits: string): number =>
   [...digits].reduce((value, digit) => 10 * value + (digit.charCodeAt(0) & 15), 0);
+
+const MONTH = "(?:0?[1-9]|1[0-2])";
+const DAY = "(?:0?[1-9]|[12]\\d|3[01])";
+const DAY_OF_YEAR = `(?:${DAY}-${MONTH}|${MONTH}-${DAY})`;
+const YEAR = "(?:19|20)\\d\\d";
+const DATE = new RegExp(`^(?:${YEAR}-${DAY_OF_YEAR}|${DAY_OF_YEAR}-${YEAR})$`);
+const END_OF_PERIOD = new RegExp(
+  `^(?:${YEAR}-${DAY_OF_YEAR}|${DAY_OF_YEAR}(?:-(?:${YEAR}|\\d\\d))?|${MONTH}-${YEAR})$`,
+);
+const IS_YEAR = new RegExp(`^${YEAR}$`);
+const MOST_OF_SMALL = 99;
+/** From 26 to 447 hardly anything is counted. */
+const WIDEST_RANGE = 10;
+
+/** As 95-110, 1.5-2.5 or 05/01/2027-04/01/2028, but not 2026-4471, which is a number of that year. */
+function isRange(from: string, to: string): boolean {
+  if ([from, to].every((end) => END_OF_PERIOD.test(end.replace(/[/.]/g, "-")))) return true;
+  if (![from, to].every((end) => /^\d+(?:\.\d+)?$/.test(end)) || from.includes(".") !== to.includes("."))
+    return false;
+  const [least, most] = [Number(from), Number(to)];
+  if (Math.max(least, most) <= MOST_OF_SMALL) return true;
+  if (FIRST_ZERO.test(from) || FIRST_ZERO.test(to) || (IS_YEAR.test(from) && !IS_YEAR.test(to))) return false;
+  return least <= most && most <= WIDEST_RANGE * least;
+}
 
 /**
  * Arabic text around groups of digits would put the last one first, which makes another number of them. Only what tells the
@@ -24,14 +47,16 @@ function isOneNumber(text: string): boolean {
   const groups = text.match(/\p{Nd}+/gu) ?? [];
   const [first = "", second = ""] = groups;
   const isLong = groups.some(({ length }) => length > 2);
-  if (text.startsWith("+") || DATE.test(text)) return isLong && text.startsWith("+");
-  if (groups.length > 2) return isLong || /[-\u2011]/.test(text) || FIRST_ZERO.test(first);
-  if (!isLong) return false;
-  // "في 2026 15 طالبًا" has two numbers.
-  if (text.includes(" ")) return second.length > 2 && second.length >= first.length;
-  if (FIRST_ZERO.test(first)) return second.length > 4;
-  const rises = numberOf(first) < numberOf(second) && !FIRST_ZERO.test(second);
-  return rises ? second.length > Math.max(first.length, 3) : first.length > 2;
+  if (text.startsWith("+")) return isLong;
+  if (text.includes(" ")) {
+    if (groups.length > 2) return isLong || /[-\u2011]/.test(text) || FIRST_ZERO.test(first);
+    // "في 2026 15 طالبًا" has two numbers.
+    return second.length > 2 && second.length >= first.length;
+  }
+  const digits = text.replace(/\.\p{L}.*/u, "").replace(/\p{Nd}/gu, (digit) => String(numberOf(digit)));
+  const [from = "", to, ...others] = digits.split(/[_\u2011–-]/);
+  if (others.length > 0) return !DATE.test(digits);
+  return to === undefined || !isRange(from, to);
 }
 
 /** With the numbers that are written in groups at odd places. */
