@@ -1,6 +1,7 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
+import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/index.ts";
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
@@ -74,15 +75,20 @@ export async function askAboutMail(
     ...(answered
       ? line(
           names.answers,
-          [answered.subject, answered.from, answered.date && timeOfMail(answered.date, getLocale())]
+          [
+            withoutOrderSigns(answered.subject),
+            answered.from,
+            answered.date && timeOfMail(answered.date, getLocale()),
+          ]
             .filter(Boolean)
             .join(" · "),
         )
       : []),
     ...mail.attachments.flatMap(({ path }) => line(names.file, path)),
-    ...line(names.subject, mail.subject),
+    ...line(names.subject, withoutOrderSigns(mail.subject)),
   ];
-  const detail = showHiddenSigns([head.join("\n"), mail.text, mail.html].filter(Boolean).join("\n\n"));
+  const body = [mail.text, mail.html].map((text) => withOrderSigns(showHiddenSigns(withoutOrderSigns(text))));
+  const detail = [showHiddenSigns(head.join("\n")), ...body].filter(Boolean).join("\n\n");
   const answer = await dialogs.message({
     kind: "question",
     title,

@@ -1,6 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import type { SendMailOptions } from "nodemailer";
 import type { Correspondent } from "../../shared/addresses/index.ts";
+import { directionOfPart, withOrderSigns } from "../../shared/text-direction/index.ts";
 import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 
 /** The message as the mail library takes it. The library reads the files from disk while it sends. */
@@ -22,6 +23,18 @@ export function compositionOf(
     disableUrlAccess: true,
   };
 }
+
+/**
+ * As its card shows it: programs that know nothing but its signs would turn the numbers of an Arabic text. An answer keeps the
+ * subject, by which some providers find its thread.
+ */
+export const inWrittenOrder = (mail: OutgoingMail): OutgoingMail => ({
+  ...mail,
+  subject: mail.repliesTo
+    ? mail.subject
+    : withOrderSigns(mail.subject, directionOfPart(mail.subject, mail.text)),
+  text: withOrderSigns(mail.text),
+});
 
 /**
  * Whoever writes the HTML places an attached picture by its file name, as in `cid:winter.jpg`. Mail programs find it by a

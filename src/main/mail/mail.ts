@@ -5,6 +5,7 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
+import { inWrittenOrder } from "./composition.ts";
 import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
 import { MailError, UnconfirmedSendError } from "./mail-error.ts";
@@ -110,10 +111,12 @@ export function createMail(options: MailOptions): Mail {
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
     const note = sentMails.begin(message, sender);
-    const { rejected: refused = [], ...sent } = await executor.send(mail).catch((error: unknown) => {
-      if (!(error instanceof UnconfirmedSendError)) note("failed");
-      throw error;
-    });
+    const { rejected: refused = [], ...sent } = await executor
+      .send(inWrittenOrder(mail))
+      .catch((error: unknown) => {
+        if (!(error instanceof UnconfirmedSendError)) note("failed");
+        throw error;
+      });
     note(hangUp?.aborted ? "late" : "sent");
     const rejected = [...mail.rejected, ...refused];
     return { ...sent, ...(rejected.length > 0 && { rejected }) };

@@ -2,7 +2,7 @@ import {
   type Direction,
   directionOf,
   directionOfFirstWord,
-  directionWithin,
+  directionOfLine,
   numbersOfLine,
   partsInOrder,
 } from "../../shared/text-direction/index.ts";
@@ -82,16 +82,15 @@ export function directedLines(text: string, whole?: Direction): (string | HTMLEl
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
   const around = whole ?? directionOf(text, directionAround());
   return text.split(/(\n+)/).flatMap((line) => {
-    // Among Arabic lines an English one may be a command.
-    const direction = around === "rtl" ? directionOf(line) : directionWithin(around, line);
+    const direction = directionOfLine(around, line);
     const parts = inDirection(line, direction);
     return direction === directionOfFirstWord(line) ? parts : [directed("bdi", direction, parts)];
   });
 }
 
 /** What stands behind a label, whatever that is written in. */
-export function besideLabel(text: string): HTMLElement {
-  const direction = directionOf(text, directionAround());
+export function besideLabel(text: string, whole?: Direction): HTMLElement {
+  const direction = whole ?? directionOf(text, directionAround());
   return directed("bdi", direction, inDirection(text, direction));
 }
 

@@ -264,11 +264,29 @@ function endOfArabicDigits(line: string, start: number): number[] {
 }
 
 /**
+ * Where each Arabic phrase has several numbers, as "المدفوع 2,000 من 7,500" does, none is the amount of a name: the last one
+ * belongs to its phrase as the first one does.
+ */
+function holdsWholePhrases(line: string): boolean {
+  let phrase = Number.POSITIVE_INFINITY;
+  for (const { index, 0: number } of line.matchAll(NUMBER_BEHIND)) {
+    const end = index + number.length;
+    const goesOn = phrase <= index && WORDS_ALONE.test(line.slice(phrase, index));
+    const [between] = BEFORE_WORD.exec(line.slice(end)) ?? [];
+    // No sign would keep a plus before its digits there.
+    if (between === undefined && (!goesOn || number.startsWith("+"))) return false;
+    phrase = between === undefined ? Number.POSITIVE_INFINITY : end + between.length;
+  }
+  return true;
+}
+
+/**
  * The places of the numbers that belong to a line from the left, and not to an Arabic phrase around them. In
  * "بقالة النور 95 €, مطعم الشام 340 €", each name would otherwise stand beside the amount of the other.
  */
 export function numbersOfLine(line: string): number[] {
   const found: number[] = [];
+  if (holdsWholePhrases(line)) return found;
   for (const { index, 0: number } of [...line.matchAll(NUMBER_BEHIND)].reverse()) {
     const rest = line.slice(index + number.length);
     const [phrase] = BEFORE_WORD.exec(rest) ?? [];
@@ -296,9 +314,9 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   let start = 0;
   for (const [index, part] of withGroupsApart(line).entries()) {
     const end = start + part.length;
-    // Where the phrase goes on behind the number, it must not be parted there.
-    const isWithin = BEHIND_WORD.test(line.slice(0, start)) && BEFORE_WORD.test(line.slice(end));
-    if (index % 2 && isWithin && !places.includes(start)) {
+    const isOfLine = places.some((place) => place >= start && place < end);
+    // A phrase must not be parted at a number of its own.
+    if (index % 2 && !isOfLine && BEHIND_WORD.test(signs.slice(0, start).join(""))) {
       for (let place = start; place < end; place += 1) if (signs[place] === " ") signs[place] = "\u00a0";
       mark(start, part.startsWith("+") ? "\u200e" : "\u200f");
     }
@@ -343,3 +361,48 @@ export function turnsNumbers(text: string): boolean {
 /** For a text without surroundings, or for a part of `line`. */
 export const withNumbersInOrder = (text: string, line = text): string =>
   directionOf(line) === "rtl" ? withAllDigitsInOrder(text) : withNumbersInPlace([text]).join("");
+
+const OF_THE_RIGHT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+const SIGNS = { ltr: "\u200e", rtl: "\u200f" };
+/** An invisible sign within one would lead elsewhere. */
+const ADDRESS =
+  /(?<![\w.+-])(?:(?:[a-z][a-z\d+.-]*:\/\/|www\.|(?:[a-z\d-]+\.)+[a-z]{2,}\/)\S+|[\w.+-][\w.+\u200e\u200f-]*@[\w.\u200e\u200f-]+)/giu;
+
+/** How a line of a text runs, where others stand around it. */
+export function directionOfLine(around: Direction, line: string): Direction {
+  // Among Arabic lines an English one may be a command.
+  return around === "rtl" ? directionOf(line) : directionWithin(around, line);
+}
+
+/** Of a letter, or of its subject: who reads it has nothing else around it. */
+export function directionOfPart(part: string, letter: string): Direction {
+  const around = directionOfLines(letter);
+  return part.includes("\n") ? around : directionOf(part, around);
+}
+
+/** Who answers a mail may quote the signs that it came with. All else that hides in a text has to be seen. */
+export const withoutOrderSigns = (text: string): string =>
+  OF_THE_RIGHT.test(text) ? asTyped(text).replace(/^[\u200e\u200f]+/gm, "") : text;
+
+/**
+ * For a text that other people's programs show, which go by its signs alone. Each line begins with one if it runs otherwise than
+ * its first word, by which they judge it.
+ */
+export function withOrderSigns(text: string, around = directionOfPart(text, text)): string {
+  if (!OF_THE_RIGHT.test(text)) return text;
+  return withoutOrderSigns(text)
+    .split("\n")
+    .map((line) => {
+      if (!/[\p{L}\p{N}]/u.test(line)) return line;
+      // A telephone number alone stands where the lines around it do.
+      const isOwn = text.includes("\n") && /\p{L}/u.test(line);
+      const direction = isOwn ? directionOfLine(around, line) : around;
+      const inOrder =
+        direction === "rtl"
+          ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})/gu, " ")
+          : withNumbersInPlace([line]).join("");
+      const begins = directionOfFirstWord(line) === direction ? "" : SIGNS[direction];
+      return begins + inOrder.replace(ADDRESS, (address) => address.replace(/[\u200e\u200f]/g, ""));
+    })
+    .join("\n");
+}

@@ -10,6 +10,8 @@ import {
   turnsNumbers,
   withArrowsTurned,
   withNumbersInPlace,
+  withOrderSigns,
+  withoutOrderSigns,
 } from "./index.ts";
 
 test.each([
@@ -18,8 +20,14 @@ test.each([
   ["من 05-06-2026 إلى 2026-12-28، ٠ ١ ٢ ٣ ٤ ٥ ٦ ٧ ٨ ٩ ١٠، 0795550142", []],
   ["الفاتورة 2026-031، والطلب 2026-118، والعقد 118-04.", ["2026-031", "2026-118", "118-04"]],
   ["الأعوام 2025-2026، والصفحات 95-110، و10-2 ظهرًا، وNG-2026-118", []],
+  [
+    "المطالبة 2026/4471-09 والرخصة 1120-77-3 والوثائق 3/2026-15، 26-447، 2026–4471",
+    ["2026/4471-09", "1120-77-3", "3/2026-15", "26-447", "2026–4471"],
+  ],
+  ["المدة 05/01/2027-04/01/2028 أو 1/2027-3/2027، من 1.5-2.5 إلى 900-1100، يوم 15/01/2027", []],
   ["جناحك 4711-B، والشقة 12/A، والطراز HC-22، من 5-10", ["4711-B", "12/A"]],
   ["فاتورة-2027-001.pdf وعقود/2027_002-نهائي.docx وتقرير-2026-12-28.pdf", ["2027-001.pdf", "2027_002"]],
+  ["الرابط https://pay.test/?id=2026-031 هنا", []],
   ["JO94 CBJO 0010 0000 0000 0131 0003 02", []],
   ["الشحنة 1.6×10⁻¹⁹ C، والتسارع (9.8 m/s²).", ["1.6×10⁻¹⁹ C", "9.8 m/s²"]],
   ["من -196 °C إلى +8%، بزاوية 30° أو بين 20°-25°", ["-196 °C", "+8%", "30°"]],
@@ -171,6 +179,11 @@ test.each([
       " \u200e95,00 €, مطعم الشام \u200e340 und חשבונית \u200e2026-045 מאפיית כרמל \u200e12",
     ],
   ],
+  [["Khalid: المدفوع 2,000.00 من 7,499.50"], ["Khalid: المدفوع 2,000.00 من 7,499.50"]],
+  [
+    ["Khalid: القسط 1,739.00 بدلاً من 1,850.00, هاتف 12 أو 0341 555-0177"],
+    ["Khalid: القسط 1,739.00 بدلاً من 1,850.00, هاتف 12 أو \u200f0341\u00a0555-0177"],
+  ],
 ])("in a line from the left, only a number that Arabic words would turn gets a sign: %j", (texts, marked) => {
   expect(withNumbersInPlace(texts)).toEqual(marked);
   expect(withNumbersInPlace(marked)).toEqual(marked);
@@ -202,4 +215,25 @@ test.each([
   ],
 ])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
   expect(texts.filter((text) => turnsNumbers(text) !== isTurned)).toEqual([]);
+});
+
+test("a text for other programs has signs where they would turn it, none in an address, and can be quoted", () => {
+  const letter = [
+    "رقم الهوية: 784-1971-1305700-2، بطاقة 4567 1234 9876 5433",
+    "MOT-2026-118 مركبة",
+    "050 123 4567",
+    "الرابط https://pay.test/?id=2026-031 أو pay.test/12-2026/778",
+    "Please pay by 15 January 2027.",
+  ];
+  const signed = withOrderSigns(letter.join("\n"));
+  expect(signed.split("\n")).toEqual([
+    "رقم الهوية: \u200e784-1971-1305700-2، بطاقة \u200e4567 1234 9876 5433",
+    "\u200fMOT-2026-118 مركبة",
+    "\u200f\u200e050 123 4567",
+    ...letter.slice(3),
+  ]);
+  expect([withoutOrderSigns(signed), withOrderSigns(signed)]).toEqual([letter.join("\n"), signed]);
+  const english = "The office writes:\nKhalid: المدفوع 2,000 من 7,500\nSalem: القسط 1,739 بدلاً من 1,850";
+  expect(withOrderSigns(english)).toBe(english);
+  expect(withOrderSigns("Call 050 123 4567\u200e")).toBe("Call 050 123 4567\u200e");
 });

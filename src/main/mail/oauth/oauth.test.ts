@@ -167,6 +167,19 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   });
 });
 
+test("an Arabic mail keeps its numbers in order wherever it is read, and is known again by its own words", async () => {
+  const { run, answers, requests, sentMails } = await connected("gmail");
+  answers.push({ id: "sent" });
+  const message = { ...LETTER, subject: "المطالبة 2026/4471-09", text: "هاتف 050 123 4567" };
+  await run("send", { message });
+  const { raw } = JSON.parse(requests[0]?.body ?? "");
+  expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
+    subject: "المطالبة \u200e2026/4471-09",
+    text: "هاتف \u200e050 123 4567",
+  });
+  expect(sentMails.before(message)).toMatchObject([{ subject: message.subject, isSame: true }]);
+});
+
 test.each([
   ["GBK", "b1a8bcdbb5a5", "报价单"],
   ['"windows-1256"', "e3d1cdc8c7", "مرحبا"],

@@ -1,4 +1,5 @@
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
+import { type Direction, directionOfPart, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
   readToolEdits,
   readToolInput,
@@ -34,6 +35,8 @@ export interface Passage {
   readonly text?: string;
   /** Its lines name people, or facts that stand beside each other. */
   readonly isRow?: boolean;
+  /** Of a text that others read without the conversation around it. */
+  readonly direction?: Direction;
   readonly files?: readonly SentFile[];
 }
 
@@ -190,14 +193,23 @@ export function mailSubject(
   const html = wordsOfHtml(textOf(source));
   const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
   const body = { subject, text, ...(!isToldByText && { html }), ...others };
+  const written = Object.entries(body).map(([name, value]) => [
+    name,
+    typeof value === "string" ? withoutOrderSigns(value) : value,
+  ]);
+  const told = permissionSubject(Object.fromEntries(written)).shown.map((block) =>
+    block.map((one) => ({ ...one, direction: directionOfPart(one.text ?? "", textOf(text)) })),
+  );
   return {
-    shown: [[...head, ...taken], ...permissionSubject(body).shown].filter(({ length }) => length > 0),
+    shown: [[...head, ...taken], ...told].filter(({ length }) => length > 0),
     folded: texts(textOf(source)),
   };
 }
 
 function toldOf({ subject, from, date }: AnsweredMail): string {
-  return [subject, from, date && timeOfMail(date, getLocale())].filter(Boolean).join(" · ");
+  return [withoutOrderSigns(subject), from, date && timeOfMail(date, getLocale())]
+    .filter(Boolean)
+    .join(" · ");
 }
 
 const withoutSpaces = (text: string): string => text.replace(/\s/g, "");

@@ -159,7 +159,9 @@ test("a card shows first what its reader can judge, and folds away only what tha
 
 test("the Arabic words of a mail run from the right, and a command never does", async () => {
   await change((base) => {
-    base.askPermission("p1", "mail_send_mail", { to: "amal@a.test", subject: "Re", text: "مرحبا\nموافق." });
+    // As it is quoted from a mail that came with signs.
+    const text = "الفاتورة \u200e2027-003\nموافق.";
+    base.askPermission("p1", "mail_send_mail", { to: "amal@a.test", subject: "Re", text });
     base.askPermission("p2", "bash", { command: "ملف.sh && ls" });
   });
   const endsLeftOfStart = (subject: Element, line: string) => {
@@ -175,6 +177,7 @@ test("the Arabic words of a mail run from the right, and a command never does", 
   };
   const subject = (words: string) => bench.page.locator("pre").filter({ hasText: words });
   expect(await subject("موافق.").evaluate(endsLeftOfStart, "موافق.")).toBe(true);
+  expect(await subject("موافق.").textContent()).toContain("الفاتورة 2027-003\n");
   expect(await subject("ملف.sh").evaluate(endsLeftOfStart, "ملف.sh && ls")).toBe(false);
 });
 

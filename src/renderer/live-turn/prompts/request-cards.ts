@@ -1,7 +1,7 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
-import { directionOf } from "../../../shared/text-direction/index.ts";
+import { directionOf, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import { isFileWritingTool, readToolInput, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { distinct, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import {
@@ -193,13 +193,13 @@ const linesOf = (lines: readonly Line[]): Line =>
   lines.flatMap((line, index) => (index > 0 ? ["\n", ...line] : line));
 
 /** Only the names of fields are ours: within a text, words before a colon belong to their line. */
-function inWords({ name, text = "", isRow, files }: Passage, workspace: string): Line {
+function inWords({ name, text = "", isRow, direction, files }: Passage, workspace: string): Line {
   const lines =
     files?.map((file) => fileLine(file, workspace)) ?? (isRow ? text.split("\n").map(besideEachOther) : []);
   if (name === undefined) return directedLines(text);
   if (lines.length > 0) return [lines.length > 1 ? `${name}:\n` : `${name}: `, ...linesOf(lines)];
-  if (text.includes("\n")) return [`${name}:\n`, ...directedLines(text)];
-  return text ? [`${name}: `, besideLabel(text)] : [`${name}:`];
+  if (text.includes("\n")) return [`${name}:\n`, ...directedLines(text, direction)];
+  return text ? [`${name}: `, besideLabel(text, direction)] : [`${name}:`];
 }
 
 /** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
@@ -276,10 +276,9 @@ function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
 }
 
 function mailInShort(input: LooseRecord = {}): Line {
-  const facts = [recipientsOf(input), textOf(input.subject)]
+  const facts = [recipientsOf(input), withoutOrderSigns(textOf(input.subject))]
     .filter(Boolean)
-    .map(showHiddenSigns)
-    .map(besideLabel);
+    .map((fact) => besideLabel(showHiddenSigns(fact)));
   const files = recordsOf(input.attachments).map(({ path, filename }) =>
     el("bdi", "", { fileName: showHiddenSigns(textOf(filename) || lastName(textOf(path))) }),
   );
