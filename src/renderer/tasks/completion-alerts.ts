@@ -32,6 +32,7 @@ export interface EndedTask {
 
 /** A scheduled run whose time has come, and that waits. */
 export interface DueRun {
+  readonly id: string;
   readonly sessionId: string;
   readonly scheduled: ScheduledRequest;
   /** Its conversation waits for an answer of the user. */
@@ -42,8 +43,8 @@ export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
   alertTaskDue(run: DueRun): void;
-  /** What was due waits no longer. */
-  takeBackDue(sessionId: string): void;
+  /** The run waits no longer. */
+  takeBackDue(id: string): void;
   /** After a restart: what ended before it, and was not seen. */
   recallUnseen(mark: (end: UnseenEnd) => void): void;
   getNotificationPrefs(): NotificationSettings;
@@ -74,49 +75,52 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
   }
   takePrefs(client.getNotificationSettings()).catch(warn);
 
-  /** By conversation, its latest. Whoever is to be reminded may be away from the desk for a moment. */
-  const reminders = new Map<string, HTMLElement>();
-  /** The conversations whose reminder tells of a run that still waits. It can't be read there. */
-  const due = new Set<string>();
-  const takeBack = (sessionId: string) => {
-    const reminder = reminders.get(sessionId);
-    if (reminder) removeToast(reminder);
-    reminders.delete(sessionId);
-    due.delete(sessionId);
-  };
-  const takeBackDue = (sessionId: string) => {
-    if (due.has(sessionId)) takeBack(sessionId);
+  /**
+   * Whoever is to be reminded may be away from the desk for a moment. By conversation, the latest end in it; and by its own id,
+   * each run that still waits, which can't be read there.
+   */
+  const reminders = new Map<string, { readonly sessionId: string; readonly notice: HTMLElement }>();
+  const takeBack = (id: string) => {
+    const reminder = reminders.get(id);
+    if (reminder) removeToast(reminder.notice);
+    reminders.delete(id);
   };
   store.on("activeSessionId", (sessionId) => {
     if (!sessionId) return;
-    if (!due.has(sessionId)) takeBack(sessionId);
+    takeBack(sessionId);
     forgetUnseenEnd(sessionId);
   });
   onSessionGone((sessionId) => {
-    takeBack(sessionId);
+    for (const [id, reminder] of reminders) if (reminder.sessionId === sessionId) takeBack(id);
     forgetUnseenEnd(sessionId);
   });
   /** It leads to its conversation, and can be closed by whoever has other work just then. */
-  function remind(sessionId: string, words: string, type: ToastType, onClose?: () => void): void {
-    takeBack(sessionId);
-    const reminder = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
-    placeAboveConversation(reminder);
+  function remind(
+    { id, sessionId }: Pick<DueRun, "id" | "sessionId">,
+    words: string,
+    type: ToastType,
+    onClose?: () => void,
+  ): void {
+    takeBack(id);
+    const notice = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
+    placeAboveConversation(notice);
     // An open dialog lies over it.
     if (hasOpenLayer({ modal: true })) showToast(words, type);
-    reminder.title = t("scheduled.openSession");
-    reminder.addEventListener("click", () => {
-      takeBack(sessionId);
+    notice.title = t("scheduled.openSession");
+    notice.addEventListener("click", () => {
+      takeBack(id);
       openSession(sessionId);
     });
-    reminders.set(sessionId, reminder);
-    foldOnceRead(reminder, words);
+    reminders.set(id, { sessionId, notice });
+    foldOnceRead(notice, words);
   }
   /** Once it is closed, only the conversation's mark is left. */
   const remindOfEnd = (end: UnseenEnd): void => {
+    const { sessionId, reminder } = end;
     const type = end.ok ? "info" : "error";
     // It can be read there.
-    if (end.sessionId === store.get("activeSessionId")) showToast(end.reminder, type);
-    else remind(end.sessionId, end.reminder, type, () => keepUnseenEnd({ ...end, reminder: "" }));
+    if (sessionId === store.get("activeSessionId")) showToast(reminder, type);
+    else remind({ id: sessionId, sessionId }, reminder, type, () => keepUnseenEnd({ ...end, reminder: "" }));
   };
 
   return {
@@ -127,9 +131,9 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       return takePrefs(client.setNotificationSettings(patch)).catch(warn);
     },
 
-    takeBackDue,
+    takeBackDue: takeBack,
 
-    alertTaskDue({ sessionId, scheduled: { title, prompt, reminds }, isAsking }) {
+    alertTaskDue({ id, sessionId, scheduled: { title, prompt, reminds }, isAsking }) {
       // Its own words may be all that the user needs, as a number to call.
       const words = prompt === title ? "" : `${cutWithMark(prompt, TASK_CHARS)}\n`;
       const waitsFor = isAsking ? "notify.taskDueAsks" : "notify.taskDue";
@@ -137,16 +141,13 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       const body = words + t(reminds ? "notify.reminderDue" : waitsFor);
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
-      remind(sessionId, `${title}: ${body}`, "info");
-      due.add(sessionId);
+      remind({ id, sessionId }, `${title}: ${body}`, "info");
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
     alertTaskDone({ sessionId, ok, durationMs, scheduled, snippet }) {
       const isOpen = sessionId === store.get("activeSessionId");
       const isSeen = document.hasFocus() && isOpen;
-      // What was due has come.
-      if (scheduled) takeBack(sessionId);
       // Of a reminder that failed, its own words are what the user needs.
       const said = scheduled && !ok ? `${cutWithMark(scheduled.prompt, TASK_CHARS)} · ${snippet}` : snippet;
       const words = plainWordsOf(said, BODY_CHARS);
@@ -182,15 +183,15 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 }
 
 /** One line is enough to find it again, and leaves the room to other work. */
-function foldOnceRead(reminder: HTMLElement, words: string): void {
-  const wait = () => setTimeout(fold, READ_AFTER_MS);
+function foldOnceRead(notice: HTMLElement, words: string): void {
+  const wait = () => {
+    if (document.hasFocus()) setTimeout(fold, READ_AFTER_MS);
+    else window.addEventListener("focus", wait, { once: true });
+  };
   const fold = () => {
-    if (!document.hasFocus()) {
-      window.addEventListener("focus", wait, { once: true });
-      return;
-    }
-    reminder.classList.add("is-read");
-    reminder.title = words;
+    if (!document.hasFocus()) return wait();
+    notice.classList.add("is-read");
+    notice.title = words;
   };
   wait();
 }

@@ -23,7 +23,7 @@ test("a scheduled run that has to wait is told of once and until it starts, and 
     runtime as never,
     () => undefined,
     (due) => told.push(due),
-    (sessionId) => told.push(sessionId),
+    (id) => told.push(id),
   );
   changed();
   record.queue = record.queue.filter(({ id }) => id !== "Post");
@@ -32,7 +32,7 @@ test("a scheduled run that has to wait is told of once and until it starts, and 
   record.queue = [];
   changed();
   const scheduled = { title: "Oven", prompt: "Remind me" };
-  expect(told).toEqual([{ sessionId: "s", scheduled, isAsking: true }, "s"]);
+  expect(told).toEqual([{ id: "Oven", sessionId: "s", scheduled, isAsking: true }, "Oven"]);
 });
 
 test("a reminder is told at its time, once for each run, while the model has not answered", () => {
@@ -69,5 +69,7 @@ test("a reminder is told at its time, once for each run, while the model has not
   // Its run begins now, and the user has been reminded already.
   expect(pass("run 2")).toBe(2);
   expect(pass("run 3")).toBe(3);
-  expect(takeBack).not.toHaveBeenCalled();
+  expect(takeBack.mock.calls.flat()).toEqual(["run 1", "q"]);
+  pass("run 3", { final: {} });
+  expect(takeBack).toHaveBeenLastCalledWith("run 3");
 });

@@ -12,24 +12,29 @@ const MAY_START_MS = 5000;
 
 /**
  * Tells once of each scheduled run that is due and has to wait for the work of its conversation, and of each reminder whose
- * run the model has not answered yet: whoever set one waits for its time. `takeBack` is called once a run waits no longer.
- * A reminder's notice stays until its end takes the place.
+ * run the model has not answered yet: whoever set one waits for its time. `takeBack` is called with its id once a run waits
+ * no longer, and for a reminder once its run is over.
  */
 export function watchDueRuns(
   runtime: Runtime,
   requestOf: (sessionId: string, turnId: string) => ScheduledRequest | undefined,
   tell: (run: DueRun) => void,
-  takeBack: (sessionId: string) => void,
+  takeBack: (id: string) => void,
 ): void {
   const known = new Set<string>();
   const told = new Map<string, string>();
-  /** The run for which each reminder was told last; empty for one that had not begun. */
-  const reminded = new Map<string, string>();
+  /** What the user was reminded of and whose run is not over. The turn is empty until that has begun. */
+  const reminded = new Map<string, { readonly id: string; readonly sessionId: string; turnId: string }>();
   const keyOf = (sessionId: string, { title, prompt }: ScheduledRequest) =>
     JSON.stringify([sessionId, title, prompt]);
   const queueOf = (sessionId: string) => runtime.peekRuntimeSession(sessionId)?.queue ?? [];
   const isWaiting = (sessionId: string, id: string) => queueOf(sessionId).some((item) => item.id === id);
-  const isAsking = (sessionId: string) => runtime.peekSessionRuntimeStatus(sessionId).asking;
+  const isRunning = (sessionId: string, turnId: string) => {
+    const turn = runtime.peekRuntimeSession(sessionId)?.liveTurn;
+    return turn?.turnId === turnId && !turn.final;
+  };
+  const tellOf = (id: string, sessionId: string, scheduled: ScheduledRequest) =>
+    tell({ id, sessionId, scheduled, isAsking: runtime.peekSessionRuntimeStatus(sessionId).asking });
 
   const watchTurn = (sessionId: string, turnId: string) => {
     known.add(turnId);
@@ -37,19 +42,30 @@ export function watchDueRuns(
       const scheduled = requestOf(sessionId, turnId);
       if (!scheduled?.reminds) return;
       const key = keyOf(sessionId, scheduled);
-      const turn = runtime.peekRuntimeSession(sessionId)?.liveTurn;
-      const isUnanswered = turn?.turnId === turnId && !turn.final;
-      if (isUnanswered && reminded.get(key) !== "")
-        tell({ sessionId, scheduled, isAsking: isAsking(sessionId) });
-      reminded.set(key, turnId);
+      const earlier = reminded.get(key);
+      // The run for which the user was reminded while it waited.
+      if (earlier?.turnId === "") earlier.turnId = turnId;
+      else if (isRunning(sessionId, turnId)) {
+        reminded.set(key, { id: turnId, sessionId, turnId });
+        tellOf(turnId, sessionId, scheduled);
+      }
+      endReminders();
     }, MAY_START_MS);
+  };
+  const endReminders = () => {
+    for (const [key, { id, sessionId, turnId }] of reminded)
+      if (turnId && !isRunning(sessionId, turnId)) {
+        reminded.delete(key);
+        takeBack(id);
+      }
   };
 
   runtime.subscribeRuntime(() => {
+    endReminders();
     for (const [id, sessionId] of told)
       if (!isWaiting(sessionId, id)) {
         told.delete(id);
-        takeBack(sessionId);
+        takeBack(id);
       }
     for (const sessionId of runtime.getCachedRuntimeSessionIds()) {
       const turn = runtime.peekRuntimeSession(sessionId)?.liveTurn;
@@ -60,9 +76,9 @@ export function watchDueRuns(
         known.add(id);
         setTimeout(() => {
           if (!isWaiting(sessionId, id)) return;
-          if (scheduled.reminds) reminded.set(keyOf(sessionId, scheduled), "");
+          if (scheduled.reminds) reminded.set(keyOf(sessionId, scheduled), { id, sessionId, turnId: "" });
           else told.set(id, sessionId);
-          tell({ sessionId, scheduled, isAsking: isAsking(sessionId) });
+          tellOf(id, sessionId, scheduled);
         }, MAY_START_MS);
       }
     }

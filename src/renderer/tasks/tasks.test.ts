@@ -233,21 +233,20 @@ test("what is due behind other work of the conversation on the screen stays in s
     // Whoever comes back to the window finds it there.
     document.hasFocus = () => false;
     const alerts = createCompletionAlerts(() => undefined);
-    const scheduled = { title: "Tea", prompt: "Take out the tea", reminds: true };
-    alerts.alertTaskDue({ sessionId: "here", scheduled, isAsking: true });
+    const run = { sessionId: "here", isAsking: true };
+    const tea = { title: "Tea", prompt: "Take out the tea", reminds: true };
+    alerts.alertTaskDue({ ...run, id: "1", scheduled: tea });
+    alerts.alertTaskDue({ ...run, id: "2", scheduled: { title: "Post", prompt: "Post" } });
     store.set("activeSessionId", "here");
     const shown = document.querySelector(".toast:not([data-toast-removing])")?.textContent;
-    alerts.alertTaskDone({
-      sessionId: "here",
-      ok: true,
-      durationMs: 900,
-      snippet: "Take it out!",
-      scheduled,
-    });
+    alerts.takeBackDue("1");
     return shown;
   });
   expect(standing).toMatch(/Tea: Take out the tea\s*This is your reminder\.\s*Close/);
   await bench.page.getByText("Tea: Take out the tea").waitFor({ state: "detached" });
+  expect(await bench.page.locator(".toast-msg").allInnerTexts()).toEqual([
+    "Post: Due now. The assistant first needs your answer to its question in that conversation.",
+  ]);
 });
 
 test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {
