@@ -1,8 +1,8 @@
 /* What keeps its order among Arabic words: telephone numbers, codes, and numbers with signs, powers and units. */
 
 /**
- * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031, 10 000 and the ratio 1 : 10 have them. In a file's name,
- * words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
+ * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031, 10 000 and the ratio 1 : 10 have them. In
+ * a file's name, words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
  */
 const GROUPS =
   /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _–-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_=?&–-])(?:(?:\([+0]\p{Nd}+\) ?|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/–]))?|\p{Nd}+(?:[/.]\p{Nd}+)*[\u2011–-]\p{Nd}+(?:[/._\u2011–-]\p{Nd}+)*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_–-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
@@ -70,19 +70,6 @@ export function withGroupsApart(text: string): string[] {
   }
   return [...parts, text.slice(end)];
 }
-
-const ARROWS = ["→⇒⟶", "←⇐⟵"] as const;
-const ARROW_BETWEEN_WORDS =
-  /(?<=[\p{sc=Arabic}\p{sc=Hebrew}][^\p{L}\n]*)[→⇒⟶](?=[^\p{L}\n]*[\p{sc=Arabic}\p{sc=Hebrew}])/gu;
-
-/**
- * What stands between Arabic words is read from the right, but no program turns an arrow around: "الحمض → الماء" would pour
- * water into acid.
- */
-export const withArrowsTurned = (text: string): string =>
-  /[→⇒⟶]/.test(text)
-    ? text.replace(ARROW_BETWEEN_WORDS, (arrow) => ARROWS[1].charAt(ARROWS[0].indexOf(arrow)))
-    : text;
 
 /** Letters, digits, and the stroke of "لـ", by which a foreign word is tied. A percent sign follows other digits too. */
 const ARABIC = "(?!٪)[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640]";
@@ -152,7 +139,7 @@ export function partsInOrder(text: string): string[] {
     for (const { 0: stretch, index } of part.matchAll(STRETCH)) {
       const isAtWord = index > 0 && /^\p{L}\S/u.test(part.slice(index - 1, index + 1));
       const isBeforeWord = /\p{L}/u.test(part.charAt(index + stretch.length));
-      const isBehindVariable = /(?<!\p{L})\p{L}$/u.test(part.slice(0, index));
+      const isBehindVariable = /(?<!\p{L})\p{L}$/u.test(part.slice(Math.max(0, index - 2), index));
       const own = isBehindVariable ? stretch : stretch.trimStart();
       const expression = expressionIn(own, isAtWord, isBeforeWord);
       if (!expression) continue;
@@ -162,6 +149,37 @@ export function partsInOrder(text: string): string[] {
     }
     return [...parts, part.slice(end)];
   });
+}
+
+const ARROWS = ["→⇒⟶", "←⇐⟵"] as const;
+const FOREIGN = "(?![\\p{sc=Arabic}\\p{sc=Hebrew}])";
+const ARROW_FROM_THE_RIGHT = {
+  /** All but those between foreign words, which run from the left there too. */
+  rtl: new RegExp(`[→⇒⟶](?!(?<=${FOREIGN}\\p{L}\\P{L}*)[^\\p{L}\\p{N}]*${FOREIGN}[\\p{L}\\p{N}])`, "gu"),
+  ltr: /(?<=[\p{sc=Arabic}\p{sc=Hebrew}][^\p{L}\p{N}]*)[→⇒⟶](?=[^\p{L}\p{N}]*[\p{sc=Arabic}\p{sc=Hebrew}])/gu,
+};
+
+function cutAs(parts: readonly string[], text: string): string[] {
+  let end = 0;
+  return parts.map(({ length }) => {
+    end += length;
+    return text.slice(end - length, end);
+  });
+}
+
+/**
+ * The texts that make up a line. What stands between Arabic words is read from the right, but no program turns an arrow around:
+ * "الحمض → الماء" would pour water into acid. Whoever writes arrows to both sides means the sides.
+ */
+export function withArrowsTurned(texts: readonly string[], direction: "ltr" | "rtl"): string[] {
+  const line = texts.join("");
+  if (!/[→⇒⟶]/.test(line) || /[←⇐⟵]/.test(line)) return [...texts];
+  const turned = line.replace(ARROW_FROM_THE_RIGHT[direction], (arrow) =>
+    ARROWS[1].charAt(ARROWS[0].indexOf(arrow)),
+  );
+  const parts = partsInOrder(line);
+  const own = cutAs(parts, turned);
+  return cutAs(texts, parts.map((part, index) => (index % 2 ? part : own[index])).join(""));
 }
 
 /** The same of each of the texts that make up a line. A power may be one of its own. */

@@ -57,10 +57,14 @@ test.each([
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
 });
 
-test("an arrow between Arabic words points to the second one, and one of a reaction stays", () => {
-  expect(withArrowsTurned("حمض + **قاعدة** → ملح، 2H₂ + O₂ → 2H₂O، النسبة 5 g → ماء\n→ ماء")).toBe(
-    "حمض + **قاعدة** ← ملح، 2H₂ + O₂ → 2H₂O، النسبة 5 g → ماء\n→ ماء",
-  );
+test.each([
+  ["rtl", "حمض + قاعدة → ملح، 2H₂ + O₂ → 2H₂O", "حمض + قاعدة ← ملح، 2H₂ + O₂ → 2H₂O"],
+  ["rtl", "الإعدادات → Wi-Fi 5G → إضافة، Windows 10 → 11", "الإعدادات ← Wi-Fi 5G ← إضافة، Windows 10 → 11"],
+  ["rtl", "ارتفع من 5 → 10 دنانير", "ارتفع من 5 → 10 دنانير"],
+  ["rtl", "المفتاح ← للرجوع، و→ للتقدم", "المفتاح ← للرجوع، و→ للتقدم"],
+  ["ltr", "The plural: كتاب → كتب → books", "The plural: كتاب ← كتب → books"],
+] as const)("in a line in %s, the arrows of %j point to what follows", (direction, line, expected) => {
+  expect(withArrowsTurned([line.slice(0, 9), line.slice(9)], direction).join("")).toBe(expected);
 });
 
 test("an expression goes on in the next text of its line, as with a raised power", () => {

@@ -7,6 +7,7 @@ import {
   equationFromTheRight,
   isFigure,
   partsInOrder,
+  withArrowsTurned,
 } from "../../../shared/text-direction/index.ts";
 import { el, keepNumbersBehindNames, keepNumbersOfLineInOrder, namesInOrder } from "../../base/index.ts";
 
@@ -172,8 +173,22 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
     else if (isMeant) lines.push([node]);
     [last, isGoingOn] = [block, isMeant];
   }
-  for (const line of lines)
-    if (line.some(({ data }) => /[\p{N}\p{Sm}]|-\p{L}/u.test(data))) keepNumbersOfLineInOrder(line);
+  for (const line of lines) {
+    if (!line.some(({ data }) => /[\p{N}\p{Sm}]|-\p{L}/u.test(data))) continue;
+    turnArrows(line, host);
+    keepNumbersOfLineInOrder(line);
+  }
+}
+
+function turnArrows(line: readonly Text[], host: HTMLElement): void {
+  const words = line.filter(({ parentElement }) => !parentElement?.closest(NAMES_AND_CODE));
+  const direction = words[0]?.parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir;
+  const turned = withArrowsTurned(
+    words.map(({ data }) => data),
+    direction === "rtl" ? "rtl" : "ltr",
+  );
+  for (const [index, text] of words.entries())
+    if (text.data !== turned[index]) text.data = turned[index] ?? "";
 }
 
 /** Those in Arabic words are set from the left too. */

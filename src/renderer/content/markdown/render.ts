@@ -1,5 +1,4 @@
 import type { Token } from "marked";
-import { withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { enhanceRenderedMarkdown } from "./enhance.ts";
 import { mathRenderer } from "./libraries.ts";
 import { fillSteps, isLong, type LongBlock, rowHolderOf, withRows } from "./long-blocks.ts";
@@ -42,10 +41,9 @@ export class Render {
   /** With `from`, what stands before that place of the text is drawn already. */
   constructor(
     host: HTMLElement,
-    written: string,
+    text: string,
     options: FinalOptions & { isComplete: boolean; from?: number },
   ) {
-    const text = withArrowsTurned(written);
     const { basePath = "", folder = "", isComplete, finish, from = 0 } = options;
     const renderer = mathRenderer.loaded;
     const math = () => {

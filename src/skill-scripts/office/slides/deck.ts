@@ -1,9 +1,10 @@
 import * as z from "zod";
-import { withArrowsTurned } from "../../../shared/text-direction/index.ts";
+import { directionOf, withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { colourSchema } from "../look.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
-const line = words.transform(withArrowsTurned);
+const inOrder = (text: string) => withArrowsTurned([text], directionOf(text)).join("");
+const line = words.transform(inOrder);
 
 /** A list inside the list is the next level. */
 const bulletsSchema = z.array(z.union([line, z.array(line)])).min(1);
@@ -37,7 +38,7 @@ export const chartSchema = z
 const slideSchema = z
   .strictObject({
     layout: z.enum(["cover", "section", "content"]).default("content"),
-    title: z.string().min(1).transform(withArrowsTurned),
+    title: z.string().min(1).transform(inOrder),
     subtitle: line.optional(),
     bullets: bulletsSchema.optional(),
     figures: z

@@ -8,7 +8,6 @@ import {
   readFormula,
   readFormulaBlock,
 } from "../../../shared/formulas/index.ts";
-import { withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
@@ -297,7 +296,7 @@ export async function manuscriptOf(
   const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
-  const tokens = markdown.lexer(withArrowsTurned(text.slice(head.length)));
+  const tokens = markdown.lexer(text.slice(head.length));
   markdown.walkTokens(tokens, (token) => {
     const row = token.type === "table" ? escapeFormulaPipes(token.raw) : token.raw;
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);

@@ -31,6 +31,7 @@ import {
   isFigure,
   partsOfLineInOrder,
   withAllDigitsInOrder,
+  withArrowsTurned,
   withDigitsInOrder,
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
@@ -484,11 +485,16 @@ function paragraph(
   const isReversed = (direction === "rtl" && (!isKept || isPoint)) || undefined;
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
-  const texts = spans.map((span) => span.text);
+  const isWords = ({ code, formula }: Span) => !code && !formula;
+  const turned = withArrowsTurned(
+    spans.map((span) => (isWords(span) ? span.text : "")),
+    direction,
+  );
+  const texts = spans.map((span, place) => (isWords(span) ? (turned[place] ?? "") : span.text));
   const inOrder = isKept
     ? texts.map((one) => (isPoint && one.trim() ? ["", one] : [one]))
     : isReversed
-      ? partsOfLineInOrder(spans.map(({ text, formula }) => (formula ? "\n" : text)))
+      ? partsOfLineInOrder(texts.map((text, place) => (spans[place]?.formula ? "\n" : text)))
       : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
