@@ -105,11 +105,17 @@ test("a card shows first what its reader can judge, and folds away only what tha
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
-    base.askPermission("p6", "mail_send_mail", letter, {
-      mailsBefore,
-      mailAnswered,
-      onlyNamed: "wu@a.test",
-    });
+    const beside = { attachments: [{ path: "b.pdf" }] };
+    base.askPermission(
+      "p6",
+      "mail_send_mail",
+      { ...letter, ...beside },
+      {
+        mailsBefore,
+        mailAnswered,
+        onlyNamed: "wu@a.test",
+      },
+    );
   });
   for (const warning of [
     "“Offer” may already have gone out to wu@a.test",
@@ -123,7 +129,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
   expect(mails).toEqual([
     "To: li@a.test\nAttachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     formatted,
-    "To: wu@a.test\nAnswers: Sale · news@b.test",
+    "To: wu@a.test\nAnswers: Sale · news@b.test\nAttachments: b.pdf",
     "Text: Hi Wu",
   ]);
 
@@ -144,7 +150,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     pressed?.click();
   });
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
-    "li@a.test · offer.pdf · a.pdf\nwu@a.test\nLi <LI@a.test> · Hi",
+    "li@a.test · offer.pdf · a.pdf\nwu@a.test · b.pdf\nLi <LI@a.test> · Hi",
   );
   await card(/All 3/).getByText("Several of these mails go to li@a.test.").waitFor();
   await button("Allow all 3").click();

@@ -223,7 +223,7 @@ function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
 
 /** From the workspace on. */
 function folderOf(path: string, workspace: string): string {
-  const folder = path.slice(0, path.lastIndexOf(lastName(path)) - 1);
+  const folder = path.slice(0, Math.max(0, path.lastIndexOf(lastName(path)) - 1));
   const within = workspace && folder.startsWith(workspace) ? folder.slice(workspace.length) : null;
   return within !== null && /^(?:[/\\]|$)/.test(within) ? within.slice(1) : folder;
 }
