@@ -201,13 +201,18 @@ export function captionLineOf(paragraph: Element): CaptionLine[] {
   const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
   const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
   if (!isCaption) return [];
-  const other = otherLanguageOf(paragraph);
-  const beyond = (side: Side) => {
+  const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
+  const sides = (["previousSibling", "nextSibling"] as const).map((side) => {
     const next = beside(paragraph, side);
-    return next && next === other ? beside(next, side) : next;
-  };
-  const [above, below] = [beyond("previousSibling"), beyond("nextSibling")];
-  if (![above, below].some((one) => isThing(one) || isOldPicture(one))) return [];
+    return [next, next && beside(next, side)] as const;
+  });
+  // A list of figures has hundreds of such lines, and nothing that they stand beside.
+  if (!sides.flat().some(isNamed)) return [];
+  const other = otherLanguageOf(paragraph);
+  const [above = null, below = null] = sides.map(([next, beyond]) =>
+    next && next === other ? beyond : next,
+  );
+  if (![above, below].some(isNamed)) return [];
   return [{ paragraph, label, number, isAboveTable: isTable(below) && !(other && isThing(above)) }];
 }
 
