@@ -63,24 +63,45 @@ interface Count {
   readonly numbers: ReadonlyMap<Element, string>;
   /** What it does show. */
   readonly shown: ReadonlyMap<Element, string>;
+  /** Struck out, but the numbers behind them go on from theirs until somebody accepts that. */
+  readonly waiting: ReadonlySet<Element>;
 }
 
-/** `typed` are captions whose number was a field with that instruction. */
-async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> = new Map()): Promise<Count> {
+/** Word keeps that of a struck field under another name. */
+const struckInstructionOf = ({ code }: Field) =>
+  code
+    .filter(({ localName }) => localName === "delInstrText")
+    .map(({ textContent }) => textContent)
+    .join("");
+
+/**
+ * `typed` are captions whose number was a field with that instruction. Without `known` ones, the numbers that the file shows
+ * tell which struck captions still count.
+ */
+async function countIn(
+  file: OfficePackage,
+  typed: ReadonlyMap<Element, string> = new Map(),
+  known?: ReadonlySet<Element>,
+): Promise<Count> {
   const text = await file.part(MAIN);
   const fields = fieldsIn(text);
   const byMark = new Map(fields.map((field) => [field.mark, field]));
   const numbers = new Map<Element, string>();
-  if (!fields.some(isSequence)) return { fields, numbers, shown: new Map() };
+  const waiting = new Set(known);
+  if (!fields.some(isSequence)) return { fields, numbers, shown: new Map(), waiting };
   const hasChapters = fields.some(({ instruction }) => CHAPTER.test(instruction));
   const clauses: ClauseNumbers = hasChapters ? await clauseNumbersIn(file) : new Map();
   const headings = await headingsOf(file);
-  const sequences = new Map<string, { count: number; chapter: string }>();
+  /** Each with the struck captions since the last one that stays. */
+  const sequences = new Map<string, { count: number; chapter: string; struck: readonly Element[] }>();
   const chapters: { readonly number: string; readonly level: number }[] = [];
   /** Older programs read a second drawing of each text box, with the same numbers. */
   const drawn = new Map<Element | null, string[]>();
 
-  const numberOf = (instruction: string): string | undefined => {
+  const numberOf = (
+    instruction: string,
+    { shown = "", struck }: { shown?: string; struck?: Element } = {},
+  ) => {
     const [, name = ""] = SEQUENCE.exec(instruction) ?? [];
     const [, above] = CHAPTER.exec(instruction) ?? [];
     if (above) return chapters.findLast(({ level }) => level === Number(above))?.number || NO_NUMBER;
@@ -89,13 +110,19 @@ async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> 
     const within = Number(switchOf("s"));
     const chapter = String(chapters.findLastIndex(({ level }) => level <= within));
     const before = sequences.get(name.toLowerCase());
-    const last = before && (!within || before.chapter === chapter) ? before.count : 0;
+    const isGoingOn = before && (!within || before.chapter === chapter);
+    const last = isGoingOn ? before.count : 0;
     const start = switchOf("r");
-    const count = start ? Number(start) : switchOf("c") === undefined ? last + 1 : last;
-    sequences.set(name.toLowerCase(), { count, chapter });
-    if (switchOf("h") !== undefined) return "";
     const [, format = ""] = /\\\*\s*(roman|alphabetic)/i.exec(instruction) ?? [];
-    return spellNumber(count, FORMATS[format] ?? "decimal");
+    const spell = (count: number) => spellNumber(count, FORMATS[format] ?? "decimal");
+    let count = start ? Number(start) : switchOf("c") === undefined ? last + 1 : last;
+    const passed = isGoingOn && !known && !struck && spell(count) !== shown ? before.struck : [];
+    const isWithout = passed.findIndex((_, index) => spell(count - index - 1) === shown) + 1;
+    for (const one of passed.slice(0, isWithout)) waiting.delete(one);
+    count -= isWithout;
+    const others = (isGoingOn && before.struck) || [];
+    sequences.set(name.toLowerCase(), { count, chapter, struck: struck ? [...others, struck] : [] });
+    return switchOf("h") === undefined ? spell(count) : "";
   };
   for (const one of elementsIn(text, "*")) {
     const level = one.localName === "p" && headings.get(styleOf(one));
@@ -105,14 +132,26 @@ async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> 
     if (lost) numberOf(lost);
     const field = byMark.get(one);
     if (!field) continue;
+    const struck = struckInstructionOf(field);
+    if (SEQUENCE.test(struck) && (known?.has(one) ?? true)) {
+      numberOf(struck, { struck: one });
+      waiting.add(one);
+    }
     const drawing = nearest(one, ["AlternateContent"]);
     const isSecond = nearest(one, ["Fallback"]) !== null;
-    const number = isSecond ? drawn.get(drawing)?.shift() : numberOf(field.instruction);
+    const number = isSecond
+      ? drawn.get(drawing)?.shift()
+      : numberOf(field.instruction, { shown: textOfField(field) });
     if (number === undefined) continue;
     numbers.set(one, number);
     if (drawing && !isSecond) drawn.set(drawing, [...(drawn.get(drawing) ?? []), number]);
   }
-  return { fields, numbers, shown: new Map(fields.map((field) => [field.mark, textOfField(field)])) };
+  return {
+    fields,
+    numbers,
+    shown: new Map(fields.map((field) => [field.mark, textOfField(field)])),
+    waiting,
+  };
 }
 
 /** "3" of "Chapter 3." and of "第3章", as Word shows it before the count. */
@@ -346,20 +385,24 @@ export async function watchCaptions(
   const counted = captionsIn(before);
   return async (tracking) => {
     // A translated caption may have lost its field, and is one still.
-    const kept = captionsIn(await countIn(file));
+    const kept = captionsIn(await countIn(file, new Map(), before.waiting));
     const lost = new Map(
       [...counted].filter(([caption]) => !kept.has(caption) && /\d/.test(textOfParagraph(caption))),
     );
-    const after = await countIn(file, lost);
+    const after = await countIn(file, lost, before.waiting);
     const toCheck: [string, string][] = [];
+    const isCountedAnew = ({ mark }: Field) => before.numbers.get(mark) !== after.numbers.get(mark);
+    // Those that nobody has renewed for long are renewed as a whole, or two captions would show one number.
+    const renewedSequences = new Set(after.fields.filter(isCountedAnew).map(sequenceOf).filter(Boolean));
     for (const field of after.fields) {
       const [former, number] = [before.numbers.get(field.mark), after.numbers.get(field.mark)];
-      if (!number || number === former || number === textOfField(field)) continue;
-      const isCertain = former === undefined || former === before.shown.get(field.mark);
+      const isRenewed = renewedSequences.has(sequenceOf(field));
+      if (!number || number === textOfField(field) || !(isRenewed || isCountedAnew(field))) continue;
+      const isCertain = isRenewed || former === undefined || former === before.shown.get(field.mark);
       if (isCertain) writeField(field, number, tracking);
       else toCheck.push([placeOfField(field), number]);
     }
-    const renewed = await countIn(file, lost);
+    const renewed = await countIn(file, lost, before.waiting);
     const words = bookmarksIn(text, renewed);
     for (const field of renewed.fields) {
       const [, name = ""] = REFERENCE.exec(field.instruction) ?? [];

@@ -241,6 +241,7 @@ export async function watchReferences(
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file);
   const followCaptions = await watchSecondCaptions(file);
+  const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
     const places = tracking
@@ -315,9 +316,9 @@ export async function watchReferences(
       ...captionsToCheck,
     ])
       toCheck.set(place, now || TAKEN_OUT);
-    // Whoever gets the final text sees them.
-    for (const [place, now] of Object.entries(final ? await deadReferences(file) : {}))
-      if (!toCheck.has(place)) toCheck.set(place, now);
+    // Whoever gets the final text sees the old ones, too.
+    for (const [place, now] of Object.entries(await deadReferences(file)))
+      if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
     const isOld = contents.renew(after.clauses, tracking);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const listed = [...toCheck].slice(0, MAX_LISTED);
