@@ -1,8 +1,9 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { captionLineOf } from "../word/captions.ts";
+import { captionLineOf, isThing } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
+import { figuresIn } from "../word/figure-units.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
@@ -264,6 +265,8 @@ export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tr
 
 /** What moves along with the clause above it. */
 const blocksBelow = new WeakMap<Element, readonly Element[]>();
+/** The pictures or the table that a caption stands below. */
+const blocksAbove = new WeakMap<Element, readonly Element[]>();
 
 const hasNoText = (block: Element): boolean =>
   block.localName === "tbl" ||
@@ -314,7 +317,19 @@ export function clausesThatMove(
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
-  for (const clause of moving.keys()) blocksBelow.set(clause, blocksThatMove(clause, moving));
+  const withOthers = new Set<Element>();
+  for (const clause of moving.keys()) {
+    const blocks = blocksThatMove(clause, moving);
+    blocksBelow.set(clause, blocks);
+    for (const block of blocks) withOthers.add(block);
+  }
+  for (const parent of new Set([...moving.keys()].map((clause) => clause.parentNode as Element)))
+    for (const figure of figuresIn(childrenOf(parent))) {
+      const place = figure.findIndex((block) => moving.has(block));
+      const [caption, above] = [figure[place], figure.slice(0, Math.max(place, 0))];
+      if (caption && above.every((block) => isThing(block) && !withOthers.has(block)))
+        blocksAbove.set(caption, above);
+    }
   return moving;
 }
 
@@ -363,7 +378,10 @@ export function moveClause(
       markEnd(clause, "ins", tracking);
   }
   for (const section of elementsIn(place, "sectPr")) format.appendChild(section);
-  for (const block of (blocksBelow.get(clause) ?? []).toReversed()) moveBlock(block, clause, tracking);
+  const parent = clause.parentNode;
+  for (const block of (blocksBelow.get(clause) ?? []).toReversed())
+    moveBlock(block, { parent, next: clause.nextSibling }, tracking);
+  for (const block of blocksAbove.get(clause) ?? []) moveBlock(block, { parent, next: clause }, tracking);
   removeEmptied(left, isEntry, tracking);
 }
 

@@ -185,6 +185,56 @@ test("a final text may leave out one person's changes, and words without a chang
   });
 });
 
+/** Figures 1 to 3 with captions in two languages, as Word keeps them while somebody's removal of the second waits. */
+function figures(): Promise<Uint8Array> {
+  const caption = (label: string, number: number, name: string) =>
+    `${run(label)}<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>SEQ ${label}</w:instrText></w:r>` +
+    `<w:r><w:fldChar w:fldCharType="separate"/></w:r>${run(String(number))}<w:r><w:fldChar w:fldCharType="end"/></w:r>${run(name)}`;
+  const content = ["一", "二", "三"].flatMap((name, index) => {
+    const lines = [
+      `<w:r><w:drawing><a:blip r:embed="r${name}"/></w:drawing></w:r>`,
+      caption("图 ", index + 1, ` ${name}`),
+      caption("Fig. ", index + 1, ` ${"ABC"[index]}`),
+    ];
+    const struck = (line: string) =>
+      mark("del", "P", line.replace(/w:t\b/g, "w:delText").replace(/w:instrText/g, "w:delInstrText"));
+    return lines.map((line) =>
+      index === 1 ? paragraph(struck(line), { end: mark("del", "P") }) : paragraph(line),
+    );
+  });
+  const names =
+    'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
+  const body = `${content.join("")}${paragraph(run("End.") + ins("T", "Yes."))}`;
+  return new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", `<w:document ${names}><w:body>${body}</w:body></w:document>`)
+    .generateAsync({ type: "uint8array" });
+}
+
+test("a figure that somebody struck out goes or stays with its picture and captions, and the others count on", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await figures());
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  const decide = async (line: string) => {
+    const { stdout } = await runCommand(replaceText, { cwd, args: line.split(" ") });
+    const xml = await (await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx"))))
+      .file("word/document.xml")
+      ?.async("string");
+    const text = (xml ?? "")
+      .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
+      .replace(/<a:blip[^>]*"r(.)"\/>/g, "[$1]");
+    return [JSON.parse(stdout).leftOut, shown(text)];
+  };
+  const leftOut = ["[Picture]", "图 2 二", "Fig. 2 B"];
+  const others = "[一]|图 1 一|Fig. 1 A|[三]|图 2 三|Fig. 2 C|End.";
+  expect(await decide("a.docx none.json b.docx --final")).toEqual([leftOut, `${others}Yes.|`]);
+  expect(await decide("a.docx none.json b.docx --accept 二")).toEqual([leftOut, `${others}[+T Yes.]|`]);
+  expect(await decide("a.docx none.json b.docx --final --reject 二")).toEqual([
+    undefined,
+    "[一]|图 1 一|Fig. 1 A|[二]|图 2 二|Fig. 2 B|[三]|图 3 三|Fig. 3 C|End.Yes.|",
+  ]);
+});
+
 test("a clause that moved has its comment once, whether the move is accepted or rejected", async () => {
   const cwd = scratchFolder();
   const clause = "The fee is 300 euros.";

@@ -1,8 +1,9 @@
 /* Tracked changes of a Word file that somebody has decided on: all, those of one person, or those at some words. */
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Document, Element, Node } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { type FigureInText, figuresAsTheyLie } from "../word/changed-figures.ts";
 import { GONE, isThere } from "../word/clause-numbers.ts";
 import { isInFile } from "../word/marks-in-text.ts";
 import { dropComments } from "../word/notes.ts";
@@ -42,6 +43,7 @@ export class DecidedChanges {
   readonly #marks: readonly Element[];
   readonly #signs: readonly Element[];
   readonly #verdicts = new Map<Element, Verdict>();
+  readonly #figures: readonly FigureInText[];
   /** Both places of a moved text have the same name. */
   readonly #moves = new Map<Element, string>();
 
@@ -50,6 +52,7 @@ export class DecidedChanges {
     this.#parts = parts;
     this.#marks = parts.flatMap((part) => elementsIn(part, "*").filter(isMark));
     this.#signs = parts.flatMap((part) => elementsIn(part, "commentReference"));
+    this.#figures = this.#marks.length ? parts.flatMap(figuresAsTheyLie) : [];
     for (const part of parts) this.#nameMoves(part);
   }
 
@@ -81,6 +84,7 @@ export class DecidedChanges {
     const open = this.#marks.filter((mark) => !this.#verdicts.has(mark));
     const texts = decided.filter((mark) => !isFormat(mark));
     const copied = await this.#copiedComments();
+    const leftOut = this.#figuresThatGo();
     for (const mark of decided.filter(isFormat))
       if (this.#verdicts.get(mark) === "reject") bringFormatBack(mark);
       else remove(mark);
@@ -103,6 +107,7 @@ export class DecidedChanges {
     for (const part of this.#parts)
       for (const { name, marks } of rangesIn(part)) if (!moving.has(name)) remove(...marks);
     return {
+      leftOut,
       changesLeftOf: [...new Set(open.filter(isInFile).map(authorOf))].filter(Boolean),
       commentsTakenOut: await this.#dropPlaceless(copied),
     };
@@ -141,9 +146,33 @@ export class DecidedChanges {
       if (format && childrenOf(format).some(isTheirs))
         for (const one of elementsIn(row, "*").filter(isTheirs)) found.add(one);
     }
+    for (const mark of [...found]) for (const one of this.#marksOfFigure(mark)) found.add(one);
     const moves = new Set([...found].flatMap((mark) => this.#moves.get(mark) ?? []));
     for (const [mark, name] of this.#moves) if (moves.has(name)) found.add(mark);
     return found;
+  }
+
+  /** Of a figure or a table that one person added or struck out with its captions, which nobody wants without it. */
+  #marksOfFigure(mark: Element): Element[] {
+    const isTheirs = (one: Element | null) =>
+      one !== null && one.localName === mark.localName && authorOf(one) === authorOf(mark);
+    const { blocks = [] } =
+      this.#figures.find((one) => one.blocks.some((block) => isWithin(mark, block))) ?? {};
+    const isWhole = blocks.flatMap(runsIn).every((run) => isTheirs(nearest(run, [mark.localName ?? ""])));
+    return isWhole ? blocks.flatMap((block) => elementsIn(block, "*").filter(isTheirs)) : [];
+  }
+
+  /** The figures and tables of which nothing will be left, but for those that only move. */
+  #figuresThatGo(): string[] {
+    const goes = (run: Element) => changesAround(run).some((mark) => this.#goes(mark));
+    const isLeaving = (thing: Element) => runsIn(thing).length > 0 && runsIn(thing).every(goes);
+    const going = this.#figures.filter(({ things }) => things.length > 0 && things.every(isLeaving));
+    const staying = new Set(
+      this.#figures.filter((one) => !going.includes(one)).flatMap(({ things }) => things.map(contentOf)),
+    );
+    return going
+      .filter(({ things }) => !things.every((thing) => staying.has(contentOf(thing))))
+      .flatMap(({ lines }) => lines);
   }
 
   /** Those on a moved text stand at both of its places. */
@@ -205,12 +234,25 @@ const changesOfEnd = (paragraph: Element) => {
 };
 
 /** Those around a run that hold changed text, the innermost first. */
-function changesAround(run: Element, paragraph: Element): Element[] {
+function changesAround(run: Element, paragraph: Element | null = null): Element[] {
   const marks: Element[] = [];
   for (let one = run.parentNode; one && one !== paragraph; one = one.parentNode)
     if (isMark(one as Element)) marks.push(one as Element);
   return marks;
 }
+
+const runsIn = (block: Element) => elementsIn(block, "r").filter((run) => !childOf(run, "commentReference"));
+
+function isWithin(one: Element, block: Element): boolean {
+  for (let around: Node | null = one; around; around = around.parentNode) if (around === block) return true;
+  return false;
+}
+
+/** The same in both places of one that moves. */
+const contentOf = (thing: Element) =>
+  elementsIn(thing, "*")
+    .map((one) => (isText(one) ? one.textContent : (one.getAttribute("r:embed") ?? "")))
+    .join("");
 
 const formatChangesIn = (format: Element | undefined) => (format ? childrenOf(format).filter(isFormat) : []);
 

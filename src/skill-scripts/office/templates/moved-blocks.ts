@@ -1,5 +1,5 @@
 /* Tables, pictures and empty lines, which no phrase names, go along with the clauses around them. */
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { childOf, nearest } from "./paragraphs.ts";
@@ -8,7 +8,12 @@ import { isOwn, markEnd, markLike, markRemoved, type Tracking } from "./tracked-
 export const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
 const PLACES = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd", "commentReference"];
 
-export function moveBlock(block: Element, above: Element, tracking: Tracking | null): void {
+/** `next` is what will stand right below it. */
+export function moveBlock(
+  block: Element,
+  { parent, next }: { parent: Node | null; next: Node | null },
+  tracking: Tracking | null,
+): void {
   if (tracking) {
     const isOthers = (mark: Element) => mark.getAttribute("w:author") !== tracking.author;
     if (CHANGED.some((name) => elementsIn(block, name).some(isOthers))) {
@@ -23,7 +28,7 @@ export function moveBlock(block: Element, above: Element, tracking: Tracking | n
       markWhole(block, "ins", tracking);
     }
   }
-  above.parentNode?.insertBefore(block, above.nextSibling);
+  parent?.insertBefore(block, next);
 }
 
 const changedByOthers = () =>

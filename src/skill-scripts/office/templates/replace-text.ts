@@ -11,6 +11,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
+import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
@@ -126,6 +127,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (decided) await keepPlacesOfMoved(file, decided.isLeaving);
   const renewReferences = await watchReferences(file, final);
   const nameMarks = await nameMarksAfter(file);
+  const nameCaptions = await watchFigures(file);
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
@@ -244,7 +246,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
     ...marksToCheck,
+    ...nameCaptions(),
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
+    ...(settled?.leftOut.length && { leftOut: settled.leftOut }),
     ...(settled?.changesLeftOf.length && { changesLeftOf: settled.changesLeftOf }),
     ...(isWorkbook && (await numbersTurned(file))),
     ...(missing.length > 0 && { notFound: missing }),

@@ -152,6 +152,41 @@ test("a new table between others takes the look and number of their captions, an
   expect(await linesWith("d.docx")).toContain("Caption: Table 2. Codes");
 });
 
+test("numbers that nobody has renewed for long are right once a table is added", async () => {
+  const seq = (number: string) => [field("SEQ Table", number)];
+  const { run, lines } = desk({
+    "old.docx": await chapters([seq("2"), seq("3")], field("REF Reasons", "Table 3")),
+    "new.md": `---\nafter: End.\nbefore: Results\n---\n**Table 3. Codes**${TABLE}`,
+  });
+  await run(makeWordDocument, "new.md a.docx --template old.docx");
+  expect((await lines("a.docx")).filter((line) => line.includes("{1}") || line.includes("Table"))).toEqual([
+    "Caption: Table {1}: Districts",
+    "Caption: Table {2}: Codes",
+    "Caption: Table {3}: Reasons",
+    "Normal: As {Table 3} shows.",
+  ]);
+});
+
+test("a picture moves with the caption below it, and is named where that goes alone", async () => {
+  const { run, lines } = desk({
+    "a.md": "Start.\n\n![Figure 1: Calls](p.png)\n\nMiddle.\n\n![Figure 2: Duties](p.png)\n\nEnd.",
+    "p.png": PNG,
+    "move.json": JSON.stringify({ "Figure 2: Duties": "", "Start.": "Figure 2: Duties\nStart." }),
+    "out.json": JSON.stringify({ "Figure 2: Duties": "" }),
+    "none.json": "{}",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const moved = ["", "Figure {1}: Duties", "Start.", "", "Figure {2}: Calls", "Middle.", "End."];
+  const texts = async (name: string) => (await lines(name)).map((line) => line.replace(/^\w+: /, ""));
+  expect(await run(replaceText, "a.docx move.json b.docx")).not.toHaveProperty("captionsTakenOut");
+  expect(await texts("b.docx")).toEqual(moved);
+  await run(replaceText, "a.docx move.json b.docx --track Ann");
+  await run(replaceText, "b.docx none.json c.docx --final");
+  expect(await texts("c.docx")).toEqual(moved);
+  const { captionsTakenOut } = await run(replaceText, "a.docx out.json d.docx");
+  expect(captionsTakenOut.captions).toEqual(["Figure 2: Duties"]);
+});
+
 test("a chapter moves with its table, which counts anew with the references to it", async () => {
   const seq = (number: string) => [field("SEQ Table", number)];
   const moved = ["Results", "Table 2: Reasons", "As Table 2 shows."];

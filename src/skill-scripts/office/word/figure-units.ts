@@ -80,6 +80,9 @@ export function unitsOf(blocks: readonly Element[]): Unit[] {
   return units;
 }
 
+export const figuresIn = (blocks: readonly Element[]): Element[][] =>
+  unitsOf(blocks).map(({ places }) => places.flatMap((place) => blocks[place] ?? []));
+
 export const unitFinder =
   (blocks: readonly Element[], units = unitsOf(blocks)) =>
   (block: Element | undefined): Element[] => {
