@@ -8,6 +8,8 @@ import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
 import { dateInWord, runsAt } from "../templates/tracked-changes.ts";
+import { fieldsIn } from "./fields.ts";
+import { linesOfContents } from "./places.ts";
 
 const MAIN = "word/document.xml";
 const WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
@@ -119,7 +121,10 @@ class Comments {
   }
 
   add(phrase: string, text: string): void {
-    const places = paragraphsIn(this.#text).flatMap((paragraph) => {
+    // Word writes these anew, from the headings and captions.
+    const lists = linesOfContents(fieldsIn(this.#text));
+    const paragraphs = paragraphsIn(this.#text).filter((one) => !lists.has(one));
+    const places = paragraphs.flatMap((paragraph) => {
       const words = linesOfParagraph(paragraph);
       return Array.from(words.matchAll(new RegExp(phrasePattern(phrase), "g")), ({ 0: found, index }) => ({
         paragraph,

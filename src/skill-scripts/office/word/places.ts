@@ -49,6 +49,14 @@ export function textOfPlace(start: Element): string {
     .join("");
 }
 
+/** Also those of a list of figures. */
+export const linesOfContents = (fields: readonly Field[]): ReadonlySet<Element | null> =>
+  new Set(
+    fields
+      .filter(({ instruction }) => CONTENTS.test(instruction))
+      .flatMap(({ pieces }) => pieces.map((piece) => nearest(piece, ["p"]))),
+  );
+
 /**
  * References whose place is gone, with the words around them. For LibreOffice, which makes the PDF, "Fees" is not "fees".
  */
@@ -61,11 +69,7 @@ export async function deadReferences(file: OfficePackage, isForPdf = false): Pro
     ...fields.map(({ instruction }) => asRead(SET.exec(instruction)?.[1])),
   ]);
   // A table of contents shows its pages as they are saved.
-  const lines = new Set(
-    fields
-      .filter(({ instruction }) => CONTENTS.test(instruction))
-      .flatMap(({ pieces }) => pieces.map((piece) => nearest(piece, ["p"]))),
-  );
+  const lines = linesOfContents(fields);
   const dead = fields.filter((field) => {
     const place = asRead(REFERENCE.exec(field.instruction)?.[1]);
     return place && !known.has(place) && !nearest(field.mark, GONE) && !lines.has(nearest(field.mark, ["p"]));
