@@ -3,19 +3,28 @@
  * So what is written beside its text stands outside of it, and a field with another text is none any more.
  */
 import type { Element } from "@xmldom/xmldom";
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { wholeWords } from "../templates/differences.ts";
-import { childOf, childrenOf, nearest, setText, textBeside } from "../templates/paragraphs.ts";
+import {
+  childOf,
+  childrenOf,
+  linesOfParagraph,
+  nearest,
+  setText,
+  textBeside,
+} from "../templates/paragraphs.ts";
 import {
   isOwn,
   liftRemoval,
   markLike,
   markRemoved,
+  runsAt,
   standBeside,
   type Tracking,
   takeOut,
 } from "../templates/tracked-changes.ts";
-import { type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
+import { elementsOfField, type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
 import { type Places, placeNamedBy, textOfPlace } from "./places.ts";
 
 /** They go on showing what somebody wrote there. */
@@ -51,6 +60,9 @@ export function watchFields(paragraph: Element, places: Places): Watched {
     .filter((field) => placeNamedBy(field) && !placeOf(field) && textOfField(field))
     .map((field) => ({ mark: field.mark, start: startOf(field)[1], length: textOfField(field).length }));
   const confirmed = new Set<Element>();
+  const references = fields
+    .filter((field) => textOfField(field) && placeOf(field) && !leftBehind.has(field.mark))
+    .map((field) => referenceOf(paragraph, field));
   return {
     texts: [...before].flatMap(([mark, text]) => (text && !leftBehind.has(mark) ? text : [])),
     confirm({ 0: phrase, index = 0 }) {
@@ -70,9 +82,68 @@ export function watchFields(paragraph: Element, places: Places): Watched {
         if (tracking) strike(withCode(field), was, tracking);
         else release(paragraph, field, was);
       }
+      const left = new Set(
+        present().flatMap((one) => (before.get(one.mark) === textOfField(one) ? one.mark : [])),
+      );
+      for (const one of references)
+        if (!left.has(one.mark) && !confirmed.has(one.mark)) bringBackReference(paragraph, one, tracking);
       if (tracking) bringBackStretches(paragraph, tracking);
     },
   };
+}
+
+interface Reference {
+  readonly mark: Element;
+  readonly words: string;
+  /** The word before it, such as "clause". */
+  readonly lead: string;
+  readonly runs: readonly Element[];
+}
+
+const LONGEST_LEAD = 20;
+const leadAt = (text: string, at: number) =>
+  /\S*\s*$/.exec(text.slice(Math.max(0, at - LONGEST_LEAD), at))?.[0] ?? "";
+
+function referenceOf(paragraph: Element, field: Field): Reference {
+  const runs = elementsOfField(field).flatMap((one) =>
+    one.localName === "r" || one === field.mark ? one : elementsIn(one, "r"),
+  );
+  return {
+    mark: field.mark,
+    words: textOfField(field),
+    lead: leadAt(linesOfParagraph(paragraph), startOf(field)[1]),
+    runs: runs.map((run) => run.cloneNode(true) as Element),
+  };
+}
+
+/**
+ * Where the new wording names the same, in another order, it would be a typed number that nobody renews. "4" alone may be
+ * any number, and is this one only behind the same word.
+ */
+function bringBackReference(
+  paragraph: Element,
+  { words, lead, runs }: Reference,
+  tracking: Tracking | null,
+): void {
+  const text = linesOfParagraph(paragraph);
+  const inFields = fieldsIn(paragraph).map(
+    (field) => [startOf(field)[1], textOfField(field).length] as const,
+  );
+  const isBare = /^[\p{L}\p{N}.]*$/u.test(words);
+  const places = [...text.matchAll(new RegExp(`(?<!\\p{N})${escapeRegExp(words)}(?!\\p{N})`, "gu"))].filter(
+    ({ index }) =>
+      !inFields.some(([start, length]) => start < index + words.length && start + length > index) &&
+      !(isBare && leadAt(text, index) !== lead),
+  );
+  const [place, other] = places;
+  if (!place || other) return;
+  const typed = runsAt(paragraph, place.index, words.length);
+  const [first] = typed;
+  if (!first || (tracking && !typed.every((run) => isOwn(run, "ins", tracking)))) return;
+  for (const run of runs) first.parentNode?.insertBefore(run, first);
+  remove(...typed);
+  const simple = runs.find(({ localName }) => localName === "fldSimple");
+  if (tracking) for (const field of fieldsIn(paragraph)) if (field.mark === simple) withCode(field);
 }
 
 /** Where the field's own text stands within its new one. */

@@ -8,6 +8,7 @@ import { convertDocument } from "../convert-document.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
+import { commentDocument } from "./comments.ts";
 import { withChaptersCounted } from "./page-references.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
@@ -154,6 +155,11 @@ test.each<{ of: string; changes: Record<string, string>; result: string }>([
     of: "stands between new words keeps its own",
     changes: { "under § 2 para. 2.": "as § 2 says." },
     result: "More work is paid as {§ 2} says.",
+  },
+  {
+    of: "stands between Chinese words is still one",
+    changes: { "More work is paid under § 2 para. 2.": "依照§ 2第2款,More work另行付费。" },
+    result: "依照{§ 2}第2款,More work另行付费。",
   },
 ])("a counted reference that $of, with tracked changes too", async ({ changes, result }) => {
   const { change, fields } = await desk();
@@ -484,6 +490,14 @@ test("references lead to an article that has moved in tracked changes, also when
     expect(await fields("b.docx")).toBe(`More work is paid under {§ ${number}} para. 2.`);
     expect(await change("b.docx b.docx --final", {})).not.toHaveProperty("referencesToCheck");
   }
+});
+
+test("a comment on a heading takes no notice of its line in the table of contents", async () => {
+  const { at, fields } = await desk();
+  writeFileSync(at("q.json"), JSON.stringify([{ on: "Fees", text: "Whose?" }]));
+  const args = ["a.docx", "q.json", "b.docx", "--author", "Ann"];
+  await runCommand(commentDocument, { cwd: at(""), args });
+  expect(await fields("b.docx", "commentReference")).toBe("Fees");
 });
 
 test("a counted reference goes along with its sentence", async () => {
