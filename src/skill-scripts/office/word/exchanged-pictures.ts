@@ -277,6 +277,18 @@ export function placeForPictures(
     if (isInDoubt) throw oldStays(before ? `above "${before}"` : `below "${after}"`);
     return null;
   }
+  const first = blocks.findIndex((one) => !isOld(one));
+  const areAllOld = shown.every(isOld) && !others.slice(first).some(isShown);
+  // The upper one of two gets the caption that it lacked.
+  if (first > 0 && areAllOld && first + shown.length === most.length)
+    return {
+      others: others.slice(first),
+      place: nearest(most[first] as Element, ["p"]) ?? undefined,
+      exchange(text) {
+        remove(...childrenOf(text).filter(isOldPicture));
+        return [];
+      },
+    };
   const old = places.find(({ length }) => length === shown.length) ?? most;
   const isAdded = !shown.some(isGone) && shown.filter(isOld).length === old.length;
   if (!isAdded && shown.length !== old.length) throw otherPictures(old.length, shown.length);

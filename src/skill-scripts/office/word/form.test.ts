@@ -328,6 +328,7 @@ test.each([
   ],
   ["See", "Figure 1: Old", "![](n.png)\n\n[Picture]", [20, 11, 12, 13], "Figure 1: Old", ["[Picture]"]],
   ["See", "Figure 1: Old", "[Picture]\n\n[Picture]\n\n![](n.png)", [10, 11, 20, 12, 13], "Figure 1: Old", []],
+  ["See", "Figure 1: Old", "[Picture]\n\nFigure 1: New\n\n[Picture]", [10, 11, 12, 13], "Figure 1: New", []],
   ["Middle", "(a) Left", "![Left](n.png)", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
   ["Middle", "(b) Right", "![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
   // As the table is read, both pictures stand above those words.
