@@ -68,9 +68,12 @@ const piecesOf = (element: Element) =>
 const joined = (pieces: readonly Element[]) => pieces.map(({ textContent }) => textContent).join("");
 const textOf = (element: Element) => joined(piecesOf(element));
 
-/** A picture is called as in the extracted text. */
-const seenIn = (block: Element): string =>
-  textOf(block).trim() ? textOf(block) : hasOtherThanText(block) ? "[Picture]" : "";
+/** A picture is called as in the extracted text. Cells in one word would look like a password. */
+const seenIn = (block: Element): string => {
+  const lines = block.localName === "tbl" ? elementsIn(block, "p").map(textOf).filter(Boolean) : [];
+  if (textOf(block).trim()) return lines.join(" | ") || textOf(block);
+  return hasOtherThanText(block) ? "[Picture]" : "";
+};
 
 /** With what is written over it. */
 const figureIn = (block: Element): string =>
