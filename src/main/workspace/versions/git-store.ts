@@ -54,7 +54,7 @@ const STATUS = [
   "--no-renames",
   "--ignore-submodules=all",
 ];
-/** What versions have taken in that were not saved after a task: each with the id of its content, before its path. */
+/** What versions have taken in: each with the id of its content, before its path. */
 const FOUND = [
   "log",
   "-z",
@@ -64,9 +64,8 @@ const FOUND = [
   "--no-renames",
   "--diff-filter=AM",
   `--max-count=${HISTORY_LIMIT}`,
-  `--grep=^${MESSAGES.task}`,
-  "--invert-grep",
 ];
+const NOT_AFTER_A_TASK = [`--grep=^${MESSAGES.task}`, "--invert-grep"];
 /** Which versions lack files of the one before, which is named ahead of them. */
 const GONE = [
   "log",
@@ -239,12 +238,12 @@ export class WorkspaceGit implements VersionStore {
   async usersContents(
     paths: ReadonlySet<string>,
     until: number,
-    last?: string,
+    { last, withTasks = false }: { readonly last?: string | undefined; readonly withTasks?: boolean } = {},
   ): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
     // Versions tell their time in whole seconds only.
     const history = last ? [last] : [`--min-age=${Math.floor(until / 1000)}`, "HEAD"];
-    const records = await this.#records([...FOUND, ...history, "--"]);
+    const records = await this.#records([...FOUND, ...(withTasks ? [] : NOT_AFTER_A_TASK), ...history, "--"]);
     for (const [index, path] of records.entries()) {
       const id = records[index - 1]?.split(" ")[3];
       if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);

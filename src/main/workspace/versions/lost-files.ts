@@ -1,13 +1,12 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
 import {
   decodeText,
   ensureWorkFolder,
   isPlainText,
+  looksLikeText,
   realPathOf,
-  repositoriesIn,
   WORK_FOLDER,
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
@@ -41,8 +40,15 @@ const TOLERANCE_MS = 1000;
 /** A text that was moved and rewritten is found by its lines, as far as that takes no time. */
 const COMPARED_BYTES = 256 * 1024;
 const MOST_COMPARED = 2000;
+const MOST_READ = 200;
 /** What is not named here, nobody looks for. */
 const NAMED_FILES = 100;
+/** Less than this is soon written again, and a value of one line is mostly changed on purpose. */
+const LEAST_LETTERS = 20;
+/** What git writes around the two sides of a conflict. */
+const CONFLICT_MARK = /^(?:<{7} |\|{7}|>{7} )/;
+const WORDS =
+  /(?=([\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]{2}))|((?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])[\p{L}\p{N}])+)/gu;
 /** What LibreOffice, Word, Vim and SQLite keep beside a file while they have it open, and remove when they close it. */
 const WHILE_OPEN = /^(?:\.~lock\..+#|~\$.+|\..+\.sw[a-p]|.+\.\w+-(?:wal|shm|journal))$/;
 /** Copies of lost files go there, below the work folder. */
@@ -99,41 +105,13 @@ export async function forgetReturned(root: string, { gone, told }: VersionListin
   });
 }
 
-/** Git changes these when it brings another state of the files: what goes then is in the user's own repository. */
-const SWITCHED = ["HEAD", "ORIG_HEAD", "refs/stash"];
-
-/** Tells of each file whether it lies in a repository that has brought another state since then, and so taken any of these. */
-export async function findSwitched(
-  root: string,
-  gone: readonly string[],
-  since: number,
-): Promise<(file: string) => boolean> {
-  const repositoryOf = repositoriesIn(root);
-  const found = distinct(gone.map((file) => repositoryOf(path.join(root, file))));
-  const switched = await mapFew(found, async (repository) => {
-    const marks = repository ? SWITCHED.map((name) => path.join(repository.store, name)) : [];
-    const isNew = (await mapFew(marks, examine)).some((stats) => stats !== null && stats.mtimeMs >= since);
-    return isNew ? repository : [];
-  });
-  const all = new Set(switched.flat());
-  return (file) => all.has(repositoryOf(path.join(root, file)));
-}
-
-/**
- * Whether git may have put files into place that nobody asked it to carry over: `git checkout FILE` and its like. A switch
- * to another branch leaves uncommitted work alone, and a stash keeps it.
- */
-export async function mayHaveSetBack(repository: string, since: number): Promise<boolean> {
-  const [index, ...others] = await mapFew(["index", "HEAD", "refs/stash"], async (name) => {
-    const stats = await examine(path.join(repository, name));
-    return stats !== null && stats.mtimeMs >= since;
-  });
-  return index === true && !others.includes(true);
-}
-
 /** Which files may differ from the version, and which of these hold content that is nowhere in the workspace any more. */
-async function lookForContents(store: VersionStore, root: string, { id, stored }: HeldFiles) {
-  const touched = await store.touchedSince(id);
+async function lookForContents(
+  store: VersionStore,
+  root: string,
+  { stored }: HeldFiles,
+  touched: readonly string[],
+) {
   const sizes = new Set(touched.map((file) => stored.get(file)?.size));
   const present = await examineFiles(root, touched);
   const digests = new Map(
@@ -150,6 +128,41 @@ async function lookForContents(store: VersionStore, root: string, { id, stored }
   return { present, digests, known, missing };
 }
 
+export const linesOfAll = (texts: Iterable<Buffer>): ReadonlyLines =>
+  new Map([...texts].flatMap((text) => [...linesOf(text)]));
+
+/** What files hold, by their path, as far as that is to be compared. */
+export async function readTexts(files: readonly ProtectedFile[]): Promise<ReadonlyMap<string, Buffer>> {
+  const short = files.filter(({ size, isClosed }) => size <= COMPARED_BYTES && !isClosed);
+  const read = await mapFew(short.slice(0, MOST_READ), async ({ relative, absolute }) => {
+    const content = await contentOf(absolute);
+    return content ? ([[relative, content]] as const) : [];
+  });
+  return new Map(read.flat());
+}
+
+/** What versions held in the place of these files, by the file, as far as that is to be compared. */
+export async function readBefore(
+  files: readonly RewrittenFile[],
+  readFrom: (version: HeldFiles, files: readonly string[]) => ReturnType<ReadStored>,
+): Promise<ReadonlyMap<RewrittenFile, Buffer | undefined>> {
+  const short = files
+    .filter(({ file, version }) => (version.stored.get(file)?.size ?? 0) <= COMPARED_BYTES)
+    .slice(0, MOST_READ);
+  const read = await mapFew([...new Set(short.map(({ version }) => version))], async (version) => {
+    const own = short.filter((one) => one.version === version);
+    const names = own.map(({ file }) => file);
+    const contents = await readFrom(version, names);
+    return own.map((one) => [one, contents.get(one.file)?.content] as const);
+  });
+  return new Map(read.flat());
+}
+
+/** Those of the files whose content a commit or a stash has. */
+type HeldByGit = <Gone extends { readonly file: string; readonly before: string }>(
+  files: readonly Gone[],
+) => Promise<readonly Gone[]>;
+
 /** Reads files of the version. */
 export type ReadStored = (
   files: readonly string[],
@@ -163,14 +176,22 @@ export async function findLost(
   store: VersionStore,
   root: string,
   listing: VersionListing,
-  readStored: ReadStored,
+  { readStored, heldByGit }: { readonly readStored: ReadStored; readonly heldByGit: HeldByGit },
 ): Promise<string[]> {
-  const { present, digests, known, missing } = await lookForContents(store, root, listing);
+  const { present, digests, known, missing } = await lookForContents(
+    store,
+    root,
+    listing,
+    await store.touchedSince(listing.id),
+  );
   const digestOf = (file: string) => listing.stored.get(file)?.digest;
   const moved = new Set(known.filter((file) => !digests.has(file)).map(digestOf));
-  const lost = missing.filter(
-    (file) => !listing.told.has(file) && (!digests.has(file) || moved.has(digests.get(file) ?? "")),
-  );
+  const suspects = missing.flatMap((file) => {
+    const isGone = !digests.has(file) || moved.has(digests.get(file) ?? "");
+    return isGone && !listing.told.has(file) ? { file, before: digestOf(file) ?? "" } : [];
+  });
+  const held = new Set(await heldByGit(suspects));
+  const lost = suspects.flatMap((one) => (held.has(one) ? [] : one.file));
   const isShort = ({ size }: { readonly size: number }) => size <= COMPARED_BYTES;
   const written = present.filter((file) => isShort(file) && !moved.has(digests.get(file.relative) ?? ""));
   const compared = lost.filter((file) => isShort(listing.stored.get(file) ?? { size: 0 }));
@@ -187,15 +208,37 @@ export async function findLost(
 /** For each line, how many letters of the text stand in it. A formatter changes the rest. */
 type Lines = Map<string, number>;
 
+const lettersOf = (line: string): string => line.replace(/[^\p{L}\p{N}]+/gu, "");
+
 function linesIn(content: Buffer | null | undefined): Lines {
   const lines: Lines = new Map();
   const text = content ? decodeText(content) : "";
   for (const line of isPlainText(text) ? text.split("\n") : []) {
-    const letters = line.replace(/[^\p{L}\p{N}]+/gu, "");
+    const letters = lettersOf(line);
     if (letters) lines.set(letters, (lines.get(letters) ?? 0) + letters.length);
   }
   return lines;
 }
+
+/** The lines of a text, each by its letters. */
+type ReadonlyLines = Pick<ReadonlyMap<string, string>, "has">;
+
+function linesOf(content: Buffer | null | undefined): Map<string, string> {
+  const text = content ? decodeText(content) : "";
+  const lines = looksLikeText(text) ? text.split("\n") : [];
+  return new Map(lines.map((line) => [lettersOf(line), line] as const).filter(([letters]) => letters));
+}
+
+/** How many letters of the lines stand in each word, or pair of signs where no space parts the words. */
+function wordsIn(lines: readonly (readonly [string, string])[]): Lines {
+  const words: Lines = new Map();
+  for (const [, line] of lines)
+    for (const [, pair, word = pair] of line.matchAll(WORDS))
+      if (word) words.set(word, (words.get(word) ?? 0) + word.length);
+  return words;
+}
+
+const sizeOf = (lines: Lines): number => [...lines.values()].reduce((sum, size) => sum + size, 0);
 
 function takeAway(from: Lines, lines: Lines): Lines {
   for (const [line, size] of lines) from.set(line, Math.max((from.get(line) ?? 0) - size, 0));
@@ -242,11 +285,11 @@ export async function findRewritten(
   store: VersionStore,
   root: string,
   version: HeldFiles,
-  isMeant: (file: ProtectedFile) => boolean,
+  { touched, isMeant }: { readonly touched: readonly string[]; isMeant(file: ProtectedFile): boolean },
 ): Promise<RewrittenFile[]> {
-  const { present, missing } = await lookForContents(store, root, version);
+  const { present, missing } = await lookForContents(store, root, version, touched);
   const lacking = new Set(missing);
-  const rewritten = present.filter((file) => file.size > 0 && lacking.has(file.relative) && isMeant(file));
+  const rewritten = present.filter((file) => lacking.has(file.relative) && isMeant(file));
   return mapFew(rewritten, async (file) => {
     const before = version.stored.get(file.relative)?.digest ?? "";
     const now = (await store.digestOfFile(file)) ?? "";
@@ -255,24 +298,76 @@ export async function findRewritten(
   });
 }
 
+/** What is known of files that something was written over. */
+interface Origins {
+  /** Those that hold a copy of something from before the turn now. */
+  readonly older: ReadonlySet<RewrittenFile>;
+  /** Those that held what no task had made. */
+  readonly users: ReadonlySet<RewrittenFile>;
+}
+
 /**
- * Those of the files that hold no new work now, but a copy of something from before `begun`: what they held themselves then,
- * what another file of the version holds, or what is older by its date.
+ * A copy holds what the file held itself before `begun`, what another file of the version holds, or what is older by its date.
+ * To have an earlier work of the assistant back in the place of a later one loses nothing of the user. `isOthers` tells of
+ * what somebody has written while a task ran, which was saved with that.
  */
-export async function findOlderCopies(
+export async function findOrigins(
   store: VersionStore,
   rewritten: readonly RewrittenFile[],
   begun: number,
-): Promise<RewrittenFile[]> {
-  if (rewritten.length === 0) return [];
-  const earlier = await store.usersContents(new Set(rewritten.map(({ file }) => file)), begun);
+  isOthers: (file: string) => boolean,
+): Promise<Origins> {
+  const files = new Set(rewritten.map(({ file }) => file));
+  const [found, all] = await Promise.all([
+    store.usersContents(files, begun),
+    store.usersContents(files, begun, { withTasks: true }),
+  ]);
+  const users = new Set(
+    rewritten.filter(({ file, before }) => isOthers(file) || found.get(file)?.includes(before)),
+  );
+  const versions = new Set(rewritten.map(({ version }) => version));
   const elsewhere = new Set(
-    rewritten.flatMap(({ version }) => [...version.stored.values()].map(({ digest }) => digest)),
+    [...versions].flatMap(({ stored }) => [...stored.values()].map(({ digest }) => digest)),
   );
-  return rewritten.filter(
-    ({ file, writtenAt, now }) =>
-      writtenAt < begun - TOLERANCE_MS || elsewhere.has(now) || earlier.get(file)?.includes(now),
-  );
+  const isOlder = (one: RewrittenFile) =>
+    one.writtenAt < begun - TOLERANCE_MS ||
+    elsewhere.has(one.now) ||
+    (users.has(one) ? all : found).get(one.file)?.includes(one.now);
+  return { older: new Set(rewritten.filter(isOlder)), users };
+}
+
+/** A file that something was written over. */
+interface OverwrittenText {
+  readonly before: Buffer | undefined;
+  readonly now: Buffer | null;
+  /** How the command has found it, where the turn had worked on it by then. */
+  readonly found: Buffer | undefined;
+  /** It holds a copy of something older now. */
+  readonly isOlder: boolean;
+  readonly isUsers: boolean;
+}
+
+/**
+ * Whether work is lost with what a file held: lines that no commit has, and that stand neither there now nor elsewhere. An
+ * older copy has cost all that came after it. Anything else may be an edit, which leaves most of the lines, or at least of
+ * their words.
+ */
+export function isWorkLost(
+  { before, now, found, isOlder, isUsers }: OverwrittenText,
+  { committed, elsewhere }: { readonly committed: ReadonlyLines; readonly elsewhere: ReadonlyLines },
+): boolean {
+  const lines = linesOf(before);
+  if (lines.size === 0) return isOlder;
+  const present = linesOf(now);
+  const own = [...lines].filter(([letters, line]) => !committed.has(letters) && !CONFLICT_MARK.test(line));
+  const isGone = ([letters]: readonly [string, string]) => !present.has(letters) && !elsewhere.has(letters);
+  if (isOlder || !isUsers) return isOlder && own.some(isGone);
+  const inWork = found && linesOf(found);
+  const open = own.filter(([letters]) => inWork?.has(letters) ?? true);
+  const gone = wordsIn(open.filter(isGone));
+  const fresh = wordsIn([...present].filter(([letters]) => !lines.has(letters)));
+  const lost = sizeOf(gone) * (1 - shareIn(fresh, gone));
+  return lost > LEAST_LETTERS && lost > sizeOf(wordsIn(open)) / 2;
 }
 
 /** Of calls that run side by side, each finds what any of them has done. */
@@ -291,14 +386,15 @@ export const tellOnce = <File extends Pick<RewrittenFile, "file" | "changedAt">>
 export async function findRewrittenBack(
   store: VersionStore,
   root: string,
-  { id, stored, toldBack }: VersionListing,
+  { stored, toldBack }: VersionListing,
+  touched: readonly string[],
 ): Promise<RewrittenFile[]> {
-  const touched = await store.touchedSince(id);
   const fresh = new Set(touched.filter((file) => !stored.has(file) && !toldBack.has(file)));
   const held = fresh.size > 0 ? await store.lastHeld?.(fresh) : undefined;
   const rewritten = await mapFew([...(held ?? [])], async ([last, files]) => {
     const version = { id: last, stored: (await store.filesOf(last)).stored };
-    return findRewritten(store, root, version, ({ relative }) => files.includes(relative));
+    const isMeant = ({ relative }: ProtectedFile) => files.includes(relative);
+    return findRewritten(store, root, version, { touched: await store.touchedSince(last), isMeant });
   });
   return rewritten.flat();
 }
@@ -319,19 +415,12 @@ const LOSSES = {
     putBack: "once the user has agreed, put them back under names that are free",
     otherwise: "that they are gone, unless the user has deleted them",
   },
-  setBack: {
-    what: "changes that were not committed have been thrown away, in these files",
-    why: "They hold what the repository has. What they held before, any work of the user in it too, is nowhere in the workspace any more.",
-    putBack: "put them back in their place",
-    otherwise: 'that these changes are gone, and that "Versions" still has them',
-  },
-  copiedOver: {
-    // By its date it may be newer: the user often wants the next draft under the old name.
-    what: "while this command ran, something that was there before this task, maybe under another name, has taken the place of what stood in these files",
-    why: "What they held before, any newer work of the user in it too, is nowhere in the workspace any more.",
-    putBack: "put back what is newer there",
+  writtenOver: {
+    what: "while this command ran, work that stands nowhere else was written over or thrown away, in these files",
+    why: "What they held before, any work of the user in it too, is in no commit, no stash and no other file.",
+    putBack: "put back what is missing there",
     // What the user has written during the turn is in none of the listed versions.
-    otherwise: 'what has taken their place, and that to reject them under "File changes" undoes that',
+    otherwise: 'what has taken its place, and that to reject these files under "File changes" undoes that',
   },
 };
 

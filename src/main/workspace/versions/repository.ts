@@ -28,6 +28,10 @@ const RECENT = [
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
 /** So many states of a file are read. */
 const COMPARED_STATES = 50;
+/** One command may switch branches a few times. */
+const LATEST_TIPS = 10;
+/** Each names a commit with the user's changes, which is in no stash yet. */
+const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -99,7 +103,6 @@ export interface RewrittenContent {
   readonly file: string;
   readonly now: string;
   readonly before: string;
-  readBefore(): Promise<Buffer | undefined>;
 }
 
 /**
@@ -112,6 +115,7 @@ export class RepositoryCopies {
   readonly #root: string;
   readonly #live: string;
   readonly #folder: string;
+  #all: Promise<Map<string, Set<string>>> | undefined;
 
   constructor(git: GitProgram, root: string, live = path.join(root, ".git")) {
     this.#git = git;
@@ -190,48 +194,6 @@ export class RepositoryCopies {
     return files.filter((_, index) => ids[index]?.some((id) => held.has(id)));
   }
 
-  /**
-   * The files that were set back to what the repository had in their place when it was last copied, where work that was not
-   * committed is gone with that. What lies in its store without a name, as after a stash that came back, is no state of it.
-   */
-  async setBack<Rewritten extends RewrittenContent>(files: readonly Rewritten[]): Promise<Rewritten[]> {
-    const copy = await this.#newest();
-    const isHeld = await this.#contentsIn(
-      copy,
-      files.map(({ now }) => now),
-    );
-    const old = files.filter((_, index) => isHeld[index]);
-    const statesOf = (repository: string, state: string) =>
-      this.#contentsIn(
-        repository,
-        old.map(({ file }) => `${state}:${file}`),
-      );
-    const last = await statesOf(copy, "HEAD");
-    const staged = await statesOf(copy, "");
-    const committed = new Set([...last, ...(await statesOf(this.#live, "HEAD"))]);
-    const isSetBack = await mapFew([...old.entries()], async ([index, one]) => {
-      const { file, now, before } = one;
-      if (committed.has(before)) return false;
-      if (now === last[index]) return true;
-      if (await this.#holdsAll(one, last[index], copy)) return false;
-      return now === staged[index] || (await this.#statesOf(file, copy)).has(now);
-    });
-    return this.withoutConflicts(old.filter((_, index) => isSetBack[index]));
-  }
-
-  /** Whether every line that the file had beyond the last commit is still there. */
-  async #holdsAll(
-    { now, readBefore }: RewrittenContent,
-    committed: string | undefined,
-    copy: string,
-  ): Promise<boolean> {
-    const ids = committed ? [now, committed] : [now];
-    const contents = await mapFew(ids, (id) => this.#contentOf(id, copy));
-    const lines = new Set(contents.flatMap((content) => linesOf(content.toString("latin1"))));
-    const before = await readBefore();
-    return before !== undefined && linesOf(before.toString("latin1")).every((line) => lines.has(line));
-  }
-
   /** Which of these changes the last commit has, be it in part. */
   async committed<Held extends HeldContent>(contents: readonly Held[]): Promise<Held[]> {
     const names = contents.map(({ file }) => `HEAD:${file}`);
@@ -295,58 +257,91 @@ export class RepositoryCopies {
     return isMerging || known.size === 0 || (earlier.get(file)?.has(id) ?? false);
   }
 
-  /** Those of the files that git was told to take out or to move, and has in a commit as they were. */
-  async takenOut<Gone extends Pick<RewrittenContent, "file" | "before">>(
-    files: readonly Gone[],
-  ): Promise<Gone[]> {
-    const names = files.flatMap(({ file }) => [`:${file}`, `HEAD:${file}`]);
-    const [ids, lately] = await Promise.all([this.#contentsIn(this.#live, names), this.#recentContents()]);
-    return files.filter(({ file, before }, index) => {
-      const [staged, committed] = ids.slice(index * 2);
-      return !staged && (committed === before || lately.get(file)?.has(before));
-    });
-  }
-
-  /** Those of the files that held no conflict of git's making: to solve one loses nothing. */
-  async withoutConflicts<Rewritten extends RewrittenContent>(
-    files: readonly Rewritten[],
-    lately?: ReadonlyMap<string, ReadonlySet<string>>,
-  ): Promise<Rewritten[]> {
-    if (files.length === 0) return [];
-    const known = lately ?? (await this.#recentContents());
-    const isConflict = await mapFew(files, async ({ file, readBefore }) => {
-      const content = await readBefore();
-      return content !== undefined && this.#isConflictOf(known.get(file) ?? new Set(), content);
-    });
-    return files.filter((_, index) => !isConflict[index]);
-  }
-
   /**
-   * For a repository without copies: the files that hold what a commit from before then has in their place, where what
-   * they held was never committed or stashed.
+   * Those of the files that hold now what the repository had in their place before then, be it staged only. A commit from
+   * then on may be of the same command that has written the file.
    */
-  async setBackSince<Rewritten extends RewrittenContent>(
+  async hadBefore<Rewritten extends Pick<RewrittenContent, "file" | "now">>(
     files: readonly Rewritten[],
     since: number,
   ): Promise<Rewritten[]> {
-    // A commit tells its time in whole seconds.
-    const earlier = await this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]);
-    const old = files.filter(({ file, now }) => earlier.get(file)?.has(now));
-    const committed = new Set(await this.committedBefore(old));
-    return this.withoutConflicts(
-      old.filter((one) => !committed.has(one)),
-      earlier,
-    );
+    const copy = await this.#newest();
+    const names = files.map(({ file }) => `:${file}`);
+    const [staged, earlier] = await Promise.all([
+      this.#contentsIn(copy, names),
+      (await examine(copy))
+        ? this.#recentContents([], copy)
+        : // A commit tells its time in whole seconds.
+          this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]),
+    ]);
+    return files.filter(({ file, now }, index) => now === staged[index] || earlier.get(file)?.has(now));
   }
 
   /** Those of the files whose former content a commit or a stash has. */
-  async committedBefore<Rewritten extends Pick<RewrittenContent, "before">>(
+  async committedBefore<Rewritten extends Pick<RewrittenContent, "file" | "before">>(
     files: readonly Rewritten[],
   ): Promise<Rewritten[]> {
     if (files.length === 0) return [];
-    const all = await this.#recentContents(["--reflog"]);
+    const all = await this.#allContents();
     const held = new Set([...all.values()].flatMap((ids) => [...ids]));
+    const open = () => files.filter(({ before }) => !held.has(before));
+    // Most files of a repository were committed long ago.
+    for (const tip of open().length > 0 ? await this.#latestTips() : []) {
+      const names = open().map(({ file }) => `${tip}:${file}`);
+      for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
+    }
     return files.filter(({ before }) => held.has(before));
+  }
+
+  /** All that commits and stashes have lately had in the place of these files. */
+  async committedContents(files: readonly Pick<RewrittenContent, "file">[]): Promise<Buffer[]> {
+    const all = await this.#allContents();
+    const names = files.map(({ file }) => `HEAD:${file}`);
+    const last = await this.#contentsIn(this.#live, names);
+    const lately = files.flatMap(({ file }) => [...(all.get(file) ?? [])].slice(0, COMPARED_STATES));
+    const ids = [...new Set([...last, ...lately])].filter(Boolean);
+    if (ids.length === 0) return [];
+    const input = `${ids.join("\n")}\n`;
+    const output = await this.#run(this.#live, ["cat-file", "--batch"], input, "latin1");
+    const contents: Buffer[] = [];
+    for (let from = 0, start = 1; start > 0 && from < output.length; ) {
+      start = output.indexOf("\n", from) + 1;
+      // A project of its own has no content here.
+      const size = Number(/ blob (\d+)$/.exec(output.slice(from, start - 1))?.[1] ?? -1);
+      if (size >= 0) contents.push(Buffer.from(output.slice(start, start + size), "latin1"));
+      from = start + size + 1;
+    }
+    return contents;
+  }
+
+  /** Also of what no branch has any more, and of what git puts aside itself until a rebase or a merge is through. */
+  #allContents(): Promise<Map<string, Set<string>>> {
+    this.#all ??= this.#readAllContents();
+    return this.#all;
+  }
+
+  async #readAllContents(): Promise<Map<string, Set<string>>> {
+    const aside = await mapFew(PUT_ASIDE, (name) => contentOf(path.join(this.#live, name)));
+    const ids = aside
+      .map((content) => content?.toString().trim() ?? "")
+      .filter((id) => /^[0-9a-f]+$/.test(id));
+    return this.#recentContents(["--reflog", ...ids]);
+  }
+
+  /** What was checked out lately, the present commit first. */
+  async #latestTips(): Promise<string[]> {
+    if (!(await examine(this.#live))?.isDirectory()) return [];
+    const listed = [
+      "log",
+      "-g",
+      "--no-show-signature",
+      "--format=%H",
+      `--max-count=${LATEST_TIPS}`,
+      "HEAD",
+      "--",
+    ];
+    const tips = await this.#run(this.#live, listed).catch(() => "");
+    return [...new Set(["HEAD", ...tips.split("\n").filter(Boolean)])];
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
@@ -360,24 +355,21 @@ export class RepositoryCopies {
   }
 
   /** What recent commits have put in each place, or taken from it. */
-  async #recentContents(options: readonly string[] = []): Promise<Map<string, Set<string>>> {
-    if (!(await examine(this.#live))?.isDirectory()) return new Map();
-    return contentsIn(await this.#run(this.#live, ["log", ...options, ...RECENT]));
-  }
-
-  /** What the latest commits with the file have had there. */
-  async #statesOf(file: string, repository: string): Promise<ReadonlySet<string>> {
-    const log = ["log", "--full-history", ...RECENT, `:(top,literal)${file}`];
-    return contentsIn(await this.#run(repository, log)).get(file) ?? new Set();
+  async #recentContents(
+    options: readonly string[] = [],
+    repository = this.#live,
+  ): Promise<Map<string, Set<string>>> {
+    if (!(await examine(repository))?.isDirectory()) return new Map();
+    return contentsIn(await this.#run(repository, ["log", ...options, ...RECENT]));
   }
 
   async #newest(): Promise<string> {
     return this.#copy((await this.#begun()).at(-1) ?? 0);
   }
 
-  async #contentOf(id: string, repository = this.#live): Promise<Buffer> {
+  async #contentOf(id: string): Promise<Buffer> {
     const encoding = "latin1";
-    return Buffer.from(await this.#run(repository, ["cat-file", "blob", id], "", encoding), encoding);
+    return Buffer.from(await this.#run(this.#live, ["cat-file", "blob", id], "", encoding), encoding);
   }
 
   /** The id of each content; empty for one that is not there. */

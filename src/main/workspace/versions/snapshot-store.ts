@@ -120,7 +120,11 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
-  async usersContents(paths: ReadonlySet<string>, until: number): Promise<Map<string, string[]>> {
+  async usersContents(
+    paths: ReadonlySet<string>,
+    until: number,
+    { withTasks = false }: { readonly withTasks?: boolean } = {},
+  ): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
     const known = new Set<string>();
     const versions = (await this.history(LISTED_VERSIONS)).filter(({ timestamp }) => timestamp <= until);
@@ -128,7 +132,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
       for (const [path, { digest }] of (await this.filesOf(id)).stored) {
         if (!paths.has(path) || known.has(digest + path)) continue;
         known.add(digest + path);
-        if (reason !== "task") contents.set(path, [...(contents.get(path) ?? []), digest]);
+        if (withTasks || reason !== "task") contents.set(path, [...(contents.get(path) ?? []), digest]);
       }
     return contents;
   }

@@ -86,13 +86,13 @@ export interface VersionStore {
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
   /**
-   * What versions had found in these places by then that no task had made, as the digests of the contents. `last` is the
-   * newest version of that time, if it is known.
+   * What versions had found in these places by then that no task had made, as the digests of the contents; `withTasks`, also
+   * what one had made. `last` is the newest version of that time, if it is known.
    */
   usersContents(
     paths: ReadonlySet<string>,
     until: number,
-    last?: string,
+    options?: { readonly last?: string | undefined; readonly withTasks?: boolean },
   ): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;

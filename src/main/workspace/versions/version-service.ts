@@ -37,16 +37,18 @@ import {
   copyingCommand,
   describeLoss,
   findLost,
-  findOlderCopies,
+  findOrigins,
   findRewritten,
   findRewrittenBack,
-  findSwitched,
   forgetReturned,
   goneSince,
   isOnlyWhileOpen,
+  isWorkLost,
+  linesOfAll,
   listVersion,
-  mayHaveSetBack,
   type RewrittenFile,
+  readBefore,
+  readTexts,
   tellOnce,
   type VersionListing,
 } from "./lost-files.ts";
@@ -130,6 +132,8 @@ interface Baseline {
   readonly found: WorkspaceVersionBaseline;
   /** When the files last changed that others have written since. */
   readonly written: Map<string, number>;
+  /** What stood in the changed files as each of the latest commands began: what was missing there by then, it has not cost. */
+  texts: readonly { readonly at: number; readonly files: ReadonlyMap<string, Buffer> }[];
 }
 
 /** Of which there is neither a version nor a copy. */
@@ -267,112 +271,98 @@ export class WorkspaceVersionService {
       await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
-      const isSwitched = await findSwitched(root, gone, since);
-      // Nor are they lost when another file goes later.
-      for (const file of gone) if (isSwitched(file)) listing.told.add(file);
-      const mayBeLost = !gone.every(isSwitched);
-      const readFiles = (files: readonly string[]) => readStored(store, version.id, files, listing.stored);
-      const found = mayBeLost ? await findLost(store, root, listing, readFiles) : [];
-      const untold = found.filter(
-        (file) => !isSwitched(file) && !workspace.listings.some(({ told }) => told.has(file)),
-      );
+      const findGoneWork = () =>
+        findLost(store, root, listing, {
+          readStored: (files) => readStored(store, version.id, files, listing.stored),
+          heldByGit: (files) =>
+            this.#askRepositories(root, files, (project, own) => project.committedBefore(own)),
+        });
+      const found = gone.length > 0 ? await findGoneWork() : [];
+      const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
       for (const file of untold) listing.told.add(file);
-      const setBack = await this.#findSetBack(store, listing, { root, since, hasGone: gone.length > 0 });
-      const areBack = new Set(setBack.map(({ before }) => before));
-      const missing = untold.flatMap((file) => {
+      const baseline = workspace.turns.get(turnId ?? "");
+      const overwritten = baseline
+        ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
+        : [];
+      const writtenOver = overwritten.filter(({ file }) => !untold.includes(file));
+      const areTold = new Set(writtenOver.map(({ before }) => before));
+      const lost = untold.filter((file) => {
         const before = listing.stored.get(file)?.digest ?? "";
-        return meant.has(path.join(folder, file)) || areBack.has(before) ? [] : { file, before };
+        return !meant.has(path.join(folder, file)) && !areTold.has(before);
       });
-      const takenOut = await this.#askRepositories(root, missing, (project, files) =>
-        project.takenOut(files),
-      );
-      const inGit = new Set(takenOut);
-      const lost = missing.flatMap((one) => (inGit.has(one) ? [] : one.file));
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
-      const baseline = workspace.turns.get(turnId ?? "")?.found;
-      const copiedOver = baseline
-        ? await this.#findCopiedOver(store, root, since, baseline).catch(without([]))
-        : [];
-      const describeOver = (how: "setBack" | "copiedOver", files: readonly RewrittenFile[]) => {
-        const over = tellOnce(files, listing);
-        const filesOf = (id: string) => over.flatMap((one) => (one.version.id === id ? one.file : []));
-        const versions = distinct(over.map((one) => one.version.id));
-        return versions.map((id) => describeLoss({ ...kept, id }, how, filesOf(id)));
-      };
+      const over = tellOnce(writtenOver, listing);
+      const describeOver = distinct(over.map((one) => one.version.id)).map((id) => {
+        const files = over.flatMap((one) => (one.version.id === id ? one.file : []));
+        return describeLoss({ ...kept, id }, "writtenOver", files);
+      });
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
         .catch(without(""));
-      return [
-        describeLoss(kept, kind, lost),
-        ...describeOver("setBack", setBack),
-        ...describeOver(
-          "copiedOver",
-          copiedOver.filter(({ file }) => !untold.includes(file)),
-        ),
-        ignored,
-      ]
-        .filter(Boolean)
-        .join("\n");
+      return [describeLoss(kept, kind, lost), ...describeOver, ignored].filter(Boolean).join("\n");
     });
   }
 
   /**
-   * The files where a command has put something older in the place of what stood there, be it as a part of a whole folder
-   * that it has copied or unpacked.
+   * The files where a command has written over work that stands nowhere else: in no other file of the workspace, and in no
+   * commit or stash. Whatever has taken its place, and whatever git did meanwhile.
    */
-  async #findCopiedOver(
-    store: VersionStore,
-    root: string,
-    since: number,
-    { revisionId: id, capturedAt }: WorkspaceVersionBaseline,
-  ): Promise<RewrittenFile[]> {
-    if (!id) return [];
-    const { stored } =
-      this.#workspace(root).listings.find((one) => one.id === id) ?? (await store.filesOf(id));
-    const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
-    const rewritten = await findRewritten(store, root, { id, stored }, isNew);
-    const copies = await findOlderCopies(store, rewritten, capturedAt);
-    const committed = await this.#askRepositories(root, copies, (project, files) =>
-      project.committedBefore(files),
-    );
-    return copies.filter((one) => !committed.includes(one));
-  }
-
-  /** The files of which a command has thrown changes away that were not committed. */
-  async #findSetBack(
+  async #findWrittenOver(
     store: VersionStore,
     listing: VersionListing,
-    { root, since, hasGone }: { root: string; since: number; hasGone: boolean },
-  ) {
-    const repositoryOf = repositoriesIn(root);
-    const projects = distinct(
-      listing.projects.map((project) => repositoryOf(path.join(root, project, REPOSITORY))),
-    );
-    const suspects = await mapFew(projects, async (project) =>
-      project && (await mayHaveSetBack(project.store, since)) ? project : [],
-    );
-    const inProjects = new Set<UserRepository | null>(suspects.flat());
-    const isOwn = await mayHaveSetBack(path.join(root, REPOSITORY), since);
-    const mayBeSet = isOwn || inProjects.size > 0;
-    if (!mayBeSet && !hasGone) return [];
-    const readable = (files: Awaited<ReturnType<typeof findRewritten>>) =>
-      files.map((one) => {
-        const { id, stored } = one.version;
-        const read = () => readStored(store, id, [one.file], stored);
-        return { ...one, readBefore: async () => (await read()).get(one.file)?.content };
-      });
+    { root, since, baseline }: { root: string; since: number; baseline: Baseline },
+  ): Promise<RewrittenFile[]> {
+    const { revisionId: id, capturedAt } = baseline.found;
+    if (!id) return [];
+    const { listings, turns } = this.#workspace(root);
+    const { stored } = listings.find((one) => one.id === id) ?? (await store.filesOf(id));
     const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
-    const rewritten = mayBeSet ? readable(await findRewritten(store, root, listing, isNew)) : [];
-    const repository = isOwn ? await this.#repositoryOf(root) : null;
-    const others = rewritten.filter(({ file }) => inProjects.has(repositoryOf(path.join(root, file))));
+    const touched = await store.touchedSince(id);
+    const rewritten = await findRewritten(store, root, { id, stored }, { touched, isMeant: isNew });
     // What these held may have stood elsewhere until now.
-    const back = readable(await findRewrittenBack(store, root, listing));
-    const found = await this.#askRepositories(root, [...others, ...back], (project, files) =>
-      project.setBackSince(files, since),
-    );
-    for (const one of found) if (one.version !== listing) listing.toldBack.add(one.file);
-    return [...((await repository?.setBack(rewritten)) ?? []), ...found];
+    const back = await findRewrittenBack(store, root, listing, touched);
+    const commits: Buffer[] = [];
+    const setBack = new Set<RewrittenFile>();
+    const held = await this.#askRepositories(root, [...rewritten, ...back], async (project, files) => {
+      const inGit = await project.committedBefore(files);
+      const others = files.filter((one) => !inGit.includes(one));
+      if (others.length === 0) return inGit;
+      const [contents, former] = await Promise.all([
+        project.committedContents(others),
+        project.hadBefore(others, since),
+      ]);
+      commits.push(...contents);
+      for (const { given } of former) setBack.add(given);
+      return inGit;
+    });
+    const open = [...rewritten, ...back].filter((one) => !held.includes(one));
+    if (open.length === 0) return [];
+    const files = new Set(open.map(({ file }) => file));
+    const isOthers = (file: string) => [...turns.values()].some(({ written }) => written.has(file));
+    const [{ older, users }, before, present] = await Promise.all([
+      findOrigins(store, open, capturedAt, isOthers),
+      readBefore(open, (version, names) => readStored(store, version.id, names, version.stored)),
+      examineFiles(root, touched),
+    ]);
+    const others = present.filter((file) => isNew(file) && !files.has(file.relative));
+    const elsewhere = linesOfAll((await readTexts(others)).values());
+    const committed = linesOfAll(commits);
+    const found = baseline.texts.findLast(({ at }) => at <= since)?.files;
+    const isLost = await mapFew(open, async (one) => {
+      const isBack = back.includes(one);
+      const overwritten = {
+        before: before.get(one),
+        now: await contentOf(path.join(root, one.file)),
+        found: found?.get(one.file),
+        isOlder: setBack.has(one) || (!isBack && older.has(one)),
+        isUsers: !isBack && users.has(one),
+      };
+      return isWorkLost(overwritten, { committed, elsewhere });
+    });
+    const lost = open.filter((_, index) => isLost[index]);
+    for (const one of lost) if (back.includes(one)) listing.toldBack.add(one.file);
+    return lost;
   }
 
   /**
@@ -418,10 +408,13 @@ export class WorkspaceVersionService {
     const baseline = baselineFor(workspace, turn);
     const taking = this.#read(workspace.root, async (store, root) => {
       const revision = baseline?.found.revisionId;
-      if (!baseline || !revision || !store.saveBeside) return;
+      if (!baseline || !revision) return;
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
       const present = await examineFiles(root, touched);
+      const texts = { files: await readTexts(present), at: Date.now() };
+      baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
+      if (!store.saveBeside) return;
       // Of what goes later, nobody knows whether the turn's commands have taken it away.
       const gone = hasRun ? [] : await findGone(root, touched);
       const files = [...present.map((file) => ({ ...file, isGone: false })), ...gone];
@@ -927,7 +920,7 @@ function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfComm
   const { baselines, turns } = workspace;
   const distanceOf = ({ capturedAt }: WorkspaceVersionBaseline) => Math.abs(capturedAt - turnStartedAt);
   const [nearest] = baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other));
-  const baseline = turns.get(turnId) ?? (nearest && { found: { ...nearest }, written: new Map() });
+  const baseline = turns.get(turnId) ?? (nearest && { found: { ...nearest }, written: new Map(), texts: [] });
   if (!baseline) return undefined;
   // The one that has rested longest goes first.
   turns.delete(turnId);
@@ -1063,7 +1056,7 @@ async function findBack(
   { added, until, last }: { added: readonly string[]; until: number; last: string | undefined },
 ): Promise<Set<string>> {
   if (added.length === 0) return new Set();
-  const former = await store.usersContents(new Set(added), until, last);
+  const former = await store.usersContents(new Set(added), until, { last });
   const present = await examineFiles(root, [...former.keys()]);
   const back = await mapFew(present, async (file) => {
     const digest = await store.digestOfFile(file);

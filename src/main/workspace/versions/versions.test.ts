@@ -461,7 +461,7 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       return service.describeLossSince(root, since, new Set(), `${capturedAt}`);
     };
 
-    for (const harmless of ["sed -i 's/two/2/' plan", "echo x > new; cp new list", "cat plan notes"])
+    for (const harmless of ["sed -i 's/two/2/' plan", "echo b > new; cp new list", "cat plan notes"])
       expect(await lossOf(harmless), harmless).toBe("");
     for (const copying of ["cp -r .tovix-work/old/. .", "tar xf .tovix-work/old.tar", "cp notes plan"]) {
       const told = await lossOf(copying);
@@ -537,6 +537,8 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     expect(await lossOf("rm letters/Bo; echo Bye >> letters/Cy")).toContain(' any more: "letters/Bo". ');
     expect(await lossOf("cat letters/Cy >> x; rm letters/Cy")).toBe("");
 
+    // Without git nobody switches.
+    if (mode === "local") return;
     run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
     expect(await lossOf("git switch -q --orphan other")).toBe("");
     expect(existsSync(at("c"))).toBe(false);
@@ -553,18 +555,18 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
 });
 
 test("git: after a command that sets files back, the model learns of work that was not committed", async () => {
-  const { root, at, write, service } = setUp("git", { a: "old", b: "old", c: "old" });
+  const { root, at, write, service, begin } = setUp("git", { a: "old", b: "old", c: "old" });
   const run = (command: string) =>
     execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   const commit = "git -c user.name=me -c user.email=me@example.com commit -qm";
   run(`git init -q; git add a b c; ${commit} 1; echo newer > c; git add c; ${commit} 2`);
   write("a", "draft");
   write("b", "another draft");
-  await service.captureBaseline(root);
+  let turn = await begin();
   const lossOf = (command: string) => {
     const since = Date.now();
     run(`sleep 0.01; ${command}`);
-    return service.describeLossSince(root, since);
+    return service.describeLossSince(root, since, new Set(), `${turn.capturedAt}`);
   };
 
   const harmless = [
@@ -587,7 +589,7 @@ test("git: after a command that sets files back, the model learns of work that w
   write("work/shop/list", "old");
   run(`cd work/shop; git init -q; git add .; GIT_COMMITTER_DATE=2020-01-01T00:00:00 ${commit} 1`);
   for (const name of ["cart", "list"]) write(`work/shop/${name}`, `my ${name}`);
-  await service.captureBaseline(root);
+  turn = await begin();
   expect(await lossOf(`cd work/shop; echo formatted >> list; git add list; ${commit} 2`)).toBe("");
   write("work/shop/list", "other");
   expect(await lossOf("cd work/shop; git checkout -- cart")).toContain('in these files: "work/shop/cart". ');
@@ -598,7 +600,7 @@ test.each([
   ["a look at what was staged", "git add a; git reset -q"],
   ["what is still staged", "git add a"],
 ])("git: to make a change again loses nothing, though git knows its text from %s", async (_, looking) => {
-  const { root, at, write, service } = setUp("git", { a: "price 1\n" });
+  const { root, at, write, service, begin } = setUp("git", { a: "price 1\n" });
   const run = (command: string) =>
     execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   const identity = "export GIT_AUTHOR_NAME=me GIT_AUTHOR_EMAIL=me@example.com";
@@ -607,22 +609,76 @@ test.each([
   write("a", "price 2\nmine\n");
   run(`${names}; ${looking}`);
   write("a", "price 1\nmine\n");
-  await service.captureBaseline(root);
+  let turn = await begin();
   const since = Date.now();
   run("sleep 0.01; echo 'price 2\nmine' > a; git add a");
   expect(readFileSync(at("a"), "utf8")).toBe("price 2\nmine\n");
-  expect(await service.describeLossSince(root, since)).toBe("");
+  expect(await service.describeLossSince(root, since, new Set(), `${turn.capturedAt}`)).toBe("");
   // What was staged is older than her next line.
   write("a", "price 2\nmine\nmine, too\n");
-  await service.captureBaseline(root);
+  turn = await begin();
   const later = Date.now();
   run("sleep 0.01; git checkout -- a");
-  expect(await service.describeLossSince(root, later)).toContain('thrown away, in these files: "a". ');
+  expect(await service.describeLossSince(root, later, new Set(), `${turn.capturedAt}`)).toContain(
+    'thrown away, in these files: "a". ',
+  );
+});
+
+describe("git: whatever a command does, the model learns of the user's text that is nowhere any more, and only of that", () => {
+  const MINE =
+    "For our customers: the night shift gets its own gateway.\nBills are rounded once, at the end.\n";
+  const OTHER = "- Rates of December (c2a2cc6)\n- Archives are dropped after 90 days (e036973)\n";
+  const identity = ["AUTHOR", "COMMITTER"].map((who) => [
+    [`GIT_${who}_NAME`, "me"],
+    [`GIT_${who}_EMAIL`, "me@example.com"],
+  ]);
+  const env = { PATH: SEARCH_PATH, ...Object.fromEntries(identity.flat()) };
+
+  test.each([
+    ["cp theirs notes", "notes"],
+    [`: > notes`, "notes"],
+    [`{ head -1 notes; cat theirs; } > new; mv new notes`, "notes"],
+    [`git stash -q; git stash drop -q`, "notes"],
+    [`git clean -fdq -e theirs; git switch -q other`, "todo"],
+    [`git reset -q --hard; git clean -fdq -e theirs; git switch -q other`, "todo notes"],
+    [`git commit -qam mine; cp theirs notes`, ""],
+    [`git stash -qu; git switch -q other`, ""],
+    [`git rebase -q --autostash other`, ""],
+    [`sed -i 's/gateway/door/; s/once/twice/' notes; fmt -w 30 notes > new; mv new notes`, ""],
+    [`tail -2 notes > customers; cp theirs notes; mv todo done`, ""],
+    [`git rm -q old; rm plan`, ""],
+  ])("%s", async (command, lost) => {
+    const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n", old: "o\n" });
+    const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
+    run(
+      "git init -qb main; git add .; git commit -qm 1; git switch -qc other; echo 2 > plan; git commit -qam 2",
+    );
+    run("git switch -q main; echo 3 > plan; git commit -qam 3");
+    write("notes", `# Notes\n${MINE}`);
+    write("todo", "ask Pavel about the certificates of the gateway\n");
+    const { capturedAt } = await begin();
+    write("theirs", OTHER);
+    const since = Date.now();
+    run(`sleep 0.01; ${command}`);
+    const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    const named = [...told.matchAll(/(?:any more|in these files): (.+?)\. /g)].flatMap(([, names]) => names);
+    expect(named.join(" ").replaceAll('"', "")).toBe(lost);
+  });
+
+  test("what the assistant had rewritten before that command was not the command's doing", async () => {
+    const { root, write, service } = setUp("git", { notes: MINE });
+    const { capturedAt } = await service.captureBaseline(root);
+    write("notes", OTHER);
+    await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
+    const since = Date.now();
+    spawnSync("/bin/sh", ["-c", "sleep 0.01; echo '- Later' >> notes"], { cwd: root, env });
+    expect(await service.describeLossSince(root, since, new Set(), "t")).toBe("");
+  });
 });
 
 test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {
   const files = { mail: "old\n", list: "old list\n", "work/shop/mail": "old\n", "work/shop/b": "b" };
-  const { root, at, write, service } = setUp("git", files);
+  const { root, at, write, service, begin } = setUp("git", files);
   const run = (command: string) =>
     execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   const commit =
@@ -630,9 +686,9 @@ test("git: of a file that an earlier turn has taken away, the model learns that 
   run(`git init -q; git add mail list; ${commit}`);
   run(`cd work/shop; git init -q; git add .; ${commit}`);
   for (const name of ["mail", "list", "work/shop/mail"]) write(name, `${files.mail}mine in ${name}\n`);
-  await service.captureBaseline(root);
+  let turn = await begin();
   run("rm mail; mv list post; cd work/shop; git mv mail post; git add -A");
-  await service.captureBaseline(root);
+  turn = await begin();
 
   const steps = [
     ["git restore mail", "mail"],
@@ -643,9 +699,10 @@ test("git: of a file that an earlier turn has taken away, the model learns that 
   for (const [command, file] of steps) {
     const since = Date.now();
     run(`sleep 0.01; ${command}`);
-    const told = await service.describeLossSince(root, since);
+    const told = await service.describeLossSince(root, since, new Set(), `${turn.capturedAt}`);
     const notes = told.match(/\[Tovix: .+?\. /g) ?? [];
-    const thrownAway = "[Tovix: changes that were not committed have been thrown away, in these files";
+    const thrownAway =
+      "[Tovix: while this command ran, work that stands nowhere else was written over or thrown away, in these files";
     expect(notes, command).toEqual(file ? [`${thrownAway}: "${file}". `] : []);
     if (!file) continue;
     run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
@@ -1252,8 +1309,7 @@ test("reading the user's repository runs no program that a command has named to 
   git("config", "log.showSignature", "true");
   git("config", "gpg.program", at("run"));
   const copies = new RepositoryCopies({ executable: "git", env: process.env, run: runProgram }, root);
-  const readBefore = async () => undefined;
-  await copies.withoutConflicts([{ file: "a", now: "", before: "", readBefore }]);
+  expect(await copies.committedBefore([{ file: "a", before: "none" }])).toEqual([]);
   expect(existsSync(at("ran"))).toBe(false);
 });
 
