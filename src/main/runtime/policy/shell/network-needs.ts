@@ -171,7 +171,7 @@ function goesOnline(call: ProgramCall): boolean {
   }
   if (program === "rsync") return words.some(isRemote);
   if (/^python[\d.]*$/.test(program) && words[0] === "-m" && words[1] === "pip")
-    return BY_ACTION.get("pip")?.has(words[2] ?? "") ?? false;
+    return goesOnline({ ...call, program: "pip", words: words.slice(2) });
   const isKnown = BY_ACTION.get(program)?.has(readArguments(words).operands[0] ?? "") ?? false;
   return isKnown && !mayFindAllHere(call);
 }

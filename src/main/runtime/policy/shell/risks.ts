@@ -35,6 +35,7 @@ function pushRiskOf({ program, words }: ProgramCall): RiskReason | null {
   const { action, words: given } = readGitCall(words);
   if (program !== "git" || action !== "push") return null;
   const push = readArguments(given, ["-o", "--push-option", "--repo", "--receive-pack", "--exec"]);
+  if (hasOption(push, "-n", "--dry-run")) return null;
   const isBlind =
     hasOption(push, "-f", "--force", "-d", "--delete", "--mirror", "--prune") ||
     push.operands.some((branch) => /^[+:]./.test(branch));
@@ -172,7 +173,8 @@ function spell(call: ProgramCall): string {
   if (program === "git") return `git ${spellGit(words)}`;
   if (["su", "doas", "pkexec"].includes(program)) return `sudo ${words.join(" ")}`;
   if (["npm", "pnpm", "yarn"].includes(program)) {
-    return given.operands.includes("publish") ? `${program} publish` : program;
+    const isPublished = given.operands.includes("publish") && !hasOption(given, "--dry-run");
+    return isPublished ? `${program} publish` : program;
   }
   if (!isRiskyProgram(program)) return "";
   const telling = words.filter((word) => !STREAMS.test(word.replace(/^of=/, "")));
@@ -184,8 +186,9 @@ function spellGit(call: readonly string[]): string {
   const given = readArguments(words, ["-e", "--exclude"]);
   if (action === "reset" && hasOption(given, "--hard")) return "reset --hard";
   // A setting can stand in for `--force`, so only a dry run is harmless.
-  if (action === "clean" && !hasOption(given, "-n", "--dry-run")) return "clean -f";
-  return action;
+  const isTrial = hasOption(given, "-n", "--dry-run");
+  if (action === "clean" && !isTrial) return "clean -f";
+  return action === "push" && isTrial ? "remote" : action;
 }
 
 /** Each file and folder that it removes. Empty when it also throws something away that no word names. */
