@@ -59,6 +59,7 @@ export class OfficeCall {
     readonly box?: string[];
     readonly black?: string[];
     readonly open?: string[];
+    readonly absent?: string[];
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -80,6 +81,7 @@ export class OfficeCall {
       box: { type: "string", multiple: true },
       black: { type: "string", multiple: true },
       open: { type: "string", multiple: true },
+      absent: { type: "string", multiple: true },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -4,6 +4,7 @@ import { PDFDocument } from "pdf-lib";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { editPdf } from "./edit-pdf.ts";
+import { figuresTooNarrow } from "./names-on-scans.ts";
 import { openPdf } from "./shown-pages.ts";
 
 const SIZE = 12;
@@ -149,6 +150,41 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
     "另有■■到场见证",
   ]);
   expect(second.answer).not.toHaveProperty("unfinished");
+});
+
+test("a copy stays unfinished while a name was found nowhere, a line was not read or a number hits nothing", async () => {
+  const lines = [
+    { text: "原告高明要求归还欠款", x: 100, y: 100 },
+    { text: "一、龚巍应支付利息", read: "", x: 100, y: 130 },
+    { text: "被告对此没有异议", x: 100, y: 160 },
+  ];
+  const first = await blackenScan(lines, ["高明", "龚巍"], ["--black", "1-300-500"]);
+  expect(first.answer).toMatchObject({
+    unfinished: expect.any(String),
+    notFound: ["龚巍"],
+    notRead: [{ number: expect.stringMatching(/^1-(99|10\d)-1[23]\d$/) }],
+    numbersNotFound: ["1-300-500"],
+  });
+  const [line] = first.answer.notRead;
+  const second = await blackenScan(lines, ["高明", "龚巍"], ["--black", line.number]);
+  expect(second.seen[1]).toBe("■".repeat(9));
+  expect(second.answer).toMatchObject({ unfinished: expect.any(String) });
+  expect(second.answer).not.toHaveProperty("notRead");
+  const third = await blackenScan(lines, ["高明", "龚巍"], ["--open", line.number, "--absent", "龚巍"]);
+  expect(third.answer).not.toHaveProperty("unfinished");
+});
+
+test("a figure that lacks the ink of its first digits, since they were taken for the name beside it, is told", () => {
+  const signAt = (text: string, x: number, width: number) => {
+    const box = { x, width, y: 0, height: 12 };
+    return { text, confidence: 90, ...box };
+  };
+  const name = [signAt("常", 0, 12), signAt("青", 12, 12)];
+  const cut = [20, 32].map((width) => {
+    const words = [...name, signAt("8,000", 24, width)];
+    return figuresTooNarrow([{ page: 1, phrase: "常青", place: name, words }]).length;
+  });
+  expect(cut).toEqual([1, 0]);
 });
 
 test("a name that goes on at the head of the next column is black", async () => {

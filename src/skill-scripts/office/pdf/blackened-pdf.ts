@@ -18,6 +18,7 @@ import {
   coversOf,
   DOUBTFUL,
   figuresCut,
+  figuresTooNarrow,
   isBlack,
   isOver,
   type NamesOnScans,
@@ -33,6 +34,7 @@ import { coarse, type PagePrint } from "./same-print.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf } from "./signs-in-ink.ts";
+import { unreadText } from "./unread-ink.ts";
 
 /** In points from the top left of the page as it is shown. */
 const boxSchema = z
@@ -48,7 +50,9 @@ const boxSchema = z
 const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
 const UNFINISHED =
-  "This copy is not ready to be given away: what is framed in red is open or damaged. Decide on each place, and run it again.";
+  "This copy is not ready to be given away: what is framed in red is open or damaged, or may hold what was not found. Decide on each place and phrase, and run it again.";
+const NO_SCAN =
+  "Nothing was written: only places on scanned pages have numbers, and only in a run that looks for phrases there.";
 const OPEN_COLOR = "#e00000";
 /** In points. */
 const PAGE_FRAME = 6;
@@ -81,7 +85,7 @@ export async function blacken(call: OfficeCall) {
   const phrases: string[] = [];
   while (call.wordsLeft > 1) phrases.push(call.word());
   const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
-  const [toBlack, toOpen] = [numbersOf(call.options.black), numbersOf(call.options.open)];
+  const [toBlack, toOpen] = [numbersOf("black", call), numbersOf("open", call)];
   if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
   const opened = await openPdf(
     from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env),
@@ -144,11 +148,18 @@ export async function blacken(call: OfficeCall) {
         for (const { item } of place) hiddenSigns.add(item);
       }
     let readable = texts.map((glyphs) => `${readableText(glyphs, hiddenSigns)}\n`).join("");
+    if ((!phrases.length || !scannedPages.length) && [...toBlack, ...toOpen].some((one) => one !== "all"))
+      throw refusal("NO_NUMBER", NO_SCAN, { numbers: [...toBlack, ...toOpen] });
     const startedAt = Date.now();
     const inks = new Map<number, Ink>();
     const scans = phrases.length
       ? await wordsOnScans(opened, scannedPages, call.env, inks)
       : new Map<number, ScannedWord[]>();
+    const unread = [...scans].flatMap(([page, words]) => {
+      const ink = inks.get(page);
+      return ink ? unreadText(words, ink).map((box) => ({ page, ...box })) : [];
+    });
+    boxes.push(...unread.filter((line) => toBlack.includes(numberOf(line.page, line))));
     const { onScans, unsure, decide, takeMeant } = decisions(toBlack, toOpen);
     decide(namesOnScans(scans, phrases));
     for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
@@ -166,7 +177,7 @@ export async function blacken(call: OfficeCall) {
 
     const pictures: Picture[] = [];
     const prints = new Map<number, { print: PagePrint; scale: number }>();
-    const paintPage = async (number: number, marked: readonly Box[] = []) => {
+    const paintPage = async (number: number, marked?: readonly Box[]) => {
       const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
       const { canvas, context, width, height, scale } = painting;
       context.setTransform(1, 0, 0, 1, 0, 0);
@@ -175,7 +186,7 @@ export async function blacken(call: OfficeCall) {
         const { data } = context.getImageData(0, 0, across, down);
         prints.set(number, { print: coarse(inkOf(data, across, down, scale)), scale });
       }
-      if (marked.length) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
+      if (marked) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
       context.fillStyle = "black";
       const covers = onScans.filter(({ page }) => page === number).flatMap(coversOf);
       for (const box of [...boxes.filter(({ page }) => page === number), ...covers])
@@ -207,12 +218,16 @@ export async function blacken(call: OfficeCall) {
     const notChecked = new Set(onScans.map(({ page }) => page));
     let stillReadable: SignOnScan[] = [];
     let cut: SignOnScan[] = [];
+    const seenAgain: { page: number; word: ScannedWord }[] = [];
     for (let toRead = [...notChecked]; toRead.length; ) {
       const begunAt = Date.now();
       if (begunAt - startedAt + readingMs > MOST_READING_MS) break;
       const readAgain = await readBack(await pdf.save(), toRead, call.env, inks);
       readingMs = Date.now() - begunAt;
-      for (const page of readAgain.keys()) notChecked.delete(page);
+      for (const [page, words] of readAgain) {
+        notChecked.delete(page);
+        seenAgain.push(...words.map((word) => ({ page, word })));
+      }
       // What was not recognised at first may be now.
       const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
       const isOld = ({ page }: SignOnScan) => !readAgain.has(page);
@@ -257,24 +272,61 @@ export async function blacken(call: OfficeCall) {
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
     const isHidden = (page: number, word: Box) =>
       boxes.some((box) => box.page === page && isOver(box, word)) || isBlack(page, word, onScans);
+    // Each reading may see other signs. What was to be black and is not would be open without a word.
+    const isHit = (number: string) =>
+      [...scans].some(([page, words]) => words.some((word) => isAt(number, page, word))) ||
+      seenAgain.some(({ page, word }) => isAt(number, page, word)) ||
+      unread.some(({ page, ...line }) => isAt(number, page, line)) ||
+      [...notChecked].some((page) => number.startsWith(`${page}-`));
+    const isCovered = (number: string) =>
+      onScans.some(({ page, place }) => place.some((word) => isAt(number, page, word))) ||
+      boxes.some(({ page, ...box }) => isAt(number, page, box));
+    const notHit = [
+      ...toBlack.filter((number) => number !== "all" && !isCovered(number)),
+      ...toOpen.filter((number) => !isHit(number)),
+    ];
     const notBlack = unsure.filter(({ page, place }) => !place.every((word) => isHidden(page, word)));
     const undecided = (signs: readonly SignOnScan[]) =>
       signs.filter(({ page, word }) => !toOpen.some((number) => isAt(number, page, word)));
-    const [parts, figures] = [undecided(stillReadable), undecided(cut)];
+    const narrow = figuresTooNarrow(onScans);
+    const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
+    const [parts, figures] = [undecided(stillReadable), undecided([...narrow, ...others])];
+    // It may stand there as quite other signs, at all its places.
+    const answered = (call.options.absent ?? []).map(plain);
+    const unanswered = notFound.filter((phrase) => !answered.includes(plain(phrase)));
+    const isTold = (page: number, sign: Box) =>
+      isHidden(page, sign) ||
+      seenAgain.some(
+        ({ page: there, word }) => there === page && word.confidence >= DOUBTFUL && isOver(word, sign),
+      );
+    const notRead = unread.filter(
+      ({ page, ...line }) =>
+        !toOpen.includes(numberOf(page, line)) && signsWithin(line).some((sign) => !isTold(page, sign)),
+    );
     const open = [
+      ...notRead.map(({ page, ...line }) => ({ page, boxes: [line] })),
       ...notBlack.map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
       ...[...parts, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
     ];
-    for (const page of new Set(open.map((one) => one.page)))
+    const isAnywhere = unanswered.length + notHit.length > 0;
+    for (const page of new Set([...open.map((one) => one.page), ...(isAnywhere ? scannedPages : [])]))
       await paintPage(
         page,
         open.filter((one) => one.page === page).flatMap((one) => one.boxes),
       );
+    const isUnfinished = open.length > 0 || isAnywhere;
     return {
-      ...(open.length && { unfinished: UNFINISHED }),
+      ...(isUnfinished && { unfinished: UNFINISHED }),
       ...answer,
-      ...(open.length && { pdf: await pdfOf(pictures) }),
+      ...(isUnfinished && { pdf: await pdfOf(pictures) }),
+      ...(notHit.length && { numbersNotFound: notHit }),
       ...(notBlack.length && { notBlack: notBlack.map(told) }),
+      ...(notRead.length && {
+        notRead: notRead.map(({ page, ...line }) => ({
+          number: numberOf(page, line),
+          box: boxText(page, line),
+        })),
+      }),
       ...(parts.length && { stillReadable: parts.map(asSign) }),
       ...(figures.length && { figuresCut: figures.map(asSign) }),
       ...(alsoBlack.length && { alsoBlack: alsoBlack.map(told) }),
@@ -294,12 +346,32 @@ export async function blacken(call: OfficeCall) {
 /** A place on a scan is named by its page and its upper left corner, which the same scan gives again. */
 const numberOf = (page: number, { x, y }: Box) => [page, x, y].map(Math.round).join("-");
 
-const numbersOf = (options: readonly string[] = []) => options.flatMap((option) => option.split(/[\s,]+/));
+function numbersOf(name: "black" | "open", { options }: OfficeCall): string[] {
+  const numbers = (options[name] ?? []).flatMap((option) => option.split(/[\s,]+/)).filter(Boolean);
+  const wrong = numbers.filter(
+    (number) => !/^\d+-\d+-\d+$/.test(number) && !(name === "black" && number === "all"),
+  );
+  if (!wrong.length) return numbers;
+  throw refusal(
+    "NO_NUMBER",
+    `Nothing was written: --${name} takes the numbers of places as they were told.`,
+    { wrong },
+  );
+}
 
 const isAt = (number: string, page: number, { x, y, width, height }: Box) => {
   const [there, left = 0, top = 0] = number.split("-").map(Number);
   return there === page && left + 1 > x && left < x + width - 1 && top + 1 > y && top < y + height - 1;
 };
+
+/** As many as would stand there, if they were as wide as the line is high. */
+const signsWithin = ({ x, y, width, height }: Box): Box[] =>
+  Array.from({ length: Math.ceil(width / height) }, (_, index) => ({
+    x: Math.min(x + index * height, x + width - height),
+    y,
+    width: height,
+    height,
+  }));
 
 const asSign = ({ page, text, word }: SignOnScan) => ({ number: numberOf(page, word), text });
 

@@ -23,6 +23,8 @@ const [SURELY_SAME, SURELY_SAME_LETTERS] = [0.36, 0.25];
 // The same print has 0.7 and more of both, another name of the same typeface less than 0.6.
 const [SAME_PRINT, SAME_PARTS] = [0.66, 0.6];
 const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
+/** In heights of their line: what print has at least, a 1 by itself included. */
+const [DIGIT, MARK] = [0.48, 0.25];
 const MOST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
 /** In percent. What is recognised so may be another word, however alike it looks. */
@@ -262,20 +264,37 @@ export const partsBeside = (
       .map((word) => ({ text: word.text, page, word })),
   );
 
+const figuresBeside = (page: number, places: readonly PlaceOnScan[]): ScannedWord[] => {
+  const here = places.filter((one) => one.page === page);
+  return (here[0]?.words ?? []).filter(
+    (word) =>
+      /^\d/.test(word.text) &&
+      !isBlack(page, word, here) &&
+      here.some(({ place }) => place.some((black) => isNextTo(black, word))),
+  );
+};
+
+/**
+ * Figures beside a black whose ink is too narrow for all their digits: a part of it was taken for the name. A second
+ * reading seldom tells, since what is cut is read badly.
+ */
+export const figuresTooNarrow = (places: readonly PlaceOnScan[]): SignOnScan[] =>
+  [...new Set(places.map(({ page }) => page))].flatMap((page) =>
+    figuresBeside(page, places)
+      .filter(({ text, width, height }) => {
+        const [digits, marks] = [/\d/g, /[.,]/g].map((signs) => text.match(signs)?.length ?? 0);
+        return width < (DIGIT * (digits ?? 0) + MARK * (marks ?? 0)) * height;
+      })
+      .map((word) => ({ text: word.text, page, word })),
+  );
+
 /** Figures beside a black of which the second reading finds a part. Another sum would look whole. */
 export const figuresCut = (
   places: readonly PlaceOnScan[],
   again: ReadonlyMap<number, readonly ScannedWord[]>,
 ): SignOnScan[] =>
   [...again].flatMap(([page, after]) => {
-    const here = places.filter((one) => one.page === page);
-    const figures = (here[0]?.words ?? []).filter(
-      (word) =>
-        /^\d/.test(word.text) &&
-        word.confidence >= DOUBTFUL &&
-        !isBlack(page, word, here) &&
-        here.some(({ place }) => place.some((black) => isNextTo(black, word))),
-    );
+    const figures = figuresBeside(page, places).filter(({ confidence }) => confidence >= DOUBTFUL);
     const digitsOf = (text: string) => text.replace(/\D/g, "");
     const isPartOf = (whole: string, text: string) => text !== "" && text !== whole && whole.includes(text);
     return figures
