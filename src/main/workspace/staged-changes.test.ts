@@ -225,8 +225,8 @@ describe("a merge conflict", () => {
     await versions.captureBaseline(folder);
     const since = Date.now();
     await turn("t1", solve("day 36\nnight 12\n"), () => git("commit", "-qm", "merged"));
-    const isLost = (await versions.describeLossSince(folder, since)).includes("thrown away");
-    expect(isLost).toBe(open.length > 0);
+    const told = await versions.describeLossSince(folder, since, new Set(), "t1");
+    expect(told.includes("thrown away")).toBe(open.length > 0);
     expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(open);
   });
 });
