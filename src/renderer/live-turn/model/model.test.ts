@@ -34,7 +34,7 @@ test("a sign of life in the middle of an answer does not cut it in two", () => {
   upsertTimelineTool(turn, { id: "b", name: "bash", input: { command: "ls" } }, 0);
   const ids = () => getRenderableTimeline(turn).flatMap((entry) => (entry.kind === "notice" ? [] : entry.id));
   expect([lastTimelineText(turn), ids()]).toEqual(["", ["1", "a", "2", "b"]]);
-  turn.final = { type: "turn.interrupted", payload: {}, ts: 0 };
+  turn.final = { type: "turn.completed", payload: {}, ts: 0 };
   expect([lastTimelineText(turn), ids()]).toEqual(["| a | b |", ["1", "a", "b"]]);
 });
 

@@ -68,11 +68,21 @@ function leadingTextsOf(timeline: readonly TimelineEntry[]): TextEntry[] {
     .filter((entry): entry is TextEntry => entry.kind === "text");
 }
 
-/** What the agent said before the step that it is at stands above that step, like all that it did in that order. */
+/**
+ * What the agent said before the step that it is at stands above that step, like all that it did in that order. So it
+ * does when the step was the last one because the turn was stopped: "I'll add the totals" is no answer then.
+ */
 function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
   const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isAside(entry));
-  return !final && (latest?.kind === "tool" || latest?.kind === "thinking");
+  const isCut = !final || final.type === "turn.interrupted";
+  return isCut && (latest?.kind === "tool" || latest?.kind === "thinking");
 }
+
+/** What the agent had said when the turn was stopped in the middle of its work; null where it ended otherwise. */
+export const wordsBeforeStop = (turn: Pick<LiveTurn, "timeline" | "final">): string[] | null =>
+  turn.final && isBackAtWork(turn)
+    ? joinTexts(turn.timeline).flatMap((entry) => (entry.kind === "text" ? entry.text.trim() : []))
+    : null;
 
 /**
  * The answer as far as the timeline tells it: "" while the agent works on after its last words, null when it has not

@@ -9,7 +9,7 @@ import {
   textOf,
 } from "../../../shared/values/index.ts";
 import { detailOf, sentenceFor } from "../../base/index.ts";
-import { type LiveTurn, lastTimelineText, withLeadingTexts } from "../model/index.ts";
+import { type LiveTurn, lastTimelineText, withLeadingTexts, wordsBeforeStop } from "../model/index.ts";
 
 /*
  * The stored answer of a turn that went wrong holds our own words, in whatever language they were written in. The
@@ -45,10 +45,14 @@ export function endingOf(turn: LiveTurn): TurnEnding {
   const stored = typeof payload.assistant === "string" ? payload.assistant : null;
   const failure = { code: firstText(payload.errorCode, payload.code), params: paramsOf(payload.errorParams) };
   const isToldByCode = type === "turn.failed" && sentenceFor(failure) !== null;
-  const notes = notesOf(turn.final, stored ?? "").filter((note) => sentenceFor(note) !== null);
+  const wordsAtWork = wordsBeforeStop(turn);
+  const known = notesOf(turn.final, stored ?? "").filter((note) => sentenceFor(note) !== null);
+  const notes: TurnNote[] =
+    wordsAtWork && known.length === 0 ? [{ code: "STOPPED_AT_WORK", text: "" }] : known;
   const lines = [...(isToldByCode ? [failure] : []), ...notes].map(lineOf);
   if (stored === null) return { answer: null, lines };
-  const rest = notes.reduce((left, { text }) => (text ? left.replace(text, "") : left), stored);
+  const elsewhere = [...notes.map(({ text }) => text), ...(wordsAtWork ?? [])];
+  const rest = elsewhere.reduce<string>((left, text) => (text ? left.replace(text, "") : left), stored);
   if (!isToldByCode) return { answer: rest, lines };
   const said = lastTimelineText(turn) ?? "";
   return { answer: rest.includes(said) ? said : "", lines };

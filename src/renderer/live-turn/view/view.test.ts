@@ -4,7 +4,7 @@ import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { SENTENCES } from "../../../shared/texts/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { getRenderableTimeline, type LiveTurn, newLiveTurn, upsertTimelineTool } from "../model/index.ts";
-import { endingOf } from "./ending.ts";
+import { endingAsText, endingOf } from "./ending.ts";
 import {
   artifactSourceUrl,
   buildTurnViewModel,
@@ -89,6 +89,25 @@ test("every end but a separate result shows its words, and a failure keeps what 
     "The model is busy.",
     [{ text: "Half an answ" }],
   ]);
+});
+
+test("a turn that was stopped at a step has no answer, and says that it is not finished", () => {
+  const plan = "I'll add the totals.";
+  const stopped = turnOf({ said: [plan, read], told: plan, type: "turn.interrupted" });
+  const { narrative } = buildTurnViewModel(stopped);
+  expect([narrative.text, narrative.ending]).toMatchObject([
+    "",
+    [{ sentence: SENTENCES.en["code.STOPPED_AT_WORK"] }],
+  ]);
+  expect(getRenderableTimeline(stopped)).toMatchObject([{ text: plan }, { name: "read" }]);
+  expect(endingAsText(stopped)).toBe(SENTENCES.en["code.STOPPED_AT_WORK"]);
+  // What was said last is still the answer, as far as it came.
+  expect(
+    narrativeOf({ said: [read, "Half an answ"], told: "Half an answ", type: "turn.interrupted" }),
+  ).toMatchObject({
+    text: "Half an answ",
+    ending: [],
+  });
 });
 
 test("our own words are told by their code, in whatever language they were stored", () => {
