@@ -807,9 +807,12 @@ test("a fenced message is read as a letter, and what is no message as code", asy
   ).toBe("ltr");
 });
 
-test("an amount stays in one line with its unit, however much room its neighbours take", async () => {
+test("a figure stays in one line, however much room its neighbours take", async () => {
   const long = "a sunny room with a window to the yard ".repeat(4);
-  await render(`| Rent | Size | Notes | More |\n|--:|--:|---|---|\n| 450 € | 12 m² | ${long} | ${long} |`);
+  const figures = ["450 €", "784-1968-1234567-1", "AE07 0331 2345 6789 0124 456"];
+  await render(
+    `| Rent | ID | IBAN | Notes | More |\n|--:|---|---|---|---|\n| ${figures.join(" | ")} | ${long} | ${long} |`,
+  );
   const lines = await host()
     .locator("td")
     .evaluateAll((cells) =>
@@ -819,7 +822,7 @@ test("an amount stays in one line with its unit, however much room its neighbour
         return range.getClientRects().length;
       }),
     );
-  expect(lines.map((count) => count > 1)).toEqual([false, false, true, true]);
+  expect(lines.map((count) => count > 1)).toEqual([false, false, false, true, true]);
 });
 
 test("figures end below each other in an Arabic table", async () => {

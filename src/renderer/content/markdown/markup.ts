@@ -38,8 +38,8 @@ function readAddress(written: string): string {
 const NO_PICTURE =
   /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
 
-/** A figure with its unit, as "1,200 €" or "**12 m²**". */
-const AMOUNT = /^(?=.*\p{Nd}).{1,16}$/u;
+/** A figure with its unit, as "1,200 €" or "**12 m²**", or a number in groups, as that of an account or a passport. */
+const ONE_FIGURE = /^(?=.*\p{Nd})(?:.{1,16}|(?=.{1,34}$)\S*\p{Nd}\S*(?: \S*\p{Nd}\S*)*)$/u;
 
 const WRITTEN_IMAGE = new RegExp(`<img ${WRITTEN_MARK}="" *([^<>]*)>`, "gi");
 
@@ -79,7 +79,7 @@ class AnswerRenderer extends Renderer {
 
   override tablecell(token: Tokens.TableCell): string {
     const cell = super.tablecell(token);
-    return AMOUNT.test(token.text) ? cell.replace(/^<t[dh][^>]*/, '$& class="markdown-amount"') : cell;
+    return ONE_FIGURE.test(token.text) ? cell.replace(/^<t[dh][^>]*/, '$& class="markdown-figure"') : cell;
   }
 
   override html({ text }: Tokens.HTML | Tokens.Tag): string {
