@@ -1,3 +1,4 @@
+import { hasPassed } from "../../../shared/calendar/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
@@ -55,6 +56,8 @@ export interface ScheduledDraftPreview {
   replaced?: true;
   /** The user is only reminded. */
   reminds?: true;
+  /** Nobody has confirmed it in time, so there is nothing left to confirm. */
+  isLate?: true;
   title: string;
   prompt: string;
   scheduleText: string;
@@ -72,6 +75,10 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...(status === "replaced" && { replaced: true }),
     ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
     ...(draft?.reminds && { reminds: true }),
+    ...(status === "pending" &&
+      !change?.removes &&
+      draft &&
+      hasPassed(draft.schedule, Date.now()) && { isLate: true }),
     title: draft?.title ?? "",
     prompt: draft?.prompt ?? "",
     scheduleText: scheduleInWords(draft ?? {}),

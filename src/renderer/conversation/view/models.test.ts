@@ -201,4 +201,12 @@ test("what can be done with an answer", () => {
     scheduleText: "scheduled.words.daily",
     nextRunAt: at(0),
   });
+  const once = { title: "Oven", schedule: { type: "once", at: at(0) } } as const;
+  const late = (changes: Parameters<typeof aDraftCard>[1]) =>
+    scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: aDraftCard(once, changes) } }).isLate;
+  expect([late({}), late({ status: "created" }), late({ change: { taskId: "1", removes: true } })]).toEqual([
+    true,
+    undefined,
+    undefined,
+  ]);
 });

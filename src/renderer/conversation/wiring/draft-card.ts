@@ -36,7 +36,13 @@ export function appendScheduledDraftArticle(
     buildRows(preview),
     ...(action === "remove" || preview.rejected || preview.replaced
       ? []
-      : [labelled("p", "scheduled-draft-note", textsOf(preview).whileOpen)]),
+      : [
+          labelled(
+            "p",
+            "scheduled-draft-note",
+            preview.isLate ? "scheduled.late" : textsOf(preview).whileOpen,
+          ),
+        ]),
     buildActions(sessionId, preview),
   );
   article.append(card);
@@ -133,7 +139,7 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
     button.addEventListener("click", () => void act({ sessionId, messageId, button, done }));
     actions.append(button);
   };
-  add("btn btn-main button-primary", texts[action].act, createScheduledDraftFromMessage);
+  if (!preview.isLate) add("btn btn-main button-primary", texts[action].act, createScheduledDraftFromMessage);
   const decline = isAgents ? "scheduled.cardDismiss" : texts.decline;
   add("btn button-secondary", decline, rejectScheduledDraftFromMessage);
   return actions;
