@@ -9,7 +9,12 @@ export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
 const OTHER =
   /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^#(?:[\da-fA-F]{3,8}|[A-Z\d/]+[!?])$/u;
+/** Those that enter into compounds. */
+const ELEMENT =
+  "(?:A[glstu]|B[aeir]?|C[adelorsu]?|Dy|E[ru]|Fe?|G[ade]|H[fgo]?|I[nr]?|K|L[aiu]|M[gno]|N[abdi]?|Os?|P[bdrt]?|R[behu]|S[bceimnr]?|T[abehilm]|U|V|W|Yb?|Z[nr])";
 const KNOWN_FORMS = [
+  // Chemical formulas, as those of a supplier's list.
+  new RegExp(`^\\d*(?:${ELEMENT}[\\d₀-₉]*(?:[·.]\\d*)?)+[\\d⁺⁻+-]*$`),
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Short hashes, also as Git prints a range, and places in memory.
