@@ -147,7 +147,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     ["assistant.delta", { text: "First the " }],
     ["assistant.delta", { text: "table." }],
     ["tool.started", { id: "1", name: "write", input: { filePath: "table.csv" } }],
-    ["tool.done", { id: "1", status: "done", result: "Wrote it." }],
+    ["tool.done", { id: "1", status: "done", result: { content: 'Wrote "it".', truncated: false } }],
     ["assistant.delta", { text: "Now it is sent." }],
     ["tool.started", { id: "2", name: "bash", input: { command: "send table.csv" } }],
     ["permission.requested", { requestId: "p2", callId: "2" }],
@@ -159,7 +159,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
   expect(content).toContain(lostTurnNote("WORK_BROKEN_OFF", getLocale()).text);
   expect(record?.timeline).toMatchObject([
     { kind: "text", text: "First the table.", status: "done" },
-    { kind: "tool", name: "write", status: "done", result: "Wrote it." },
+    { kind: "tool", name: "write", status: "done", result: { content: 'Wrote "it".' } },
     { kind: "text", text: "Now it is sent.", status: "done" },
     { kind: "tool", name: "bash", status: "failed", result: null },
     { kind: "tool", name: "mail_send_mail", status: "failed" },

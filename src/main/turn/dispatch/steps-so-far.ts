@@ -8,8 +8,14 @@ import {
   upsertTimelineThinking,
   upsertTimelineTool,
 } from "../../../shared/turn/index.ts";
-import { recordsOf, type Stored, textOf } from "../../../shared/values/index.ts";
+import { parseJson, recordOf, recordsOf, type Stored, textOf } from "../../../shared/values/index.ts";
 import type { StoredRuntimeEvent } from "../../store/index.ts";
+
+/** The store keeps what a call has answered as the text of its JSON, where no question finds its answer. */
+function asReported(result: unknown): unknown {
+  const report = typeof result === "string" ? recordOf(parseJson(result)) : null;
+  return report && "content" in report ? report : result;
+}
 
 interface Steps extends TimelineTarget {
   readonly tools: Map<string, ToolRecord>;
@@ -39,7 +45,7 @@ const REPLAY = {
     const end = {
       id,
       status,
-      result,
+      result: asReported(result),
       metadata,
       endedAt: ts,
       ...(startedAt && { durationMs: ts - startedAt }),
