@@ -73,6 +73,9 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["either a | b\nor c"],
   ["use `a | b`\nor `c | d`", "p(use code(a | b)⏎or code(c | d))"],
   ["Jane Doe | Sales\nAcme Ltd | +44 20 1234"],
+  [
+    "Salem flies on 5 January at 09:00, and the rest of 1,250.00 is due on the 2nd.\nMariam flies on the 6th.",
+  ],
   ["Name | Price | Stock\nTea | 2 | 5", "[Name¦Price¦Stock][Tea¦2¦5]"],
   ["- Alice | Engineer\n- Bob | Sales", "ul(li(Alice | Engineer)li(Bob | Sales))"],
   ["> | a | b |\n> |-|-|\n> | 1 | 2 |", "blockquote([a¦b][1¦2])"],

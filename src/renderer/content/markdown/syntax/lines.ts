@@ -5,14 +5,17 @@ const WIDEST = 120;
 /** Chinese and Japanese have no blanks, one of which a joined line would put into a sentence. */
 const UNSPACED_END = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65]\n/u;
 
+const SENTENCE_END = /[.!?؟:…][\p{Pe}\p{Pf}"'*_]*$/u;
+
 /**
  * Whether the lines of a paragraph are meant as lines, as those of an address, a poem or a signature are. Lines that
- * were only wrapped are full: the next word would not have fitted.
+ * were only wrapped are full: the next word would not have fitted. Hardly ever do they all end with a sentence.
  */
 export function endsLinesOnPurpose(paragraph: string): boolean {
   if (!paragraph.includes("\n")) return false;
   if (UNSPACED_END.test(paragraph)) return true;
   const lines = paragraph.split("\n").map((line) => line.trim());
+  if (lines.slice(0, -1).every((line) => SENTENCE_END.test(line))) return true;
   const width = lines.reduce((widest, { length }) => Math.max(widest, length), NARROWEST);
   const hadRoom = (line: string, next: string) => `${line} ${next.split(/\s/, 1)[0]}`.length <= width;
   return width > WIDEST || lines.slice(1).some((next, index) => hadRoom(lines[index] ?? "", next));
