@@ -1,3 +1,5 @@
+import { TELL_FAILED_STEPS } from "./failed-steps.ts";
+
 /** How far a command gets that runs without the user's word, or with it. */
 export type CommandReach =
   /** No network, and only the workspace and the temp folders can be changed. */
@@ -67,9 +69,13 @@ export function exportLine(variables: Readonly<Record<string, string>>): string 
 /** The text that the launcher evaluates; its own arguments go to the shell. */
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
+  const isBash = launch.shell.endsWith("bash");
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
     exportLine(launch.variables),
+    ...(isBash
+      ? [`[ "$1" != -c ] || { line=$2; shift 2; set -- -c ${quoted(TELL_FAILED_STEPS)}"$line" "$@"; }`]
+      : []),
     `exec ${startWords(launch, [launch.shell]).map(quoted).join(" ")} "$@"`,
   ].join("\n");
 }

@@ -78,6 +78,23 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
 });
 
+it.each([
+  ["git commit -q; echo tagged", 0, "[exit code 128: git commit -q]\n"],
+  ["(exit 5) | tail -1", 0, "[exit code 5 before a pipe]\n"],
+  ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", 0, "[exit code 4: ( exit 4 )]\n"],
+  ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", 0, "[2 more steps failed]\n"],
+  ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
+  ["false; exit 3", 3, "[exit code 1: false]\n"],
+  ["echo; (exit 3)", 3, ""],
+])("tells which steps of a command line have failed on the way: %s", (line, code, told) => {
+  const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
+  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {} };
+  const run = ["-c", launchScript(launch, []), "launcher", "-c", line];
+  const { status, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8", cwd: folderForTest() });
+  expect(status).toBe(code);
+  expect(stderr.endsWith(told) && (told !== "" || stderr === "")).toBe(true);
+});
+
 it("hides the sockets that are still there, and begins again when one or a temp file has just gone", async () => {
   const folder = folderForTest();
   const socket = path.join(folder, "it's.sock");
