@@ -9,6 +9,7 @@ import {
   ASK_VARIABLE,
   type CommandLaunch,
   type CommandReach,
+  type PrivatePlaces as FoundPrivatePlaces,
   isPathIn,
   MORE_REACH,
   PASSED_OVER_LIST,
@@ -27,6 +28,7 @@ import {
 import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
+import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
   cachesIn,
@@ -42,7 +44,7 @@ import {
 } from "./machine.ts";
 import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
 import type { RunConfined } from "./settings-file.ts";
-import { openSharedLoopback, type SharedLoopback } from "./shared-loopback.ts";
+import { openSharedSurroundings, type SharedSurroundings } from "./shared-surroundings.ts";
 
 const log = getLogger("confinement");
 const run = promisify(execFile);
@@ -151,8 +153,7 @@ async function findSupport(): Promise<Support | null> {
   const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
   if (!bwrap) return null;
   const linux = { bwrap, nsenter: systemProgram("nsenter"), isRoot: isRoot() };
-  const words = (caches: readonly string[]) =>
-    confinedWords({ ...linux, enterNetwork: [] }, { ...places, caches });
+  const words = (caches: readonly string[]) => confinedWords({ ...linux, enter: [] }, { ...places, caches });
   // Where this works, as it mostly does, so does the other.
   if (await runs([...words(["/usr/share"]), "true"])) return { linux, hasOverlay: true };
   return (await runs([...words([]), "true"])) ? { linux, hasOverlay: false } : null;
@@ -170,14 +171,18 @@ async function runs([program = "", ...args]: readonly string[]): Promise<boolean
 
 export async function openLaunches(): Promise<Launches> {
   await tryConfinement();
-  const loopback = support && "linux" in support ? await openSharedLoopback(support.linux) : null;
+  const shared = support && "linux" in support ? await openSharedSurroundings(support.linux) : null;
+  const laterCovers = shared && new LaterCovers(shared);
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   const launchFor: Launches["launchFor"] = (request) => {
     const { reach, keys = [], sessionId } = request;
     const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
     const plain = { shell, keys, through: [], enterNetwork: [], variables };
     if (!support) return plain;
-    const held = reach === "confined" ? confine(request, support, loopback) : keepOpen(request, support);
+    const place = realPathOf(request.workspace);
+    const found = findPrivatePlaces(place, sessionId);
+    laterCovers?.followFor(place, found);
+    const held = (reach === "confined" ? confine : keepOpen)(request, found, support, shared);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
   return {
@@ -188,7 +193,10 @@ export async function openLaunches(): Promise<Launches> {
             runAs(launchFor({ reach: "confined", workspace, openFolders }), program, { folder, env }),
           )
         : "",
-    close: () => loopback?.close(),
+    close() {
+      laterCovers?.close();
+      shared?.close();
+    },
   };
 }
 
@@ -219,16 +227,10 @@ type Confinement = Pick<
 >;
 
 function confine(
-  {
-    workspace,
-    openFolders = [],
-    isWorkspaceClosed,
-    largeFiles = [],
-    madeTempFiles = [],
-    sessionId,
-  }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], madeTempFiles = [] }: LaunchRequest,
+  found: FoundPrivatePlaces,
   system: Support,
-  loopback: SharedLoopback | null,
+  shared: SharedSurroundings | null,
 ): Confinement {
   const place = realPathOf(workspace);
   const temp = tempFolders();
@@ -240,7 +242,7 @@ function confine(
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const watched = !onlyOpen && kept.includes(path.join(gitFolderOf(place), "config")) ? watchGit(place) : {};
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
-  const closed = privateFor(place, sessionId, [place, ...open]);
+  const closed = privateFor(found, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
   const noteFor = (tempName: string) =>
     (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles)) +
@@ -257,9 +259,10 @@ function confine(
   // One that holds too many files to protect each of them can be read, and nothing in it can be changed.
   const changeable = temp.filter((folder) => lengthToName(filesIn(folder)) <= MOST_TEMP_TEXT);
   const isFull = !changeable.includes(temp[0] ?? "");
-  const enterNetwork = loopback?.enter ?? [];
+  const enterNetwork = shared?.enterNetwork ?? [];
+  const enterView = hasPrivate(closed) ? (shared?.enterView(true) ?? []) : [];
   const through = confinedWords(
-    { ...system.linux, enterNetwork },
+    { ...system.linux, enter: enterView.length > 0 ? enterView : enterNetwork },
     {
       ...places,
       kept: [...changeable.flatMap(filesIn), ...kept],
@@ -305,17 +308,14 @@ function copyFoldersToClose(workspaces: readonly string[], copies: readonly stri
 
 /** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
 function privateFor(
-  workspace: string,
-  sessionId: string | undefined,
+  { workspaces, lists, places, copies, ownCopies }: FoundPrivatePlaces,
   changeable?: readonly string[],
 ): PrivatePlaces {
-  const { workspaces, lists, places, copies, ownCopies } = findPrivatePlaces(workspace, sessionId);
   const copyFolders = copyFoldersToClose(workspaces, copies);
   const isCopyThere = (file: string) => copyFolders.some((folder) => isPathIn(folder, file));
-  // Nothing can be laid over what lies in a folder that is closed already.
-  const outer = [...places.filter((place) => !isCopyThere(place)), ...copyFolders]
-    .filter((place) => existsSync(place))
-    .filter((place, _at, all) => !all.some((other) => other !== place && isPathIn(other, place)));
+  const outer = outermost(
+    [...places.filter((place) => !isCopyThere(place)), ...copyFolders].filter((place) => existsSync(place)),
+  );
   const isFolder = (place: string) => statSync(place).isDirectory();
   return {
     privateFolders: outer.filter(isFolder),
@@ -349,17 +349,20 @@ const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
 
 /** As it would run outside, but for what the user keeps private and, unless they have agreed to it, the disks. */
 function keepOpen(
-  { reach, workspace, sessionId }: LaunchRequest,
+  { reach, workspace }: LaunchRequest,
+  found: FoundPrivatePlaces,
   system: Support,
+  shared: SharedSurroundings | null,
 ): Pick<CommandLaunch, "through" | "note"> & Partial<Pick<CommandLaunch, "variables">> {
   const place = realPathOf(workspace);
-  const closed = privateFor(place, sessionId);
+  const closed = privateFor(found);
   const note = hasPrivate(closed) ? { note: noteOfPrivate(closed, place) } : {};
   if (!("linux" in system)) return { through: openWordsOfMacos(closed), ...note };
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
   // None for a user who could not write to a disk anyway.
   const disks = reach === "free" ? [] : writableDisks();
-  return { through: openWords(system.linux, { ...closed, disks, foreignSettings }), ...note };
+  const enter = hasPrivate(closed) ? (shared?.enterView(false) ?? []) : [];
+  return { through: openWords({ ...system.linux, enter }, { ...closed, disks, foreignSettings }), ...note };
 }
 
 const LAUNCHER = `#!/bin/sh

@@ -29,8 +29,8 @@ export interface ConfinedPlaces extends PrivatePlaces {
 
 export interface LinuxPrograms {
   readonly bwrap: string;
-  /** Leads into the network that all confined commands share; empty for a network of its own. */
-  readonly enterNetwork: readonly string[];
+  /** Leads into what all commands share, by words without spaces; empty where there is nothing like that. */
+  readonly enter: readonly string[];
   readonly isRoot: boolean;
 }
 
@@ -47,25 +47,23 @@ const UNCOVERS = ["DAC_READ_SEARCH", "SYS_ADMIN"];
 /** With these, root could make itself another way to a disk. */
 const REACHES_DISKS = ["MKNOD", "SYS_RAWIO"];
 
-/** Where a command can't be in its folder, `bwrap` would start it in the user's home. */
-const inItsFolder = (bwrap: string) => ["/bin/sh", "-c", 'exec "$0" --chdir "$PWD" "$@"', bwrap];
+/** On the way in, a command leaves its folder, and where it can't be in there, `bwrap` would start it in the user's home. */
+const inItsFolder = ({ bwrap, enter }: Pick<LinuxPrograms, "bwrap" | "enter">) => [
+  ...["/bin/sh", "-c", `exec ${[...enter, '"$0"'].join(" ")} --chdir "$PWD" "$@"`, bwrap],
+];
 
 const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
 
 /** Later places lie over earlier ones. */
-export function confinedWords(
-  { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  places: ConfinedPlaces,
-): string[] {
+export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: ConfinedPlaces): string[] {
   const { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches } = places;
   const keptInside = kept.filter((place) => isInside(place, workspace));
   const rights = ROOT_RIGHTS.filter((right) => !hasPrivate(places) || right !== READS_ALL);
   return [
-    ...enterNetwork,
-    ...inItsFolder(bwrap),
+    ...inItsFolder({ bwrap, enter }),
     ...(isRoot ? ["--cap-drop", "ALL", ...rights.flatMap((right) => ["--cap-add", `CAP_${right}`])] : []),
     ...["--unshare-pid", "--unshare-ipc", "--die-with-parent"],
-    ...(enterNetwork.length ? [] : ["--unshare-net"]),
+    ...(enter.length ? [] : ["--unshare-net"]),
     ...["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/run"],
     ...each("--ro-bind-try", PROGRAMS_IN_RUN),
     ...caches.flatMap((folder) => ["--overlay-src", folder, "--tmp-overlay", folder]),
@@ -117,7 +115,7 @@ const isInside = (place: string, folder: string) => place.startsWith(`${folder}$
  * or the user's own: in here nobody else's name is known, and `ssh` would refuse to start.
  */
 export function openWords(
-  { bwrap }: Pick<LinuxPrograms, "bwrap">,
+  programs: Pick<LinuxPrograms, "bwrap" | "enter">,
   places: PrivatePlaces & { readonly disks: readonly string[]; readonly foreignSettings: readonly string[] },
 ): string[] {
   const { disks, foreignSettings } = places;
@@ -127,7 +125,7 @@ export function openWords(
   ];
   if (withheld.length === 0) return [];
   return [
-    ...inItsFolder(bwrap),
+    ...inItsFolder(programs),
     ...withheld.flatMap((right) => ["--cap-drop", `CAP_${right}`]),
     ...["--dev-bind", "/", "/"],
     ...foreignSettings.flatMap((folder) => ["--tmpfs", folder]),

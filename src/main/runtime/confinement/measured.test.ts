@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -397,6 +398,28 @@ describe.skipIf(process.platform !== "linux").each([
       /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\[exit code 1: cat salary.txt\]\n$/,
     );
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
+  });
+
+  it("opens nothing that the user saves or makes in private places while it runs", async () => {
+    const place = newPlace();
+    const at = (name: string) => path.join(place.workspace, name);
+    for (const name of ["pay.txt", "diary/1.txt"]) place.write(name, SECRET);
+    const names = ["pay.txt", "diary", "later/plan.txt"];
+    place.write(".ignore", ["# private", ...names].join("\n"));
+    const tries = "for try in {1..100}; do cat $file >/dev/null 2>&1 || break; sleep 0.1; done";
+    const reading = `for file in ${["pay.txt", "diary/1.txt", "later/plan.txt"].join(" ")}; do ${tries}; cat $file; done`;
+    const running = runThere(`touch begun; until [ -e saved ]; do sleep 0.1; done; ${reading}`, place);
+    await expect.poll(() => existsSync(at("begun")), { timeout: 20_000 }).toBe(true);
+    place.write("new.tmp", SECRET);
+    renameSync(at("new.tmp"), at("pay.txt"));
+    rmSync(at("diary"), { recursive: true });
+    for (const name of ["diary/1.txt", "later/plan.txt", "saved"]) place.write(name, SECRET);
+    expect((await running).output).toMatch(/^(?:.*denied\n){3}$/);
+
+    place.write(".ignore", "# private\ndiary\n");
+    await expect
+      .poll(async () => (await runThere("cat pay.txt", place)).output, { timeout: 20_000 })
+      .toBe(SECRET);
   });
 
   it("opens nothing that is private in another workspace, which lies beside this one or in it", async () => {

@@ -23,7 +23,7 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     tempFolders: ["/tmp"],
     caches: [],
   };
-  const words = confinedWords({ bwrap: "bwrap", enterNetwork: [], isRoot: false }, places).join(" ");
+  const words = confinedWords({ bwrap: "bwrap", enter: [], isRoot: false }, places).join(" ");
   const order = [
     "--ro-bind / /",
     "--bind /tmp /tmp",

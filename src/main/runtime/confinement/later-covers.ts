@@ -1,0 +1,113 @@
+/*
+ * What closes a private file to a command lies over that file, not over its name. Most editors save by putting a new file in the
+ * place of the old one, and that would be open to the commands that run. So the names are watched, and what comes there is closed
+ * within milliseconds, in every command at once.
+ */
+import { type FSWatcher, lstatSync, statSync, watch } from "node:fs";
+import path from "node:path";
+import {
+  type PrivatePlaces as FoundPrivatePlaces,
+  isPathIn,
+  PASSED_OVER_LIST,
+} from "../../../shared/engine-plugins/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
+import type { SharedSurroundings } from "./shared-surroundings.ts";
+
+export class LaterCovers {
+  readonly #surroundings: Pick<SharedSurroundings, "cover" | "uncover">;
+  readonly #watched = new Map<string, { readonly identity: string; readonly watcher: FSWatcher }>();
+  /** What stands in the private places, and is closed. */
+  readonly #closed = new Map<string, string>();
+  readonly #covered = new Set<string>();
+  #workspace = "";
+
+  constructor(surroundings: Pick<SharedSurroundings, "cover" | "uncover">) {
+    this.#surroundings = surroundings;
+  }
+
+  /** Call it before a command begins, which closes by itself what is there by then. */
+  followFor(workspace: string, found: FoundPrivatePlaces): void {
+    this.#workspace = workspace;
+    this.#look(found, (place) => !this.#closed.has(place));
+  }
+
+  close(): void {
+    for (const { watcher } of this.#watched.values()) watcher.close();
+    this.#watched.clear();
+  }
+
+  #look(
+    { workspaces, lists, places, copies }: FoundPrivatePlaces,
+    isClosedAlready: (place: string) => boolean = () => false,
+  ): void {
+    // Copies are open to some conversations, and a workspace to its own commands.
+    const isSame = (place: string) =>
+      !copies.includes(place) && !workspaces.some((folder) => isPathIn(place, folder));
+    const names = lists.length > 0 ? outermost(places).filter(isSame) : [];
+    // First, so that nothing comes unseen between the two looks.
+    this.#watch(distinct(names.flatMap((name) => foldersTo(name, workspaces))));
+    for (const name of names) {
+      if (isClosedAlready(name)) this.#closed.set(name, identityOf(name));
+      else this.#coverIfNew(name);
+    }
+    for (const name of this.#closed.keys()) {
+      if (names.includes(name)) continue;
+      this.#closed.delete(name);
+      if (this.#covered.delete(name)) this.#surroundings.uncover(name);
+    }
+  }
+
+  #coverIfNew(name: string): void {
+    const identity = identityOf(name);
+    if (identity && identity !== this.#closed.get(name)) {
+      this.#surroundings.cover(name, statSync(name, { throwIfNoEntry: false })?.isDirectory() ?? false);
+      this.#covered.add(name);
+    }
+    this.#closed.set(name, identity);
+  }
+
+  #watch(folders: readonly string[]): void {
+    for (const [folder, { identity, watcher }] of this.#watched) {
+      if (folders.includes(folder) && identityOf(folder) === identity) continue;
+      watcher.close();
+      this.#watched.delete(folder);
+    }
+    for (const folder of folders) {
+      const identity = identityOf(folder);
+      if (!identity || this.#watched.has(folder)) continue;
+      try {
+        const watcher = watch(folder, { persistent: false }, (event, name) => {
+          const place = path.join(folder, name ?? "");
+          const meant =
+            event === "rename" ? [...this.#closed.keys()].filter((one) => isPathIn(place, one)) : [];
+          // At once: until then it is open.
+          for (const one of meant) this.#coverIfNew(one);
+          if (meant.length > 0 || name === PASSED_OVER_LIST) this.#look(findPrivatePlaces(this.#workspace));
+        });
+        watcher.on("error", () => watcher.close());
+        this.#watched.set(folder, { identity, watcher });
+      } catch (error) {
+        getLogger("confinement").warn("a private place is not watched: %s", errorMessage(error));
+      }
+    }
+  }
+}
+
+/** Nothing can be laid over what lies in a folder that is closed already. */
+export const outermost = (places: readonly string[]): string[] =>
+  places.filter((place) => !places.some((other) => other !== place && isPathIn(other, place)));
+
+/** The number of a deleted file goes to a new one, which is younger. Empty where there is none. */
+function identityOf(place: string): string {
+  const stats = lstatSync(place, { bigint: true, throwIfNoEntry: false });
+  return stats ? `${stats.dev}:${stats.ino}:${stats.birthtimeNs}` : "";
+}
+
+/** Each of them may be replaced, or come only now. */
+function foldersTo(place: string, workspaces: readonly string[]): string[] {
+  const folder = path.dirname(place);
+  const isInside = workspaces.some((workspace) => workspace !== folder && isPathIn(workspace, folder));
+  return isInside ? [...foldersTo(folder, workspaces), folder] : [folder];
+}
