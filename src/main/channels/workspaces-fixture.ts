@@ -123,6 +123,7 @@ export class ChannelBench {
           putAside: async () => [],
           heldByGit: async () => [],
           findCopies: async () => new Set(),
+          findOutside: async () => new Map(),
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],

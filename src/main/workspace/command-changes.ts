@@ -47,6 +47,8 @@ export class CommandChanges {
     const { input } = reading;
     const files = reading.files.filter((file) => isInsideFolder(folder, file));
     const end = await this.#parts.order.enter({ ...reading, turnId, folder, files });
+    for (const place of places)
+      if (!isInsideFolder(folder, place)) this.#parts.records.foldersOf(sessionId, turnId).noteOutside(place);
     const letGo = await this.#parts.versions
       .holdUnkept(folder, places, starting, (touched) =>
         this.#parts.others.take({ ...starting, folder }, touched),

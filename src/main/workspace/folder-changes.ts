@@ -99,7 +99,7 @@ export class FolderChanges {
     };
     const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     const rest = await findChangedFiles(this.#parts.versions, folder, {
-      ...{ ...work, baseline, begun: folders.workedSince ?? startedAt },
+      ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
       ...{ isUnknown, callOf, leave, take },
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);

@@ -3,6 +3,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
+import { userFolders } from "../config/index.ts";
 import {
   type ChangingCall,
   callThatBrought,
@@ -29,6 +30,7 @@ export type VersionFiles = Pick<
   | "putAside"
   | "heldByGit"
   | "findCopies"
+  | "findOutside"
   | "takeStagedBack"
   | "keepBeside"
   | "baselineAt"
@@ -93,6 +95,8 @@ const MOST_OF_A_KIND = 20;
 export interface Search extends EndedWork {
   /** When the turn began to work. */
   readonly begun: number;
+  /** The folders elsewhere in which its commands may have put something, with what had stood there before. */
+  readonly outside?: ReadonlyMap<string, readonly string[]>;
   isUnknown(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
@@ -116,6 +120,7 @@ export async function findChangedFiles(
     isBrokenOff,
     isRunning = false,
     begun,
+    outside = new Map(),
     isUnknown,
     callOf,
     leave,
@@ -180,9 +185,18 @@ export async function findChangedFiles(
   // A backup mostly has the date of its original, or is that itself, with another file in its place.
   const copies = await versions.findCopies(folder, { revision, capturedAt }, older);
   const fromElsewhere = new Set(older.filter((file) => !copies.has(file)));
+  const isGone = ({ location, wasThere, movedTo }: (typeof touched)[number]) =>
+    wasThere && !movedTo && !existsSync(location);
+  const departed = isRunning ? [] : touched.filter(isGone).map((file) => file.path);
+  const elsewhere = await versions.findOutside(folder, revision, departed, {
+    folders: [...outside.keys(), ...userFolders()],
+    since: begun,
+    older: new Set([...outside.values()].flat()),
+  });
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
-    const { path: relative, location, call, wasThere, isKept, movedTo, copy } = file;
+    const { path: relative, location, call, wasThere, isKept, copy } = file;
+    const movedTo = file.movedTo ? path.join(folder, file.movedTo) : elsewhere.get(relative);
     if (found === NAMED_FILES) {
       rest = touched.length - index;
       break;
@@ -218,7 +232,7 @@ export async function findChangedFiles(
       revision: copy ?? (isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(mayBeUsers && { userWork: "perhaps" }),
-      ...(movedTo && { movedTo: path.join(folder, movedTo) }),
+      ...(movedTo && { movedTo }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
     });
   }

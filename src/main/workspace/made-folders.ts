@@ -1,13 +1,15 @@
 import { existsSync, lstatSync, readdirSync, rmdirSync } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+import { errorMessage, getLogger, isInsideFolder, realPathOf, statOrNull } from "../base/index.ts";
 
-/** The folders that a turn has made, so that none of them stays behind empty when its files are taken back. */
+/** The folders that a turn has worked in, and made: none of these stays behind empty when its files are taken back. */
 export class MadeFolders {
   readonly #workspace: string;
   #since = Number.POSITIVE_INFINITY;
   readonly #renamed = new Set<string>();
   readonly #emptied = new Set<string>();
+  /** Where its commands may have put something outside of the workspace, with what had stood there before. */
+  readonly outside = new Map<string, readonly string[]>();
 
   constructor(workspace: string) {
     this.#workspace = workspace;
@@ -21,6 +23,18 @@ export class MadeFolders {
   /** The turn was at work then. The earliest time counts. */
   noteWork(time: number): void {
     this.#since = Math.min(this.#since, time);
+  }
+
+  /** Before a command that may put something into a place outside of the workspace, be it a folder or a new name. */
+  noteOutside(place: string): void {
+    const folder = realPathOf(statOrNull(place)?.isDirectory() ? place : path.dirname(place));
+    if (this.outside.has(folder)) return;
+    try {
+      const files = readdirSync(folder).map((name) => path.join(folder, name));
+      this.outside.set(folder, files);
+    } catch {
+      // The command makes it, or may not look there either.
+    }
   }
 
   /** Before a file goes back: a folder that went along with its files is older than the turn. */

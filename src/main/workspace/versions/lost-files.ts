@@ -29,7 +29,7 @@ export interface VersionListing {
   readonly told: Set<string>;
   /** Files that had gone before the version, and of which the model knows that they have come back without some work. */
   readonly toldBack: Set<string>;
-  /** Files that something else was written over, with the time of that, of which the model knows. */
+  /** Files that something else was written over, of which the model knows, with the time of that and with what they held. */
   readonly toldOver: Set<string>;
 }
 
@@ -38,7 +38,10 @@ type HeldFiles = Pick<VersionListing, "id" | "stored">;
 /** File systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;
 /** A text that was moved and rewritten is found by its lines, as far as that takes no time. */
-const COMPARED_BYTES = 256 * 1024;
+export const COMPARED_BYTES = 256 * 1024;
+/** Documents are larger than their texts. */
+const DOCUMENT_BYTES = 8 * 2 ** 20;
+const MOST_READ_BYTES = 64 * 2 ** 20;
 const MOST_COMPARED = 2000;
 const MOST_READ = 200;
 /** What is not named here, nobody looks for. */
@@ -141,13 +144,19 @@ export async function readTexts(files: readonly ProtectedFile[]): Promise<Readon
   return new Map(read.flat());
 }
 
-/** What versions held in the place of these files, by the file, as far as that is to be compared. */
+/** What versions held in the place of these files, by the file, as far as there is room for it. */
 export async function readBefore(
   files: readonly RewrittenFile[],
   readFrom: (version: HeldFiles, files: readonly string[]) => ReturnType<ReadStored>,
 ): Promise<ReadonlyMap<RewrittenFile, Buffer | undefined>> {
+  let left = MOST_READ_BYTES;
   const short = files
-    .filter(({ file, version }) => (version.stored.get(file)?.size ?? 0) <= COMPARED_BYTES)
+    .filter(({ file, version }) => {
+      const size = version.stored.get(file)?.size ?? 0;
+      if (size > Math.min(left, DOCUMENT_BYTES)) return false;
+      left -= size;
+      return true;
+    })
     .slice(0, MOST_READ);
   const read = await mapFew([...new Set(short.map(({ version }) => version))], async (version) => {
     const own = short.filter((one) => one.version === version);
@@ -339,7 +348,7 @@ export async function findOrigins(
 /** A file that something was written over. */
 interface OverwrittenText {
   readonly before: Buffer | undefined;
-  readonly now: Buffer | null;
+  readonly now: Buffer | null | undefined;
   /** How the command has found it, where the turn had worked on it by then. */
   readonly found: Buffer | undefined;
   /** It holds a copy of something older now. */
@@ -370,17 +379,22 @@ export function isWorkLost(
   return lost > LEAST_LETTERS && lost > sizeOf(wordsIn(open)) / 2;
 }
 
-/** Of calls that run side by side, each finds what any of them has done. */
-export const tellOnce = <File extends Pick<RewrittenFile, "file" | "changedAt">>(
+/** Of calls that run side by side, and of jobs, each finds what any of them has done. */
+export const tellOnce = <File extends Pick<RewrittenFile, "file" | "changedAt" | "before">>(
   files: readonly File[],
   { toldOver }: VersionListing,
+  all: readonly VersionListing[],
 ): File[] =>
-  files.filter(({ file, changedAt }) => {
+  files.filter(({ file, changedAt, before }) => {
     const key = `${changedAt} ${file}`;
-    const isNew = !toldOver.has(key);
-    toldOver.add(key);
+    const isNew = !all.some((listing) => listing.toldOver.has(key));
+    toldOver.add(key).add(`${before} ${file}`);
     return isNew;
   });
+
+/** Whether the model knows that this content of the file is gone, or a part of it. */
+export const isToldOver = ({ file, before }: RewrittenFile, { toldOver }: VersionListing): boolean =>
+  toldOver.has(`${before} ${file}`);
 
 /** Which files were rewritten that had gone before the version, and have come back. */
 export async function findRewrittenBack(
@@ -421,6 +435,12 @@ const LOSSES = {
     putBack: "put back what is missing there",
     // What the user has written during the turn is in none of the listed versions.
     otherwise: 'what has taken its place, and that to reject these files under "File changes" undoes that',
+  },
+  writtenMeanwhile: {
+    what: "since this job began, work that stands nowhere else was written over or thrown away, in these files",
+    why: "The job may have done that, or the user, or a call of yours, and then it was meant.",
+    putBack: "once the user has agreed, put back what is missing there",
+    otherwise: "what has taken its place, unless that was meant",
   },
 };
 

@@ -29,11 +29,13 @@ import {
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
+import { isPicture, withDocumentTexts } from "./document-texts.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
 import { IgnoredFiles } from "./ignored-files.ts";
 import {
+  COMPARED_BYTES,
   copyingCommand,
   describeLoss,
   findLost,
@@ -43,6 +45,7 @@ import {
   forgetReturned,
   goneSince,
   isOnlyWhileOpen,
+  isToldOver,
   isWorkLost,
   linesOfAll,
   listVersion,
@@ -53,6 +56,7 @@ import {
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
+import { findOutside, type PlacesOutside } from "./outside-files.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -125,6 +129,11 @@ interface Workspace {
 export interface TurnOfCommand {
   readonly turnId: string;
   readonly turnStartedAt: number;
+}
+
+interface FoundAt {
+  readonly found: Pick<WorkspaceVersionBaseline, "revisionId" | "capturedAt">;
+  readonly texts: Baseline["texts"];
 }
 
 interface Baseline {
@@ -280,7 +289,9 @@ export class WorkspaceVersionService {
       const found = gone.length > 0 ? await findGoneWork() : [];
       const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
       for (const file of untold) listing.told.add(file);
-      const baseline = workspace.turns.get(turnId ?? "");
+      // Nobody knows how a job has found the files.
+      const beforeJob = { found: { revisionId: version.id, capturedAt: since }, texts: [] };
+      const baseline = turnId === undefined ? beforeJob : workspace.turns.get(turnId);
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
         : [];
@@ -292,10 +303,14 @@ export class WorkspaceVersionService {
       });
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
-      const over = tellOnce(writtenOver, listing);
+      const over = tellOnce(writtenOver, listing, workspace.listings);
       const describeOver = distinct(over.map((one) => one.version.id)).map((id) => {
         const files = over.flatMap((one) => (one.version.id === id ? one.file : []));
-        return describeLoss({ ...kept, id }, "writtenOver", files);
+        return describeLoss(
+          { ...kept, id },
+          turnId === undefined ? "writtenMeanwhile" : "writtenOver",
+          files,
+        );
       });
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
@@ -311,7 +326,7 @@ export class WorkspaceVersionService {
   async #findWrittenOver(
     store: VersionStore,
     listing: VersionListing,
-    { root, since, baseline }: { root: string; since: number; baseline: Baseline },
+    { root, since, baseline }: { root: string; since: number; baseline: FoundAt },
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
@@ -340,25 +355,39 @@ export class WorkspaceVersionService {
     if (open.length === 0) return [];
     const files = new Set(open.map(({ file }) => file));
     const isOthers = (file: string) => [...turns.values()].some(({ written }) => written.has(file));
+    // These are compared as a whole.
+    const pictures = new Set(open.filter(({ file }) => isPicture(path.join(root, file))));
+    const comparable = open.filter((one) => !pictures.has(one));
     const [{ older, users }, before, present] = await Promise.all([
       findOrigins(store, open, capturedAt, isOthers),
-      readBefore(open, (version, names) => readStored(store, version.id, names, version.stored)),
+      readBefore(comparable, (version, names) => readStored(store, version.id, names, version.stored)),
       examineFiles(root, touched),
     ]);
     const others = present.filter((file) => isNew(file) && !files.has(file.relative));
-    const elsewhere = linesOfAll((await readTexts(others)).values());
     const committed = linesOfAll(commits);
     const found = baseline.texts.findLast(({ at }) => at <= since)?.files;
-    const isLost = await mapFew(open, async (one) => {
-      const isBack = back.includes(one);
-      const overwritten = {
-        before: before.get(one),
-        now: await contentOf(path.join(root, one.file)),
-        found: found?.get(one.file),
-        isOlder: setBack.has(one) || (!isBack && older.has(one)),
-        isUsers: !isBack && users.has(one),
-      };
-      return isWorkLost(overwritten, { committed, elsewhere });
+    const isLost = await withDocumentTexts(async (asText) => {
+      const texts = await mapFew([...(await readTexts(others)).values()], (content) => asText(content));
+      const elsewhere = linesOfAll(texts.filter((text) => text !== undefined));
+      return mapFew(open, async (one) => {
+        const isBack = back.includes(one);
+        const isOlder = setBack.has(one) || (!isBack && older.has(one));
+        const isUsers = !isBack && users.has(one);
+        if (!isOlder && !isUsers) return false;
+        const held = before.get(one);
+        const wasRead = await asText(held, COMPARED_BYTES);
+        // What a document held when the command began may be too large to be known.
+        if (!isOlder && (pictures.has(one) || wasRead !== held) && isToldOver(one, listing)) return false;
+        if (pictures.has(one)) return true;
+        const content = await contentOf(path.join(root, one.file));
+        const now = await asText(content);
+        if (content && !now) return isOlder;
+        const inWork = await asText(found?.get(one.file));
+        return isWorkLost(
+          { before: wasRead, now, found: inWork, isOlder, isUsers },
+          { committed, elsewhere },
+        );
+      });
     });
     const lost = open.filter((_, index) => isLost[index]);
     for (const one of lost) if (back.includes(one)) listing.toldBack.add(one.file);
@@ -668,6 +697,25 @@ export class WorkspaceVersionService {
       return new Set([...found.flat(), ...(await ignored.findCopies(then.capturedAt, files))]);
     });
     return finding.catch(without(new Set<string>()));
+  }
+
+  /** Where those of the files stand that have left the workspace, as far as that can be found. */
+  async findOutside(
+    folder: string,
+    revision: string,
+    files: readonly string[],
+    outside: PlacesOutside,
+  ): Promise<ReadonlyMap<string, string>> {
+    if (files.length === 0) return new Map();
+    const finding = this.#read(folder, async (store, root) => {
+      const { stored } = await store.filesOf(revision);
+      const gone = files.flatMap((file) => {
+        const held = stored.get(file);
+        return held?.size ? [[file, held] as const] : [];
+      });
+      return findOutside(store, root, new Map(gone), outside);
+    });
+    return finding.catch(without(new Map<string, string>()));
   }
 
   /**

@@ -19,6 +19,7 @@ import {
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import Database from "better-sqlite3";
+import JSZip from "jszip";
 import { describe, expect, test, vi } from "vitest";
 import type { IpcResult } from "../../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
@@ -665,6 +666,27 @@ describe("git: whatever a command does, the model learns of the user's text that
     expect(named.join(" ").replaceAll('"', "")).toBe(lost);
   });
 
+  test("in a background job too, and once", async () => {
+    const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
+    const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
+    run("git init -qb main; git add .; git commit -qm 1");
+    write("notes", `# Notes\n${MINE}`);
+    write("plan", "1\nask Pavel about the certificates of the gateway\n");
+    await begin();
+    const jobStartedAt = Date.now();
+    run("sleep 0.01; git checkout -q notes");
+    // The turn has ended, and the user has asked for something else.
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    run("sleep 0.01; git checkout -q plan");
+    expect(await service.describeLossSince(root, since, new Set(), `${capturedAt}`)).toContain('"plan"');
+    const told = await service.describeLossSince(root, jobStartedAt);
+    expect(told).toContain(
+      'since this job began, work that stands nowhere else was written over or thrown away, in these files: "notes". ',
+    );
+    expect(await service.describeLossSince(root, jobStartedAt)).toBe("");
+  });
+
   test("what the assistant had rewritten before that command was not the command's doing", async () => {
     const { root, write, service } = setUp("git", { notes: MINE });
     const { capturedAt } = await service.captureBaseline(root);
@@ -674,6 +696,57 @@ describe("git: whatever a command does, the model learns of the user's text that
     spawnSync("/bin/sh", ["-c", "sleep 0.01; echo '- Later' >> notes"], { cwd: root, env });
     expect(await service.describeLossSince(root, since, new Set(), "t")).toBe("");
   });
+});
+
+test("git: of a document or picture the model learns when its content has gone, and of no edit", async () => {
+  const zip = (parts: Record<string, string>) =>
+    Object.entries(parts)
+      .reduce((archive, [name, text]) => archive.file(name, text), new JSZip())
+      .generateAsync({ type: "nodebuffer" });
+  /** The cells name their texts by numbers, as most programs have it. */
+  const workbook = (texts: readonly string[], cells = "") =>
+    zip({
+      "[Content_Types].xml": "<Types/>",
+      "xl/sharedStrings.xml": `<sst>${texts.map((text) => `<si><t>${text}</t></si>`).join("")}</sst>`,
+      "xl/worksheets/sheet1.xml": `<x:row>${texts.map((_, at) => `<x:c t="s"><x:v>${at}</x:v></x:c>`).join("")}${cells}</x:row>`,
+    });
+  const letter = (text: string) =>
+    zip({
+      mimetype: "application/vnd.oasis.opendocument.text",
+      "META-INF/manifest.xml": "<m/>",
+      "content.xml": `<office:text><text:p>${text}</text:p></office:text>`,
+    });
+  const staff = ["Weber, night shift", "Beck, early shift", "Ünal, late shift"];
+  const picture = (shown: string) => Buffer.from(`\x89PNG\r\n\x1a\n\0${shown}`, "latin1");
+  const cases = {
+    "staff.xlsx": [await workbook(staff), await workbook(["Product", "Turnover of the third quarter"])],
+    "letter.odt": [await letter("Dear Mrs Weber, thank you for"), await letter("Invoice of December")],
+    "photo.png": [picture("the sea"), picture("a chart")],
+    "paid.xlsx": [
+      await workbook(staff, "<c><v>19.989999999999998</v></c><c><f>A1*2</f><v>3820.25192837465</v></c>"),
+      await workbook(["Total", ...staff.toReversed()], "<c><v>19.99</v></c><c><f>A1*2</f></c>"),
+    ],
+    "visits.db": ["SQLite format 3\0 0123456789 0123456789", "SQLite format 3\0 one two three four five six"],
+  } satisfies Record<string, readonly (string | Buffer)[]>;
+  const { root, at, service, begin } = setUp("git", { notes: "1" });
+  const writeAll = (which: 0 | 1) => {
+    for (const [name, contents] of Object.entries(cases)) writeFileSync(at(name), contents[which] ?? "");
+  };
+  writeAll(0);
+  const { capturedAt } = await begin();
+  const since = Date.now();
+  // The disk's clock is a few ticks behind.
+  await pause(10);
+  writeAll(1);
+  const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+  const [, named] = /in these files: (.+?)\. What/.exec(told) ?? [];
+  expect(named?.split(", ").toSorted()).toEqual(['"letter.odt"', '"photo.png"', '"staff.xlsx"']);
+
+  // The assistant goes on with what it has made there.
+  const later = Date.now();
+  await pause(10);
+  writeFileSync(at("photo.png"), picture("a larger chart"));
+  expect(await service.describeLossSince(root, later, new Set(), `${capturedAt}`)).toBe("");
 });
 
 test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {

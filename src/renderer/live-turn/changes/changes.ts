@@ -56,8 +56,9 @@ export function resolveTurnDiffEntries(
   const all = [...fileChanges, ...seen];
   const files = new Map(oncePerMove(all, all).map((file) => [file.filePath, file]));
   return [...files.values()].map(({ filePath, fileName, status, movedTo, movedFrom, userWork }) => ({
-    filePath,
-    fileName,
+    // One that has left the workspace has no entry of its own there.
+    filePath: movedTo ?? filePath,
+    fileName: movedTo?.split(/[\\/]/).at(-1) ?? fileName,
     isDeleted: status === "deleted" && !movedTo,
     ...(userWork && { userWork }),
     ...(movedFrom && { movedFrom }),
