@@ -37,21 +37,30 @@ function directed(tag: "bdi" | "bdo", dir: "ltr" | "rtl", parts: readonly (strin
   return element;
 }
 
-/** Keeps apart what Arabic words would turn. It is drawn only, so that a text can be copied as it is. */
-function rightwardMark(): HTMLElement {
+/** Drawn only, so that a text can be copied as it is. */
+function markOf(className: string): HTMLElement {
   const mark = document.createElement("span");
-  mark.className = "runs-rightward";
+  mark.className = className;
   return mark;
 }
+
+/** Keeps apart what Arabic words would turn. */
+const rightwardMark = () => markOf("runs-rightward");
+
+const BEHIND_NAME = /(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u;
+/** In a sentence, the slash between two numbers is that of a date. */
+const BEHIND_NAME_IN_LINE = new RegExp(`${BEHIND_NAME.source}(?<!\\p{Nd}/(?=\\p{Nd}))`, "u");
 
 /**
  * For a path or a command, which runs from the left. Two Arabic names with nothing but a slash between them would change
  * places.
  */
-export const namesInOrder = (text: string, inOrder = withNumbersInOrder): (string | HTMLElement)[] =>
-  text
-    .split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u)
-    .flatMap((part, index) => [...(index > 0 ? [rightwardMark()] : []), ...inOrder(part)]);
+export const namesInOrder = (
+  text: string,
+  inOrder = withNumbersInOrder,
+  end = BEHIND_NAME,
+): (string | HTMLElement)[] =>
+  text.split(end).flatMap((part, index) => [...(index > 0 ? [rightwardMark()] : []), ...inOrder(part)]);
 
 /** In the name of a file, groups of digits are no range, and a date stands as it is written. */
 export const fileNameInOrder = (name: string): (string | HTMLElement)[] =>
@@ -59,7 +68,7 @@ export const fileNameInOrder = (name: string): (string | HTMLElement)[] =>
 
 const digitsInOrder = (name: string): (string | HTMLElement)[] =>
   name
-    .split(/(\d+(?:[-._]\d+)+)/)
+    .split(/((?:\d+[-._])*\d+\.\p{L}+\d?$|\d+(?:[-._]\d+)+)/u)
     .flatMap((part, index) => (index % 2 ? [directed("bdo", "ltr", [part])] : withNumbersInOrder(part)));
 
 /** For the texts that make up one line from the left. Each number stays behind the Arabic name that it was written behind. */
@@ -82,9 +91,15 @@ export function directedLines(text: string, whole?: Direction): (string | HTMLEl
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
   const around = whole ?? directionOf(text, directionAround());
   return text.split(/(\n+)/).flatMap((line) => {
-    const direction = directionOfLine(around, line);
+    if (!/[\p{L}\p{N}]/u.test(line)) return [line];
+    // A telephone number alone stands where the lines around it do.
+    const isOwn = /\p{L}/u.test(line) || !text.includes("\n");
+    const direction = isOwn ? directionOfLine(around, line) : around;
     const parts = inDirection(line, direction);
-    return direction === directionOfFirstWord(line) ? parts : [directed("bdi", direction, parts)];
+    // Lines that stand in one block begin on the side of their first sign, and what stands in an element is none.
+    return direction === directionOfFirstWord(line)
+      ? parts
+      : [markOf(`begins-${direction}`), directed("bdi", direction, parts)];
   });
 }
 
@@ -114,7 +129,7 @@ function fromTheLeft(line: string): (string | HTMLElement)[] {
   const places = [0, ...numbersOfLine(line)];
   return places.flatMap((place, index) => [
     ...(index > 0 ? [rightwardMark()] : []),
-    ...namesInOrder(line.slice(place, places[index + 1])),
+    ...namesInOrder(line.slice(place, places[index + 1]), withNumbersInOrder, BEHIND_NAME_IN_LINE),
   ]);
 }
 

@@ -182,6 +182,9 @@ test("a selected part reaches a letter with its table or list, and without the c
   // Writers heed the direction of a cell alone.
   await render("| المادة | الحد |\n|--|--|\n| الأملاح | ≤ 1 M |");
   expect((await copied("td", "td:last-child")).html).toContain('<td align="right" dir="ltr">≤ 1 M</td>');
+  // Nor do they heed that of a part, which the words around it would turn.
+  await render("| المادة | الرقم |\n|--|--|\n| يُعاير مع Ca²⁺ الآن | 2027-003 |");
+  expect((await copied("td", "td:last-child")).html).toContain("<td>يُعاير مع \u200eCa²⁺\u200e الآن</td>");
 });
 
 const OWED = "مخبز كريم zahlte 200,00 € am 12.12., بقالة النور 155,85 €";
@@ -244,7 +247,7 @@ ${OWED}
 ${code}
 \`\`\``;
   // The clipboard of a page that is not served securely is closed, so the copy command has to do.
-  const [words, phones, files] = await bench.page.evaluate(
+  const [words, phones, files, rows] = await bench.page.evaluate(
     async (texts) => {
       const copies: string[] = [];
       document.addEventListener("copy", () => {
@@ -257,8 +260,15 @@ ${code}
       answer,
       "| المكان | الهاتف |\n|--|--|\n| المختبر | 079 555 0142 |",
       "In [marks](</home/ada/My Work/علامات ب.xlsx>) and /home/ada/My Work/علامات ج.xlsx, see https://a.test/wiki/ماء",
+      "هذه قائمة المواد التي نستعملها في المخبر:\n\n| الكاشف | الكمية | ملاحظة |\n|--|--|--|\n| ماء | 5 g ± 0.1 g | يُجفَّف عند 105 °C |\n| 1 | Cl⁻ | 12 |",
     ],
   );
+  expect(rows?.split("\n")).toEqual([
+    ...["هذه قائمة المواد التي نستعملها في المخبر:", ""],
+    "الكاشف\tالكمية\tملاحظة",
+    "ماء\t\u200e5 g ± 0.1 g\tيُجفَّف عند \u200e105 °C",
+    "1\t\u200f\u200eCl⁻\u200e\t12",
+  ]);
   // Neither an address of this page nor the user's folders are for others.
   expect(files).toBe("In marks and علامات ج.xlsx, see https://a.test/wiki/ماء");
   expect(phones).toBe("المكان\tالهاتف\nالمختبر\t\u200e079 555 0142");
@@ -740,20 +750,22 @@ test("a table or a list of quantities runs as the answer around it, and a headin
 
 test("an equation in Arabic words is read from the right, and its formulas from the left", async () => {
   await render(
-    "$$\\text{القوة} = \\text{الكتلة} \\times \\text{التسارع} = 5 \\times 9$$\n\n$v = \\text{المسافة} / t$",
+    "$$\\text{القوة} = \\text{الكتلة} \\times \\text{التسارع} = 5 \\times 9$$\n\n$v = \\text{المسافة} / t$\n\n$$2 \\le \\text{الحرارة} \\le 8$$\n\n$$\\text{حمض} \\to \\text{ملح} + CO_2 \\uparrow$$",
   );
   const shown = await host()
     .locator(".katex-html")
     .evaluateAll((equations) =>
       equations.map((equation) =>
-        [...equation.querySelectorAll(".mord:not(:has(*))")]
+        [...equation.querySelectorAll(":is(.mord, .mrel):not(:has(*))")]
           .sort((one, other) => one.getBoundingClientRect().left - other.getBoundingClientRect().left)
           .map(({ textContent }) => textContent),
       ),
     );
   expect(shown).toEqual([
-    ["5", "9", "التسارع", "الكتلة", "القوة"],
-    ["v", "المسافة", "/", "t"],
+    ["5", "9", "=", "التسارع", "الكتلة", "=", "القوة"],
+    ["v", "=", "المسافة", "/", "t"],
+    ["8", "≥", "الحرارة", "≥", "2"],
+    ["C", "O", "2", "↑", "ملح", "←", "حمض"],
   ]);
 });
 

@@ -19,13 +19,21 @@ export function writeOutOrder(copy: HTMLElement): boolean {
   // A single name or number is in order by itself.
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(all) || !/[\p{sc=Latin}\p{Nd}]/u.test(all)) return false;
   for (const mark of copy.querySelectorAll(".runs-rightward, bdo")) {
-    if (mark.closest(WITHOUT_SIGNS) || isInFileName(mark)) continue;
+    const kept = mark.closest(WITHOUT_SIGNS);
+    if ((kept && !isInWordsOf(kept, mark)) || isInFileName(mark)) continue;
     mark.replaceWith(mark.textContent ? withDigitsInOrder(mark.textContent) : SIGNS.ltr);
   }
   for (const { text, direction } of beginnings(copy))
     if (directionOfFirstWord(text.data) !== direction) text.before(SIGNS[direction]);
   return copy.textContent !== all;
 }
+
+/** A quantity among Arabic words makes a sentence of a cell, which no formula looks for. A number in groups may be looked for. */
+const isInWordsOf = (cell: Element, mark: Element): boolean =>
+  cell.matches("td, th") &&
+  mark.matches("bdo") &&
+  /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(cell.textContent) &&
+  /[\p{L}\p{Sm}%]/u.test(mark.textContent);
 
 /** A command may stand in a plain block, too. */
 const isInFileName = (mark: Element): boolean =>

@@ -1,13 +1,9 @@
-import { partsInOrder, withGroupsApart } from "./expressions.ts";
+import { partsInOrder } from "./expressions.ts";
+import { withGroupsApart } from "./numbers.ts";
 
-export {
-  equationFromTheRight,
-  numberOf,
-  partsInOrder,
-  partsOfLineInOrder,
-  withArrowsTurned,
-  withGroupsApart,
-} from "./expressions.ts";
+export { equationFromTheRight } from "./equations.ts";
+export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
+export { numberOf, withGroupsApart } from "./numbers.ts";
 
 export type Direction = "ltr" | "rtl";
 
@@ -384,6 +380,15 @@ export function directionOfPart(part: string, letter: string): Direction {
 export const withoutOrderSigns = (text: string): string =>
   OF_THE_RIGHT.test(text) ? asTyped(text).replace(/^[\u200e\u200f]+/gm, "") : text;
 
+/** For a line that runs in this direction wherever it is shown. */
+export function withSignsInLine(line: string, direction: Direction): string {
+  const inOrder =
+    direction === "rtl"
+      ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})/gu, " ")
+      : withNumbersInPlace([line]).join("");
+  return inOrder.replace(ADDRESS, (address) => address.replace(/[\u200e\u200f]/g, ""));
+}
+
 /**
  * For a text that other people's programs show, which go by its signs alone. Each line begins with one if it runs otherwise than
  * its first word, by which they judge it.
@@ -397,12 +402,8 @@ export function withOrderSigns(text: string, around = directionOfPart(text, text
       // A telephone number alone stands where the lines around it do.
       const isOwn = text.includes("\n") && /\p{L}/u.test(line);
       const direction = isOwn ? directionOfLine(around, line) : around;
-      const inOrder =
-        direction === "rtl"
-          ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})/gu, " ")
-          : withNumbersInPlace([line]).join("");
       const begins = directionOfFirstWord(line) === direction ? "" : SIGNS[direction];
-      return begins + inOrder.replace(ADDRESS, (address) => address.replace(/[\u200e\u200f]/g, ""));
+      return begins + withSignsInLine(line, direction);
     })
     .join("\n");
 }

@@ -391,7 +391,7 @@ test("in Arabic a quantity keeps its order, and charts and equations in words ar
   const chart = { type: "column", title, labels: ["أ", "ب"], series: [{ name: "س", values: [1, 2] }] };
   const { run, part } = desk({
     "a.md":
-      "الأطوال 3 m، 5 m وشحنة 1.6×10<sup>-19</sup> C سالبة\n\n$$\\text{القوة} = 2 \\times 3 + (\\text{الكتلة} - 1)$$",
+      "الأطوال 3 m، 5 m وشحنة 1.6×10<sup>-19</sup> C سالبة\n\n$$\\text{القوة} = 2 \\times 3 + (\\text{الكتلة} - 1)$$\n\n$$2 \\le \\text{الحرارة} \\to -8$$",
     "a.json": { title: "سرعة", slides: [{ title: "سرعة", chart }] },
     "rows.json": { sheets: [{ name: "S", columns: [{ header: "أ" }, { header: "ب" }], rows: [["ج", 1]] }] },
     "c.json": { D1: { chart: "column", of: "A1:B2", title } },
@@ -401,6 +401,7 @@ test("in Arabic a quantity keeps its order, and charts and equations in words ar
   const kept = xml.match(/<w:rtl w:val="false"\/>.*?<\/w:t>/gs) ?? [];
   expect(kept.map(wordsOf).join("")).toBe("\u200e3 m\u200f\u200e5 m\u200e1.6×10\u200e-19\u200e C");
   expect(wordsOf(xml)).toContain("(1−الكتلة)+2×3=القوة");
+  expect(wordsOf(xml)).toContain("−8←الحرارة≥2");
   await run(makePresentation, "a.json a.pptx");
   await run(makeWorkbook, "rows.json a.xlsx");
   await run(setCells, "a.xlsx c.json b.xlsx");

@@ -194,20 +194,24 @@ function turnArrows(line: readonly Text[], host: HTMLElement): void {
 /** Those in Arabic words are set from the left too. */
 export function turnEquations(tree: DocumentFragment): void {
   for (const equation of tree.querySelectorAll(".katex-html")) {
+    if (!RIGHT_TO_LEFT.test(equation.textContent)) continue;
+    const [first, ...others] = equation.children;
+    const parts = [...equation.children].flatMap(({ children }) => [...children]);
+    // Else two Arabic words with a sign between them would change places.
+    for (const part of parts) part.setAttribute("dir", "auto");
     const isTied = equation.querySelector(
       ":scope > * > :is(.mopen, .mclose) > .msupsub, :scope > :not(.katex-base)",
     );
     if (directionOfFirstWord(equation.textContent) === "ltr" || isTied) continue;
-    const [first, ...others] = equation.children;
-    const parts = [...equation.children].flatMap(({ children }) => [...children]);
     const kindOf = (part: Element) => {
+      // "CO₂ ↑" is one formula.
+      if (part.matches(".mrel")) return /^[↑↓]$/.test(part.textContent) ? "a" : "<";
       if (RIGHT_TO_LEFT.test(part.textContent)) return "#";
       if (part.matches(".mopen, .mclose")) return part.matches(".mopen") ? "(" : ")";
-      return part.matches(".mbin, .mrel, .mpunct, .mspace, .katex-strut") ? "=" : "a";
+      return part.matches(".mbin, .mpunct, .mspace, .katex-strut") ? "=" : "a";
     };
-    // Else two Arabic words with a sign between them would change places again.
-    for (const part of parts) part.setAttribute("dir", "auto");
     first?.append(...equationFromTheRight(parts, parts.map(kindOf).join("")));
+    for (const arrow of equation.querySelectorAll(":scope > * > .x-arrow")) arrow.classList.add("is-turned");
     for (const other of others) other.remove();
   }
 }

@@ -166,7 +166,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
 test("the Arabic words of a mail run from the right, and a command never does", async () => {
   await change((base) => {
     // As it is quoted from a mail that came with signs.
-    const text = "الفاتورة \u200e2027-003\nموافق.";
+    const text = "الفاتورة \u200e2027-003\nموافق.\nMOT-118 مركبة\n050 123 4567";
     base.askPermission("p1", "mail_send_mail", { to: "amal@a.test", subject: "Re", text });
     base.askPermission("p2", "bash", { command: "ملف.sh && ls" });
   });
@@ -184,6 +184,17 @@ test("the Arabic words of a mail run from the right, and a command never does", 
   const subject = (words: string) => bench.page.locator("pre").filter({ hasText: words });
   expect(await subject("موافق.").evaluate(endsLeftOfStart, "موافق.")).toBe(true);
   expect(await subject("موافق.").textContent()).toContain("الفاتورة 2027-003\n");
+  // Lines that begin with a number stand on the side of the others.
+  const ends = await subject("موافق.").evaluate((block) =>
+    ["موافق", "MOT", "4567"].map((words) => {
+      const texts = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode() && !texts.currentNode.textContent?.includes(words));
+      const range = document.createRange();
+      range.selectNodeContents(texts.currentNode);
+      return Math.round(range.getBoundingClientRect().right);
+    }),
+  );
+  expect(new Set(ends).size).toBe(1);
   expect(await subject("ملف.sh").evaluate(endsLeftOfStart, "ملف.sh && ls")).toBe(false);
 });
 
@@ -199,6 +210,13 @@ test.each([
   {
     ...{ tool: "mail_send_mail", input: { to: "خالد العامري <khaled@oasis.test>" } },
     fromTheLeft: ["To:", "العامري", "خالد", "<khaled"],
+  },
+  {
+    ...{
+      tool: "mail_send_mail",
+      input: { text: "Thank you, this is your booking.\nPeriod: من 05/01/2027 الى 12/01/2027" },
+    },
+    fromTheLeft: ["Period", "12/01/2027", "الى", "05/01/2027", "من"],
   },
   ...["", "\nشكرًا لكم"].map((more) => ({
     ...{ tool: "mail_send_mail", input: { text: `المدفوع: 200.00 درهم من 2,400.00${more}` } },

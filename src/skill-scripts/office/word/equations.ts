@@ -95,6 +95,8 @@ const isFence = (element: Element | undefined) =>
 const isUprightLetter = (element: Element | undefined) =>
   element?.getAttribute("mathvariant") === "normal" && /^\p{L}$/u.test(textOf(element));
 
+const RELATION = /^[=≠≡≈∼∝<>≤≥⩽⩾≪≫≲≳⊂⊃⊆⊇∈∋→←↔⇒⇐⇔⇌⟶⟵⟹⟸⟺↦]$/u;
+
 /** Word sets each equation from the left. */
 function inArabicOrder(row: readonly Element[]): readonly Element[] {
   const isTied = (element: Element) => {
@@ -102,10 +104,17 @@ function inArabicOrder(row: readonly Element[]): readonly Element[] {
     return largeOperator(element) || (base && isBracket(base));
   };
   if (directionOfFirstWord(row.map(textOf).join(" ")) === "ltr" || row.some(isTied)) return row;
-  const kindOf = (element: Element) => {
+  const kindOf = (element: Element, index: number) => {
+    const base = /^m(?:under|over|underover)$/.test(element.localName ?? "")
+      ? childrenOf(element)[0]
+      : element;
+    const isOperator = base?.localName === "mo";
+    if (isOperator && RELATION.test(textOf(base).trim())) return "<";
     if (hasReversedWord(textOf(element))) return "#";
     if (isBracket(element)) return /\p{Ps}/u.test(textOf(element)) ? "(" : ")";
-    return element.localName === "mo" ? "=" : "a";
+    // As in "= −18", it belongs to its number.
+    const isSign = /^[-−+±]$/.test(textOf(element)) && (!index || row[index - 1]?.localName === "mo");
+    return isOperator && !isSign && !/^[↑↓]$/.test(textOf(element)) ? "=" : "a";
   };
   return equationFromTheRight(row, row.map(kindOf).join(""));
 }
