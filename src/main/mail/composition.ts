@@ -2,6 +2,7 @@ import { buffer } from "node:stream/consumers";
 import type { SendMailOptions } from "nodemailer";
 import type { Correspondent } from "../../shared/addresses/index.ts";
 import { directionOfPart, withOrderSigns } from "../../shared/text-direction/index.ts";
+import { withOrderInHtml } from "./html-order.ts";
 import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 
 /** The message as the mail library takes it. The library reads the files from disk while it sends. */
@@ -34,6 +35,7 @@ export const inWrittenOrder = (mail: OutgoingMail): OutgoingMail => ({
     ? mail.subject
     : withOrderSigns(mail.subject, directionOfPart(mail.subject, mail.text)),
   text: withOrderSigns(mail.text),
+  html: withOrderInHtml(mail.html, mail.text),
 });
 
 /**

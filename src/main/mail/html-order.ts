@@ -1,0 +1,69 @@
+import { type Direction, directionOfLines, withSignsInLine } from "../../shared/text-direction/index.ts";
+
+const MARKUP =
+  /<!--.*?(?:-->|$)|<(title|style|script)\b.*?(?:<\/\1\s*>|$)|<[/!]?[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gis;
+/** What they mark goes on in the line around it. */
+const IN_LINE =
+  /^<\/?(?:a|abbr|b|bd[io]|big|code|del|em|font|i|ins|mark|q|s|small|span|strong|su[bp]|u|wbr)\b/i;
+const HAS_DIRECTION = /\sdir\s*=|(?<![\w-])direction\s*:/i;
+const IS_FROM_RIGHT = /\sdir\s*=\s*["']?rtl|(?<![\w-])direction\s*:\s*rtl/i;
+
+const ENTITY = /&(?:#\d+|#x[\da-f]+|[a-z]\w*);|./gisu;
+const ENTITIES: Readonly<Record<string, string>> = {
+  ...{ nbsp: "\u00a0", lt: "<", gt: ">", amp: "&", quot: '"', le: "≤", ge: "≥", deg: "°", minus: "−" },
+  ...{ times: "×", divide: "÷", plusmn: "±", ndash: "–", mdash: "—", rarr: "→", euro: "€", lrm: "\u200e" },
+};
+
+/** Any other stands for a letter. */
+function signOf(entity: string): string {
+  if (/^\s$/.test(entity)) return " ";
+  if (!/^&.+;$/s.test(entity)) return entity;
+  const [, code = ""] = /^&#(.+);$/.exec(entity) ?? [];
+  const number = code.replace(/^x/i, "0x");
+  return number ? String.fromCharCode(Number(number)) : (ENTITIES[entity.slice(1, -1)] ?? "x");
+}
+
+/** The same HTML, with the signs that keep numbers in order within Arabic lines: mail programs drop much of its own markup. */
+export function withOrderInHtml(html: string, text: string): string {
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(html)) return html;
+  const words = text.trim() || html.replace(MARKUP, "\n");
+  const isOpen = directionOfLines(words) === "rtl" && !HAS_DIRECTION.test(html);
+  const direction = isOpen || IS_FROM_RIGHT.test(html) ? "rtl" : "ltr";
+  let written = "";
+  let line: string[] = [];
+  let end = 0;
+  for (const { 0: markup, index } of html.matchAll(MARKUP)) {
+    line.push(html.slice(end, index));
+    end = index + markup.length;
+    if (IN_LINE.test(markup)) line.push(markup);
+    else {
+      written += inOrder(line, direction) + markup;
+      line = [];
+    }
+  }
+  written += inOrder([...line, html.slice(end)], direction);
+  if (!isOpen) return written;
+  const [head = ""] = /^.*<body\b[^>]*>/is.exec(written) ?? [];
+  const [tail = ""] = /<\/body\s*>.*$/is.exec(written) ?? [];
+  return `${head}<div dir="rtl">${written.slice(head.length, written.length - tail.length)}</div>${tail}`;
+}
+
+/** Of texts and the markup between them, in turn. */
+function inOrder(line: readonly string[], direction: Direction): string {
+  const texts = line.filter((_, index) => index % 2 === 0).map((text) => text.match(ENTITY) ?? []);
+  const signed = withSignsInLine(texts.flat().map(signOf).join(""), direction);
+  let place = 0;
+  const written = texts.map((entities) =>
+    entities
+      .map((entity) => {
+        const sign = signOf(entity);
+        const start = place;
+        while (/[\u200e\u200f]/.test(signed.charAt(place)) && signed.charAt(place) !== sign) place += 1;
+        const own = signed.charAt(place);
+        place += sign.length;
+        return signed.slice(start, place - sign.length) + (own === "\u00a0" && sign === " " ? own : entity);
+      })
+      .join(""),
+  );
+  return line.map((part, index) => (index % 2 ? part : written[index / 2])).join("") + signed.slice(place);
+}
