@@ -1,5 +1,6 @@
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
+import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import {
   extensionOf,
@@ -185,7 +186,7 @@ function shownFrameOf(page: PDFPage) {
 async function withJoinedLetters(stamp: TextStamp): Promise<TextStamp | PictureStamp> {
   if (!hasReversedLetter(stamp.text)) return stamp;
   const { text, size, color, ...placed } = stamp;
-  const picture = await pictureOfText(text, size, color);
+  const picture = await pictureOfText(withOrderSigns(text), size, color);
   return { ...placed, picture, width: picture.width };
 }
 

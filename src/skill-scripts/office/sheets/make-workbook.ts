@@ -10,11 +10,12 @@ import {
 } from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { OfficePackage } from "../office-package.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { asRemark, isToReadFromLeft } from "./texts-of-cells.ts";
+import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
 import {
   DAY_MS,
   datesTooEarly,
@@ -93,9 +94,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     }
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
-  const content = await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill));
+  const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
+  const content = await (isLarge ? streamed(fill) : whole(fill));
   return {
     ...(await writeOutput(output, content)),
+    ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
     ...(datesAsText.length && { datesAsText: datesAsText.slice(0, MAX_LISTED) }),
     ...datesTooEarly(early),
   };

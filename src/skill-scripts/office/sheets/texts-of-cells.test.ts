@@ -134,6 +134,10 @@ test("numbers that an Arabic word turns are named in a letter's lines, and left 
   const signed = { "S!A1": "Rechnung / فاتورة \u200e2027-003", "S!A5": "فاتورة 2027-004" };
   expect(await run(setCells, signed, ["b.xlsx", "data.json"])).not.toHaveProperty("numbersTurned");
   expect((await read("b.xlsx"))[0]?.getCell("A1").value).toBe(signed["S!A1"]);
+  const sheet = { name: "S", columns: [{ header: "الشرط" }], rows: [["شاي 500 g"], ["يُخزَّن ≤ 25 °C"]] };
+  expect(await run(makeWorkbook, { sheets: [sheet] }, ["data.json", "new.xlsx"])).toMatchObject({
+    numbersTurned: { cells: ["S!A3"] },
+  });
 });
 
 test("for a PDF, a label begins at its first letter, and the cells that share its format stay", async () => {
