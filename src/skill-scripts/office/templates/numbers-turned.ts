@@ -15,7 +15,7 @@ import {
   textPartsOf,
 } from "./paragraphs.ts";
 import { markLike, markRemoved, runsAt, type Tracking } from "./tracked-changes.ts";
-import { addSign, directionSet, isNew, keepNumbers, set, settingsOf } from "./turned-text.ts";
+import { addSign, directionSet, isNew, keepNumbers, runFromLeft } from "./turned-text.ts";
 
 const MAX_LISTED = 20;
 const HOW_TO_MEND =
@@ -109,7 +109,7 @@ function writeAgain(runs: readonly Element[], between: string | undefined, track
   for (const [index, run] of written.entries()) {
     const [text] = elementsIn(run, "t");
     if (text) setText(text, withDigitsInOrder(text.textContent ?? "", index ? undefined : between));
-    set(settingsOf(run, "rPr"), "rtl", "0");
+    runFromLeft(run);
   }
   // The old number is read before the new one, and not between its parts.
   const first = marks[0] ?? null;

@@ -263,6 +263,26 @@ export function formatArabic(format: Element): void {
   }
 }
 
+/** For a number that keeps its order: its run is one from the left, for which Word has other formats than for the words around. */
+export function formatAsArabic(format: Element): void {
+  for (const [name, own] of Object.entries(FORMAT_OF_ARABIC)) {
+    const [usual, arabic] = [childOf(format, name), childOf(format, own)];
+    if (usual) remove(usual);
+    if (!arabic) continue;
+    const copy = elementLike(arabic, name);
+    const value = arabic.getAttribute("w:val");
+    if (value) copy.setAttribute("w:val", value);
+    format.insertBefore(copy, arabic);
+  }
+  const fonts = childOf(format, "rFonts");
+  const [font, theme] = ["w:cs", "w:cstheme"].map((name) => fonts?.getAttribute(name));
+  for (const name of font || theme ? ["w:ascii", "w:hAnsi"] : []) {
+    fonts?.removeAttribute(`${name}Theme`);
+    if (font) fonts?.setAttribute(name, font);
+    if (theme) fonts?.setAttribute(`${name}Theme`, theme);
+  }
+}
+
 export const childrenOf = (element: Element): Element[] =>
   [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
 

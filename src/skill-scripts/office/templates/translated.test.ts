@@ -46,6 +46,23 @@ test("a telephone number behind an Arabic word keeps its order in a letter and o
   expect((await texts("tracked.docx")).join()).toContain("\u200e0341 555-0199");
 });
 
+test("a telephone number in an Arabic form looks like the words around it", async () => {
+  const { at, write, run } = desk();
+  const look = { rightToLeft: true, size: 60, sizeComplexScript: 28, font: { ascii: "Serif", cs: "Naskh" } };
+  const words = new TextRun({ text: "هاتف {{phone}} والمبلغ 250", ...look });
+  const form = new Document({
+    sections: [{ children: [new Paragraph({ bidirectional: true, children: [words] })] }],
+  });
+  writeFileSync(at("a.docx"), await Packer.toBuffer(form));
+  write("data.json", { phone: "050 123 4567" });
+  await run(fillTemplate, "a.docx data.json b.docx");
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const number = elementsIn(await file.part("word/document.xml"), "r").find(({ textContent }) =>
+    textContent?.includes("050"),
+  );
+  expect(`${number}`).toMatch(/w:ascii="Naskh".*<w:sz w:val="28"\/><w:szCs w:val="28"\/><w:rtl w:val="0"\/>/);
+});
+
 test("a German address below an Arabic name stands where the letter begins", async () => {
   const { at, write, run } = desk();
   const address = "مخبز كريم\nSonnenallee 112\n12045 Berlin";

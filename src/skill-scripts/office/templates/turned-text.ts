@@ -21,6 +21,7 @@ import {
   childOf,
   childrenOf,
   formatArabic,
+  formatAsArabic,
   formulaAround,
   linesOfParagraph,
   nearest,
@@ -259,14 +260,20 @@ async function turnOnSlide(
 }
 
 function keepNumbersInOrder(paragraph: Element): void {
-  if (paragraph.prefix === "w")
-    for (const run of keepDigitsInOrder(paragraph)) set(settingsOf(run, "rPr"), "rtl", "0");
+  if (paragraph.prefix === "w") for (const run of keepDigitsInOrder(paragraph)) runFromLeft(run);
   else
     for (const piece of piecesOf(paragraph)) {
       const text = piece.textContent ?? "";
       const inOrder = withAllDigitsInOrder(text);
       if (inOrder !== text) setText(piece, inOrder);
     }
+}
+
+export function runFromLeft(run: Element): void {
+  const settings = settingsOf(run, "rPr");
+  const reversed = childOf(settings, "rtl");
+  if (reversed && isOn(reversed.getAttribute("w:val"))) formatAsArabic(settings);
+  set(settings, "rtl", "0");
 }
 
 /** Those that Arabic words in the same line would turn. */
