@@ -40,6 +40,8 @@ const BEGIN_FIRST = [
   "test/trouble/engine.test.ts",
   "test/soak/history.test.ts",
   "test/trouble/model-service.test.ts",
+  "test/page/page.test.ts",
+  "test/characters/characters.test.ts",
   "test/turns/kept-words.test.ts",
   "test/jobs/application.test.ts",
   "src/main/runtime/server/real-engine.test.ts",

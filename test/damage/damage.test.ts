@@ -10,7 +10,7 @@ import {
   writeSync,
 } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { type Db, openDatabase } from "../../src/main/store/db/index.ts";
 import {
   type ApplicationFolders,
@@ -20,7 +20,7 @@ import {
   startApplication,
 } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { rowOf, script, startDesk } from "../page/desk.ts";
+import { beginConversation, rowOf, script, startDesk } from "../page/desk.ts";
 
 // Most of these start the application several times.
 vi.setConfig({ testTimeout: 240_000 });
@@ -29,13 +29,13 @@ let gateway: ScriptedGateway;
 let folders: ApplicationFolders;
 let app: RunningApplication;
 
-beforeEach(async () => {
+beforeAll(async () => {
   gateway = await startGateway();
   folders = makeFolders();
   app = await startDesk(gateway, folders);
 });
 
-afterEach(() => endRun(app, gateway));
+afterAll(() => endRun(app, gateway));
 
 const dataFile = (name: string) => path.join(folders.userData, name);
 const shown = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor();
@@ -70,12 +70,67 @@ function inDatabase<Result>(use: (db: Db) => Result): Result {
   }
 }
 
+test("a lost list of workspaces, a damaged message and a garbled lock hide nothing without a word", async () => {
+  await ask("First question.", `A long answer. ${"More words. ".repeat(60)}The very end.`);
+  const list = readFileSync(dataFile("projects.json"));
+  await restart(() => {
+    rmSync(dataFile("projects.json"));
+    writeFileSync(dataFile("instance.lock"), "stray bytes ".repeat(100));
+  });
+  await shown("The very end.");
+  await banner("(projects.json) was missing or damaged and has been restored").waitFor();
+
+  await restart(() => {
+    for (const name of ["projects.json", "projects.json.bak"]) rmSync(dataFile(name));
+  });
+  await banner("are hidden (1)").waitFor();
+  expect(await storedTexts()).toEqual([]);
+
+  await restart(() => {
+    writeFileSync(dataFile("projects.json"), list);
+    inDatabase((db) => db.run("UPDATE messages SET envelope_blob = x'00' WHERE role = 'assistant'"));
+  });
+  await shown("First question.");
+  await shown("A long answer.");
+  await banner("A stored message is damaged").waitFor();
+  await ask("Second question.", "Second answer.");
+  expect(lastRequest()).toContain("The very end.");
+});
+
+test("zeroed pages in the database are repaired, at the start and at a send, and the user is told", async () => {
+  await beginConversation(app.page, "Zeroed");
+  await ask("First question.", "First answer.");
+  const zeroPagesOf =
+    (...patterns: string[]) =>
+    () => {
+      const pagesOf = "SELECT pageno, pgsize FROM dbstat WHERE name GLOB ?";
+      const pages = inDatabase((db) =>
+        patterns.flatMap((pattern) => db.all<{ pageno: number; pgsize: number }>(pagesOf, pattern)),
+      );
+      const descriptor = openSync(dataFile("messages.db"), "r+");
+      for (const { pageno, pgsize } of pages)
+        writeSync(descriptor, Buffer.alloc(pgsize), 0, pgsize, (pageno - 1) * pgsize);
+      closeSync(descriptor);
+    };
+  await restart(zeroPagesOf("messages_fts_[di]*"));
+  await ask("Second question.", "Second answer.");
+  await banner("No message was lost").waitFor();
+
+  await restart(zeroPagesOf("turn_*", "task_*"));
+  await banner("some messages may be missing").waitFor();
+  await ask("Third question.", "Third answer.");
+  expect(await storedTexts()).toHaveLength(6);
+  expect(lastRequest()).toContain("First answer.");
+});
+
 // The limit holds for any user, and for the main process alone: the engine goes on answering.
 describe.runIf(process.platform === "linux")("a disk that takes no more", () => {
   const limitFileSize = (bytes: number | "unlimited") =>
     execFileSync("prlimit", ["--pid", String(app.process.pid), `--fsize=${bytes}:`]);
 
   test("an answer that streams meanwhile is kept, the user is told, and it is stored when there is room", async () => {
+    await beginConversation(app.page, "Full disk");
+    gateway.forget();
     let goOn: () => void = () => undefined;
     const until = new Promise<void>((resolve) => {
       goOn = resolve;
@@ -147,59 +202,8 @@ describe.runIf(process.platform === "linux")("a disk that takes no more", () => 
   });
 });
 
-test("zeroed pages in the database are repaired, at the start and at a send, and the user is told", async () => {
-  await ask("First question.", "First answer.");
-  const zeroPagesOf =
-    (...patterns: string[]) =>
-    () => {
-      const pagesOf = "SELECT pageno, pgsize FROM dbstat WHERE name GLOB ?";
-      const pages = inDatabase((db) =>
-        patterns.flatMap((pattern) => db.all<{ pageno: number; pgsize: number }>(pagesOf, pattern)),
-      );
-      const descriptor = openSync(dataFile("messages.db"), "r+");
-      for (const { pageno, pgsize } of pages)
-        writeSync(descriptor, Buffer.alloc(pgsize), 0, pgsize, (pageno - 1) * pgsize);
-      closeSync(descriptor);
-    };
-  await restart(zeroPagesOf("messages_fts_[di]*"));
-  await ask("Second question.", "Second answer.");
-  await banner("No message was lost").waitFor();
-
-  await restart(zeroPagesOf("turn_*", "task_*"));
-  await banner("some messages may be missing").waitFor();
-  await ask("Third question.", "Third answer.");
-  expect(await storedTexts()).toHaveLength(6);
-  expect(lastRequest()).toContain("First answer.");
-});
-
-test("a lost list of workspaces, a damaged message and a garbled lock hide nothing without a word", async () => {
-  await ask("First question.", `A long answer. ${"More words. ".repeat(60)}The very end.`);
-  const list = readFileSync(dataFile("projects.json"));
-  await restart(() => {
-    rmSync(dataFile("projects.json"));
-    writeFileSync(dataFile("instance.lock"), "stray bytes ".repeat(100));
-  });
-  await shown("The very end.");
-  await banner("(projects.json) was missing or damaged and has been restored").waitFor();
-
-  await restart(() => {
-    for (const name of ["projects.json", "projects.json.bak"]) rmSync(dataFile(name));
-  });
-  await banner("are hidden (1)").waitFor();
-  expect(await storedTexts()).toEqual([]);
-
-  await restart(() => {
-    writeFileSync(dataFile("projects.json"), list);
-    inDatabase((db) => db.run("UPDATE messages SET envelope_blob = x'00' WHERE role = 'assistant'"));
-  });
-  await shown("First question.");
-  await shown("A long answer.");
-  await banner("A stored message is damaged").waitFor();
-  await ask("Second question.", "Second answer.");
-  expect(lastRequest()).toContain("The very end.");
-});
-
 test("a start beside another profile leaves its folder alone, whether an application runs in it or not", async () => {
+  await beginConversation(app.page, "Beside");
   await ask("First question.", "First answer.");
   const beside = { ...folders, userData: path.join(path.dirname(folders.userData), "second") };
   for (const isRunning of [true, false]) {

@@ -79,7 +79,6 @@ test("when the model service breaks off, the text so far stays, with the reason"
 });
 
 test("a workspace that brings engine settings or plug-ins runs nothing of them", async () => {
-  await restart();
   await beginConversation(app.page, "Settings");
   const workspace = path.join(app.folders.home, "Tovix Workbench");
   const proof = path.join(app.folders.root, "plug-in-ran");

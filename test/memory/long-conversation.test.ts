@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { createGate } from "../bench/story.ts";
@@ -7,20 +7,15 @@ import { Scene } from "../trouble/scene.ts";
 
 const WINDOW = 100_000;
 const GUIDE_HEADING = "## Large Input Protocol";
-const scene = new Scene();
+const scene = new Scene({
+  modelSettings: { TOVIX_CONTEXT_WINDOW_TOKENS: String(WINDOW), TOVIX_MAX_OUTPUT_TOKENS: "4000" },
+});
 
 const dataPath = (...names: string[]) => path.join(scene.app.folders.userData, ...names);
 const lastRequest = () => scene.gateway.turns().at(-1)?.userText;
 /** The requests in which the engine had the model summarize, with our facts among what must be kept. */
 const summaries = () =>
   scene.gateway.requests.filter(({ isTurn, userText }) => !isTurn && userText.includes("最近用户意图："));
-
-function limitWindow(): void {
-  const file = dataPath("tovix-config", "settings.json");
-  const { env } = JSON.parse(readFileSync(file, "utf8"));
-  const limits = { TOVIX_CONTEXT_WINDOW_TOKENS: String(WINDOW), TOVIX_MAX_OUTPUT_TOKENS: "4000" };
-  writeFileSync(file, JSON.stringify({ env: { ...env, ...limits } }));
-}
 
 async function activeSummary() {
   const { activeSessionId } = await scene.app.client("listSessions");
@@ -30,7 +25,6 @@ async function activeSummary() {
 
 test("a conversation that outgrows its window is compacted, within a job and between turns, and goes on", async () => {
   const { gateway } = scene;
-  await scene.restart(limitWindow, { gatewayUrl: "" });
   await scene.ask("Our ship is the Heron", "Done.");
 
   const look = { tool: "glob", input: { pattern: "*.md" } };

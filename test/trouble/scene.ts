@@ -24,10 +24,10 @@ export class Scene {
   declare gateway: ScriptedGateway;
   declare app: RunningApplication;
 
-  constructor() {
+  constructor(options?: ApplicationOptions) {
     beforeAll(async () => {
       this.gateway = await startGateway();
-      await this.start();
+      await this.start(options);
     });
     beforeEach(async () => {
       await beginConversation(this.app.page, "Next");

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import {
   type ApplicationFolders,
   endRun,
@@ -17,12 +17,12 @@ let gateway: ScriptedGateway;
 let folders: ApplicationFolders;
 let app: RunningApplication;
 
-beforeEach(async () => {
+beforeAll(async () => {
   gateway = await startGateway();
   folders = makeFolders();
   app = await startDesk(gateway, folders);
 });
-afterEach(() => endRun(app, gateway));
+afterAll(() => endRun(app, gateway));
 
 async function workIn(folder: string): Promise<string> {
   mkdirSync(folder, { recursive: true });
@@ -50,6 +50,22 @@ async function textsOf(projectId: string): Promise<unknown[]> {
   const page = await app.client("getSessionConversation", id, { preferLocal: true });
   return page.ok ? page.conversation.map(({ content }) => content) : [page];
 }
+
+test("a deleted conversation leaves no word in the data folder's files and tables", async () => {
+  const { activeProjectId, activeSessionId } = await app.client("getFullState");
+  const bash = { tool: "bash", input: { command: "echo zebra", description: "Look for the zebra" } };
+  gateway.reply([bash], [bash], [bash], "The zebra is ill.");
+  await app.client("setActivePermission", "full");
+  await app.say("Remember: my zebra always has an illness");
+  await expect
+    .poll(async () => (await textsOf(activeProjectId ?? "")).at(-1), { timeout: 60_000 })
+    .toBe("The zebra is ill.");
+  await app.untilTurnEnds();
+  await app.client("createSession", "Another one");
+  expect(await app.client("deleteSession", activeSessionId ?? "")).toMatchObject({ ok: true });
+  const left = () => filesWith(folders.userData, "zebra");
+  await expect.poll(left, { timeout: 60_000, interval: 1000 }).toEqual([]);
+});
 
 const NOTE =
   "## Goal\nMove\n\n## Progress\nHalf\n\n## Critical Context\nMay 3\n\n## Next Steps\nBoxes\n\n## Relevant Files\n- plan.md";
@@ -104,22 +120,6 @@ test("a workspace that holds the data folder keeps no conversation in its versio
   app = await startDesk(gateway, folders);
   const all = ["First question.", "First answer.", "Second question.", "Second answer."];
   expect(await textsOf(id)).toEqual(all);
-});
-
-test("a deleted conversation leaves no word in the data folder's files and tables", async () => {
-  const { activeProjectId, activeSessionId } = await app.client("getFullState");
-  const bash = { tool: "bash", input: { command: "echo zebra", description: "Look for the zebra" } };
-  gateway.reply([bash], [bash], [bash], "The zebra is ill.");
-  await app.client("setActivePermission", "full");
-  await app.say("Remember: my zebra always has an illness");
-  await expect
-    .poll(async () => (await textsOf(activeProjectId ?? "")).at(-1), { timeout: 60_000 })
-    .toBe("The zebra is ill.");
-  await app.untilTurnEnds();
-  await app.client("createSession", "Another one");
-  expect(await app.client("deleteSession", activeSessionId ?? "")).toMatchObject({ ok: true });
-  const left = () => filesWith(folders.userData, "zebra");
-  await expect.poll(left, { timeout: 60_000, interval: 1000 }).toEqual([]);
 });
 
 /** Databases are read table by table, since their free pages belong to nobody. */

@@ -1,11 +1,12 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { cardJson, cardPng, communityEntry } from "../../src/main/character-worlds/testing/cards.ts";
-import { makeFolders, removeFolders, startApplication } from "../bench/application.ts";
+import { script } from "../page/desk.ts";
+import { app, folders } from "../page/one-desk.ts";
 
 test("a PNG card comes in and goes out as the same bytes, and a hostile one gets its code", async () => {
-  const folders = makeFolders();
+  const { page } = app;
   const card = cardPng({
     card: cardJson({ book: { entries: [communityEntry(1, ["lamp"], "It never goes out.")] } }),
   });
@@ -13,15 +14,9 @@ test("a PNG card comes in and goes out as the same bytes, and a hostile one gets
   const picked = path.join(folders.root, "ann.png");
   const hostile = path.join(folders.home, "hostile.png");
   const exported = path.join(folders.documents, "Ann.png");
-  const script = path.join(folders.root, "script.json");
   writeFileSync(picked, card);
   writeFileSync(hostile, cardPng({ damage: "tooManyPixels" }));
-  writeFileSync(script, JSON.stringify({ dialogs: { open: [[picked]], save: [exported] } }));
-  const { page, stop } = await startApplication({ folders, env: { TOVIX_SHELL_SCRIPT: script } });
-  onTestFinished(async () => {
-    await stop();
-    removeFolders(folders);
-  });
+  script(folders, { dialogs: { open: [[picked]], save: [exported] } });
 
   // The local service switches the feature on just after the window has opened.
   await expect

@@ -1,15 +1,11 @@
-import { expect, onTestFinished, test } from "vitest";
-import { endRun, makeFolders } from "../bench/application.ts";
-import { startGateway } from "../bench/gateway.ts";
-import { startDesk } from "../page/desk.ts";
+import { expect, test } from "vitest";
+import { beginConversation } from "../page/desk.ts";
+import { app, gateway } from "../page/one-desk.ts";
 
 const WAIT = { timeout: 90_000 };
 
 test("without a service, a failed turn leads to diagnostics that run, and nothing claims to be sent", async () => {
-  const gateway = await startGateway();
-  const folders = makeFolders();
-  const app = await startDesk(gateway, folders);
-  onTestFinished(() => endRun(app, gateway));
+  await beginConversation(app.page, "Trouble");
   const at = (selector: string) => app.page.locator(selector);
   const pings = () => gateway.requests.filter(({ userText }) => userText === "ping");
 

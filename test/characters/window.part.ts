@@ -1,16 +1,13 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { cardJson, cardPng } from "../../src/main/character-worlds/testing/cards.ts";
-import { endRun, startApplication } from "../bench/application.ts";
-import { startGateway } from "../bench/gateway.ts";
-import { dropFiles } from "../page/desk.ts";
+import { beginConversation, dropFiles } from "../page/desk.ts";
+import { app, folders, gateway } from "../page/one-desk.ts";
 
 test("the role on the banner answers: an official character, then a dropped card", async () => {
-  const gateway = await startGateway();
-  const app = await startApplication({ gatewayUrl: gateway.url });
-  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
+  await beginConversation(page, "Roles");
   const banner = page.locator("#sessionRoleBanner");
   const role = () => banner.getAttribute("title");
   /** Answers all that the model was told, once the turn has ended. */
@@ -33,7 +30,7 @@ test("the role on the banner answers: an official character, then a dropped card
   expect(await ask("Hello, who are you?", "I plan products.")).toContain("Product Manager");
   await expect.poll(role).toMatch(/^Tovix · Product Manager · Active/);
 
-  const card = path.join(app.folders.home, "ann.png");
+  const card = path.join(folders.home, "ann.png");
   writeFileSync(
     card,
     cardPng({ card: cardJson({ data: { description: "She keeps the lighthouse of Skerry." } }) }),

@@ -1,20 +1,17 @@
-import { expect, onTestFailed, onTestFinished, test } from "vitest";
-import { endRun, startApplication } from "../bench/application.ts";
-import { type Script, type Step, startGateway } from "../bench/gateway.ts";
+import { expect, test } from "vitest";
+import type { Script, Step } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
+import { app, gateway } from "../page/one-desk.ts";
 
 const WORKFLOW = "[TOVIX CHARACTER AUTHORING WORKFLOW]";
 const DRAFT_TOOL = "tovix_tool_broker_tovix_character_draft";
 const draft = (input: object): Step[] => [{ tool: DRAFT_TOOL, input: { kind: "character", ...input } }];
 
 test("a character is drafted, tried, adjusted and used, and an everyday request stays one", async () => {
-  const gateway = await startGateway();
-  const app = await startApplication({ gatewayUrl: gateway.url });
-  onTestFailed(() => console.error(app.output().slice(-4000)));
-  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
-  const listed = await app.client("getFullState");
-  const sessionId = listed.activeSessionId ?? "";
+  await beginConversation(page, "Lighthouse");
+  const sessionId = await app.activeSessionId();
 
   /** Answers the first request that the model got for it. */
   async function converse(begin: () => Promise<unknown>, ...scripts: Script[]) {

@@ -1,28 +1,16 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
-import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, dropFiles, rowOf, script, startDesk } from "./desk.ts";
+import { beforeAll, expect, test } from "vitest";
+import { beginConversation, dropFiles, rowOf, script } from "./desk.ts";
+import { app, folders, gateway } from "./one-desk.ts";
 
-const folders = makeFolders();
 const plan = path.join(folders.root, "garden plan.txt");
 const notes = path.join(folders.root, "notes.txt");
-let gateway: ScriptedGateway;
-let app: RunningApplication;
 
-beforeAll(async () => {
+beforeAll(() => {
   writeFileSync(plan, "Roses in the south.");
   writeFileSync(notes, "Water them.");
-  gateway = await startGateway();
-  app = await startDesk(gateway, folders);
 });
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  removeFolders(folders);
-});
-beforeEach(() => script(folders));
 
 const input = () => app.page.locator("#promptInput");
 /** What the composer holds: the text, then the names of its files. */
@@ -36,7 +24,7 @@ const toast = (text: string) => app.page.locator(".toast-msg").filter({ hasText:
 
 test("text and files stay with their conversation, also when a message is refused while another one is open", async () => {
   const { page } = app;
-  await beginConversation(page, "Garden");
+  await beginConversation(page, "Flowers");
   await page.keyboard.type("What grows where?");
   await dropFiles(page, plan);
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
@@ -44,7 +32,7 @@ test("text and files stay with their conversation, also when a message is refuse
   await rowOf(page, "New conversation").click();
   await expect.poll(draft).toEqual([""]);
   await page.keyboard.type("Other words");
-  await rowOf(page, "Garden").click();
+  await rowOf(page, "Flowers").click();
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
 
   // Long enough to open another conversation meanwhile, also on a busy machine.
@@ -54,7 +42,7 @@ test("text and files stay with their conversation, also when a message is refuse
   await rowOf(page, "New conversation").click();
   await toast("could not be sent");
   expect(await draft()).toEqual(["Other words"]);
-  await rowOf(page, "Garden").click();
+  await rowOf(page, "Flowers").click();
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
 
   script(folders);

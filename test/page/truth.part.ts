@@ -1,29 +1,17 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
-import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, dropFiles, reload, rowOf, script, speak, startDesk } from "./desk.ts";
+import { beforeAll, expect, test } from "vitest";
+import { beginConversation, dropFiles, reload, rowOf, script, speak } from "./desk.ts";
+import { app, folders, gateway } from "./one-desk.ts";
 
-const folders = makeFolders();
 const settings = path.join(folders.userData, "tovix-config", "settings.json");
 const notes = path.join(folders.home, "notes.txt");
 const CHINESE = /\p{Script=Han}/u;
 const WAIT = { timeout: 60_000 };
-let gateway: ScriptedGateway;
-let app: RunningApplication;
 
-beforeAll(async () => {
+beforeAll(() => {
   writeFileSync(notes, "Water them.");
-  gateway = await startGateway();
-  app = await startDesk(gateway, folders);
 });
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  removeFolders(folders);
-});
-beforeEach(() => script(folders));
 
 const shown = (selector: string) => app.page.locator(`.session-messages.is-active ${selector}`).last();
 /** Folded or not. */
@@ -52,6 +40,7 @@ test("a damaged or empty settings file is named in the empty conversation, until
   writeFileSync(settings, sound);
   await app.page.evaluate(() => dispatchEvent(new Event("focus")));
   await shown(".workbench-empty-example").waitFor();
+  await input().fill("");
 });
 
 test("a state that could not be read is not drawn as an empty one", async () => {
@@ -201,4 +190,5 @@ test("keys that would close the window are kept from the browser, also in a dial
   expect([await isKept("#promptInput", "p"), await isKept("#promptInput", "F7")]).toEqual([true, true]);
   await app.page.locator("#attachBtn").click();
   expect(await isKept(".shell-dialog dialog", "w")).toBe(true);
+  await app.page.keyboard.press("Escape");
 });

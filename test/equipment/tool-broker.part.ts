@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFailed, onTestFinished, test } from "vitest";
-import { endRun, startApplication } from "../bench/application.ts";
-import { type ModelRequest, type Step, startGateway } from "../bench/gateway.ts";
+import { expect, test } from "vitest";
+import type { ModelRequest, Step } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
+import { app, gateway } from "../page/one-desk.ts";
 
 const TOKEN = /tovixrt1\.[\w-]{20}/;
 const CALLERS = ["caller-one", "caller-two", "caller-helper"];
@@ -17,11 +17,6 @@ const task: Step = {
 };
 
 test("two conversations and a sub-agent call the broker at once, each as itself, and no token gets out", async () => {
-  const gateway = await startGateway();
-  const app = await startApplication({ gatewayUrl: gateway.url });
-  onTestFailed(() => console.error(app.output().slice(-4000)));
-  onTestFinished(() => endRun(app, gateway));
-
   const together = createGate();
   const waiting = new Set<string>();
   const answers: Record<string, string> = {};

@@ -1,10 +1,11 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { cardJson } from "../../src/main/character-worlds/testing/cards.ts";
-import { endRun, makeFolders, startApplication } from "../bench/application.ts";
-import { type Script, startGateway } from "../bench/gateway.ts";
+import type { Script } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet, wordsIn } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
+import { app, folders, gateway } from "../page/one-desk.ts";
 
 const CARDS = {
   ann: cardJson({ data: { description: "{{char}} keeps the lighthouse for {{user}}." } }),
@@ -14,11 +15,8 @@ const CARDS = {
 };
 
 test("a turn speaks as the character that it was admitted with, and remembers what was not rewound", async () => {
-  const folders = makeFolders();
-  const gateway = await startGateway();
-  const app = await startApplication({ folders, gatewayUrl: gateway.url });
-  onTestFinished(() => endRun(app, gateway));
   const { page } = app;
+  await beginConversation(page, "Storm");
   const sessionId = await app.activeSessionId();
 
   async function importCard(name: keyof typeof CARDS): Promise<string> {

@@ -1,24 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
-import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, rowOf, script, startDesk } from "./desk.ts";
-
-const folders = makeFolders();
-let gateway: ScriptedGateway;
-let app: RunningApplication;
-
-beforeAll(async () => {
-  gateway = await startGateway();
-  app = await startDesk(gateway, folders);
-});
-afterAll(async () => {
-  await app?.stop();
-  await gateway?.stop();
-  removeFolders(folders);
-});
-beforeEach(() => script(folders));
+import { expect, test } from "vitest";
+import { beginConversation, rowOf, script } from "./desk.ts";
+import { app, folders, gateway } from "./one-desk.ts";
 
 const see = (text: string) =>
   app.page.locator(".session-messages.is-active").getByText(text).last().waitFor();
