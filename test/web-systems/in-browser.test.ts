@@ -1,13 +1,14 @@
 import { EventEmitter, once } from "node:events";
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { chromium } from "playwright-core";
 import { expect, test } from "vitest";
 import { fieldsOf, recordsOf, textOf } from "../../src/shared/values/index.ts";
 import { findBrowser } from "../../src/shell/browser/find-browser.ts";
 import { runProgram } from "../../src/skill-scripts/base/index.ts";
 import { runCommand, startService } from "../../src/skill-scripts/base/testing/index.ts";
 import { autorunWebTask } from "../../src/skill-scripts/web/auto/autorun.ts";
-import { launchChromium } from "../../src/skill-scripts/web/browser/index.ts";
+import { BROWSER_ARGUMENTS, launchChromium } from "../../src/skill-scripts/web/browser/index.ts";
 import { captureSession } from "../../src/skill-scripts/web/login/capture.ts";
 import { signInOnPage } from "../../src/skill-scripts/web/login/sign-in-on-page.ts";
 import { compilePlaybook } from "../../src/skill-scripts/web/run/compile/compile.ts";
@@ -41,6 +42,18 @@ test("the window's browser is tried first, and its failure is the one that is to
   );
   await expect(launchChromium({ launch }, { channel: "msedge" }, {})).rejects.toThrow("attempt 4");
   expect(tried).toEqual(["/window", undefined, "chrome", "msedge"]);
+});
+
+test("our lists of features hold all of Playwright's, whose place they take", async () => {
+  // What is no browser fails, and the message shows all that it was given: first Playwright's lists, then ours.
+  const options = { executablePath: process.execPath, args: [...BROWSER_ARGUMENTS] };
+  const message = String(await chromium.launch(options).catch((error: unknown) => error));
+  for (const kind of ["enable", "disable"]) {
+    const lists = [...message.matchAll(new RegExp(`--${kind}-features=(\\S+)`, "g"))];
+    const [own, ours] = lists.map(([, names]) => names?.split(","));
+    expect(own?.length).toBeGreaterThan(1);
+    expect(ours).toEqual(expect.arrayContaining(own ?? []));
+  }
 });
 
 test("a failed request falls back to the page, whose write is rolled back and never repeated", async () => {

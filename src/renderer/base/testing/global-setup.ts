@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { build } from "vite";
 import type { TestProject } from "vitest/node";
 import { findBrowser } from "../../../shell/browser/find-browser.ts";
+import { BROWSER_ARGUMENTS } from "../../../skill-scripts/web/browser/launch.ts";
 import { BENCH_HOST, findPageTests, RENDERER } from "./page-tests.ts";
 
 declare module "vitest" {
@@ -20,7 +21,11 @@ export default async function setUp(project: TestProject): Promise<() => Promise
   const buildFolder = mkdtempSync(path.join(tmpdir(), "page-bench-"));
   await buildEntries(buildFolder);
   project.onTestsRerun(() => buildEntries(buildFolder));
-  const args = [`--host-resolver-rules=MAP ${BENCH_HOST} 127.0.0.1`, "--no-proxy-server"];
+  const args = [
+    ...BROWSER_ARGUMENTS,
+    `--host-resolver-rules=MAP ${BENCH_HOST} 127.0.0.1`,
+    "--no-proxy-server",
+  ];
   const browser = await chromium.launchServer({ executablePath, args, host: "127.0.0.1" });
   project.provide("pageBench", { buildFolder, browserEndpoint: browser.wsEndpoint() });
   return async () => {

@@ -3,16 +3,25 @@ import type { Environment } from "../../base/index.ts";
 
 const FALLBACK_CHANNELS = process.platform === "win32" ? ["chrome", "msedge"] : ["chrome"];
 
-/**
- * Saves a process at each start, as the window's browser does. This list takes the place of Playwright's own, which is why
- * that one's features stand here too.
- */
-const LINUX_FEATURES = [
-  "NetworkServiceInProcess2",
-  "CDPScreenshotNewSurface",
-  "SkipListAccountsWithoutGaiaCookies",
+/** The last list of features that a browser is given counts, so these hold Playwright's own too. */
+const FEATURES = ["CDPScreenshotNewSurface", "SkipListAccountsWithoutGaiaCookies"];
+/** Saves a process at each start, as the window's browser does. */
+const LINUX_FEATURES = ["NetworkServiceInProcess2"];
+const UNWANTED_FEATURES = [
+  ...["AvoidUnnecessaryBeforeUnloadCheckSync", "DestroyProfileOnBrowserClose", "HttpsUpgrades"],
+  ...["HttpsFirstBalancedModeAutoEnable", "LensOverlay", "MediaRouter", "PaintHolding"],
+  ...["SuppressFullscreenFromUnfocusedView", "ThirdPartyStoragePartitioning"],
+  ...["AvoidCorsURLLoaderRestartOnRedirect", "TcpPortRandomizationWin", "OptimizationHints"],
+  ...["NetworkTimeServiceQuerying", "AimEnabled", "PreconnectToSearch", "msForceBrowserSignIn"],
+  "msEdgeUpdateLaunchServicesPreferredVersion",
+  // The address bar's suggestions as pages, which each window loads in a process of its own, whether anybody types.
+  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"],
 ];
-const ARGUMENTS = process.platform === "linux" ? [`--enable-features=${LINUX_FEATURES.join()}`] : [];
+/** For browsers that are started by Playwright. */
+export const BROWSER_ARGUMENTS: readonly string[] = [
+  `--enable-features=${[...FEATURES, ...(process.platform === "linux" ? LINUX_FEATURES : [])].join()}`,
+  `--disable-features=${UNWANTED_FEATURES.join()}`,
+];
 
 /** The browser that shows the window, then the library's own, then those that are installed in their usual places. */
 async function launchFirst<Launched>(
@@ -21,7 +30,7 @@ async function launchFirst<Launched>(
   { TOVIX_SHELL_BROWSER: windowBrowser }: Environment,
 ): Promise<Launched> {
   // The sandbox refuses to start for root.
-  const options = { chromiumSandbox: process.getuid?.() !== 0, args: ARGUMENTS, ...wanted };
+  const options = { chromiumSandbox: process.getuid?.() !== 0, args: [...BROWSER_ARGUMENTS], ...wanted };
   if (options.channel) return launch(options);
   const choices: LaunchOptions[] = [
     ...(windowBrowser ? [{ executablePath: windowBrowser }] : []),
