@@ -130,6 +130,8 @@ export class ChannelBench {
           readFiles: async () => new Map(),
           keepBeside: async () => false,
           baselineAt: async () => null,
+          describeLossSince: async () => "",
+          saveBesideJobs: async () => undefined,
         },
         ownFiles: {
           findJobs: () => [],

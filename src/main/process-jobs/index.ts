@@ -15,4 +15,9 @@ export * from "./reconcile.ts";
 export * from "./secret.ts";
 
 export * from "./turn-scope.ts";
-export { findMakingJobs, findUnfinishedFiles, findUnreportedWork } from "./unreported-work.ts";
+export {
+  findJobsAtWork,
+  findMakingJobs,
+  findUnfinishedFiles,
+  findUnreportedWork,
+} from "./unreported-work.ts";

@@ -55,6 +55,12 @@ export const findMakingJobs = (
     })),
   );
 
+/** Servers and watchers too, which may write anywhere in their folder. */
+export const findJobsAtWork = (dbPath: string): { id: string; cwd: string; begun: number }[] =>
+  readJobs(dbPath, (jobs) =>
+    jobs.listActiveJobs().map(({ id, cwd, createdAt }) => ({ id, cwd, begun: createdAt })),
+  );
+
 /** Those that work on files. */
 const jobsAtWork = (dbPath: string): LongTaskJob[] =>
   readJobs(dbPath, (jobs) =>

@@ -89,6 +89,8 @@ export class FolderChanges {
       !known.has(location) &&
       mayBeWork(location) &&
       !this.#parts.others.haveLeft(sessionId, location, { since: calls[0]?.startedAt });
+    const noteBack = (location: string, users: Buffer) =>
+      this.#parts.review.endTaken(sessionId, location, digestOf(users));
     const unclear: string[] = [];
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
@@ -100,7 +102,7 @@ export class FolderChanges {
     const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     const rest = await findChangedFiles(this.#parts.versions, folder, {
       ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
-      ...{ isUnknown, callOf, leave, take },
+      ...{ isUnknown, noteBack, callOf, leave, take },
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     return unclear;

@@ -12,6 +12,7 @@ import {
   leftTimeToWrite,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
+import { usersWorkIn } from "./users-work.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
@@ -34,6 +35,8 @@ export type VersionFiles = Pick<
   | "takeStagedBack"
   | "keepBeside"
   | "baselineAt"
+  | "describeLossSince"
+  | "saveBesideJobs"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -98,6 +101,8 @@ export interface Search extends EndedWork {
   /** The folders elsewhere in which its commands may have put something, with what had stood there before. */
   readonly outside?: ReadonlyMap<string, readonly string[]>;
   isUnknown(location: string): boolean;
+  /** Told where something has brought back what the user had there. False where more has happened to the file since. */
+  noteBack?(location: string, users: Buffer): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
   /** Gets the files of which nobody knows whose they are. */
@@ -122,6 +127,7 @@ export async function findChangedFiles(
     begun,
     outside = new Map(),
     isUnknown,
+    noteBack = () => true,
     callOf,
     leave,
     take,
@@ -195,7 +201,7 @@ export async function findChangedFiles(
   });
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
-    const { path: relative, location, call, wasThere, isKept, copy } = file;
+    const { path: relative, location, call, isKept, copy, usersIn } = file;
     const movedTo = file.movedTo ? path.join(folder, file.movedTo) : elsewhere.get(relative);
     if (found === NAMED_FILES) {
       rest = touched.length - index;
@@ -203,15 +209,19 @@ export async function findChangedFiles(
     }
     // Each file is read and compared in the main process, which has more to do.
     await nextRound();
-    const before = wasThere ? earlier.get(relative)?.content : null;
     const after = file.readWhole
       ? await file.readWhole().catch(() => undefined)
       : contentIfReadable(location);
+    const stood = file.wasThere ? earlier.get(relative)?.content : null;
+    const back = await usersWorkIn(versions, folder, file, { stood, after });
+    const users = back && noteBack(location, back) ? back : undefined;
+    const wasThere = file.wasThere || users !== undefined;
+    const before = users ?? stood;
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     const movedFrom = wasThere ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
     if (isBrokenOff && !isNamed && !movedFrom) continue;
-    const isBack = file.isBack && !movedFrom;
+    const isBack = file.isBack && !wasThere && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
@@ -229,7 +239,7 @@ export async function findChangedFiles(
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
-      revision: copy ?? (isKept ? revision : undefined),
+      revision: copy ?? (users ? usersIn : isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(mayBeUsers && { userWork: "perhaps" }),
       ...(movedTo && { movedTo }),

@@ -99,6 +99,22 @@ export class Review {
   }
 
   /**
+   * What the user had in a file is back: ends the review of what has taken it away. Answers whether no other change is left
+   * there.
+   */
+  endTaken(sessionId: string, location: string, users: Change["originalDigest"]): boolean {
+    const { changes } = this.#parts.records.of(sessionId);
+    const open = changes.filter((change) => change.location === location && isOpen(change));
+    if (open.length > 0 && open[0]?.originalDigest !== users) return false;
+    for (const change of open) {
+      change.isAccepted = true;
+      this.#parts.records.tell(sessionId, change, { isBack: true });
+    }
+    if (open.length > 0) this.#parts.records.noteChange(sessionId);
+    return true;
+  }
+
+  /**
    * What git has is not up for review, be it committed or fetched: to take that back is a matter of its history. Nor is what
    * a file lacks for now, as after a stash. What the disk and git hold decides that anew each time.
    */

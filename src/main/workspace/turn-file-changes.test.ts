@@ -46,6 +46,7 @@ beforeEach(() => {
   dataFolderForTest();
   folder = folderForTest();
   pushed = [];
+  jobsAtWork = [];
   changes = start();
 });
 
@@ -60,6 +61,7 @@ const jobWith = (job: Partial<(typeof jobs)[number]>) => ({
   ...{ begun: 0, ended: Number.POSITIVE_INFINITY },
   ...job,
 });
+let jobsAtWork: readonly { id: string; cwd: string; begun: number }[] = [];
 /** Most tests have commands run at the same time. */
 let longestWritingMs = 0;
 const start = () => {
@@ -68,6 +70,7 @@ const start = () => {
     push: (change) => pushed.push(change),
     versions,
     ownFiles,
+    findJobsAtWork: () => jobsAtWork,
     longestWritingMs,
   });
   onTestFinished(() => made.close());
@@ -1868,6 +1871,61 @@ it.each(["the user", "the next task"])(
   60_000,
 );
 
+describe("what the user had made of a file stays theirs, whoever brings it back, and what is done on top goes back to it", () => {
+  const committed = "# Berth 4\n\nCall the pilot.\nClose the gate.\n";
+  const mine = `${committed}Ring Aoife when the tide gauge is dead.\nHer number is on the door.\n`;
+  it.each([
+    ["a stash", "git stash -qu", "git stash pop -q"],
+    [
+      "a branch",
+      "git switch -qc wip; git add .; git commit -qm wip; git switch -q -",
+      "git merge -q --squash wip; git reset -q",
+    ],
+    [
+      "a patch",
+      "git add -N .; git diff > ../mine.patch; git checkout -q .; git rm -qf new.md",
+      "git apply ../mine.patch",
+    ],
+    ["a copy", "tar -cf ../mine.tar *.md; git checkout -q .; rm new.md", "tar -xf ../mine.tar"],
+    ["a stash of their own", null, "git stash pop -q"],
+  ])(
+    "from %s",
+    async (_, putAway, bringBack) => {
+      const outer = folder;
+      folder = path.join(outer, "work");
+      mkdirSync(folder);
+      const sh = (line: string) =>
+        execFileSync(
+          "/bin/sh",
+          ["-ec", `git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; ${line}`],
+          {
+            cwd: folder,
+            stdio: "pipe",
+          },
+        );
+      for (const name of ["plan.md", "list.md"]) put(name, committed);
+      sh("git init -q; git add .; git commit -qm 1");
+      for (const name of ["plan.md", "list.md", "new.md"]) put(name, mine);
+      await versions.captureBaseline(folder);
+      if (putAway) {
+        await runTurn("t1", () => sh(putAway));
+        await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+      } else sh("git stash -qu");
+      expect([read("plan.md"), read("new.md")]).toEqual([committed, null]);
+      await runTurn("t2", () => sh(`${bringBack}; echo more >> plan.md; echo more >> new.md`));
+      await changes.endCommitted("s1");
+      const open = changes.openChanges("s1");
+      expect(open.map(({ fileName, stats }) => [fileName, stats]).sort()).toEqual([
+        ["new.md", { adds: 1, dels: 0 }],
+        ["plan.md", { adds: 1, dels: 0 }],
+      ]);
+      await changes.rejectChanges("s1", ["plan.md", "new.md"].map(at), anywhere);
+      expect(["plan.md", "list.md", "new.md"].map(read)).toEqual([mine, mine, mine]);
+    },
+    60_000,
+  );
+});
+
 it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
   for (const name of ["seats.csv", "plan.md"]) put(name, "old");
   const { capturedAt } = await versions.captureBaseline(folder);
@@ -1992,6 +2050,24 @@ it("lists what the user has stashed while the command ran that had made it, and 
   expect(["hers.js", "both.js", "new.js"].map(read)).toEqual(["old\nmine\n", "old\nold\nmine\n", null]);
   expect(readFileSync(at("seal.bin"), "latin1")).toBe(old["seal.bin"]);
 }, 60_000);
+
+it("tells beside the next command what a background job has cost, once, and nothing of what a turn has left so", async () => {
+  for (const name of ["plan.md", "list.md"]) put(name, `${name} of the user\n`);
+  await versions.captureBaseline(folder);
+  await pause(20);
+  jobsAtWork = [{ id: "watcher", cwd: folder, begun: Date.now() }];
+  // A command counts what has gone just before it as its own.
+  const tell = () => changes.describeLossSince(folder, Date.now() + 1100, new Set(), "t2");
+  expect(await tell()).toBe("");
+  await pause(20);
+  rmSync(at("plan.md"));
+  changes.captureBeforeSnapshot("s1", "patch", "edit", { filePath: at("list.md") });
+  rmSync(at("list.md"));
+  changes.emitDiffForTool("s1", "patch", "t1");
+  jobsAtWork = [];
+  const told = [await tell(), await tell()].join("\n");
+  expect(told.match(/"\w+\.md"/g)).toEqual(['"plan.md"']);
+});
 
 describe("what a background job has changed is listed by the turn that tells of its end", () => {
   const budget = "budget.xlsx";

@@ -8,6 +8,7 @@ import type { FileDiffEntry } from "./file-change.ts";
 import { FolderChanges } from "./folder-changes.ts";
 import type { EndedWork, VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
+import { type JobAtWork, JobLosses } from "./job-losses.ts";
 import { Makers, type StartingCommand, UNCLEAR } from "./makers.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
@@ -21,6 +22,7 @@ export interface TurnFileChangesOptions extends RecordedChangesOptions {
   readonly versions: VersionFiles;
   /** So long a command waits for another conversation's that names the same file. */
   readonly longestWritingMs?: number | undefined;
+  readonly findJobsAtWork?: () => readonly JobAtWork[];
   readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "noteWork" | "withoutJobs">;
 }
 
@@ -37,10 +39,17 @@ export class TurnFileChanges {
   readonly #tools: ToolChanges;
   readonly #commands: CommandChanges;
   readonly #jobs: JobChanges;
+  readonly #jobLosses: JobLosses;
   readonly #folders: FolderChanges;
   readonly #rejects: Rejects;
 
-  constructor({ versions, ownFiles, longestWritingMs, ...options }: TurnFileChangesOptions) {
+  constructor({
+    versions,
+    ownFiles,
+    longestWritingMs,
+    findJobsAtWork = () => [],
+    ...options
+  }: TurnFileChangesOptions) {
     const records = new RecordedChanges(options);
     const makers = this.#makers;
     const earlier = new EarlierFiles({ records, versions });
@@ -56,6 +65,7 @@ export class TurnFileChanges {
     this.#tools = new ToolChanges({ records, others, review, beforeJobs });
     this.#commands = new CommandChanges({ records, makers, others, folders, beforeJobs, versions, order });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
+    this.#jobLosses = new JobLosses({ records, versions, findJobsAtWork });
     this.#rejects = new Rejects({ records, makers, earlier, versions });
   }
 
@@ -77,6 +87,10 @@ export class TurnFileChanges {
     starting: StartingCommand,
   ): Promise<() => Promise<string>> {
     return this.#commands.hold(folder, places, starting);
+  }
+
+  describeLossSince(...command: Parameters<JobLosses["describeLossSince"]>): Promise<string> {
+    return this.#jobLosses.describeLossSince(...command);
   }
 
   withoutMade(folder: string, files: readonly string[]): readonly string[] {

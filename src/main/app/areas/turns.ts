@@ -10,7 +10,12 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { getLocale } from "../../preferences/index.ts";
-import { findMakingJobs, findUnfinishedFiles, findUnreportedWork } from "../../process-jobs/index.ts";
+import {
+  findJobsAtWork,
+  findMakingJobs,
+  findUnfinishedFiles,
+  findUnreportedWork,
+} from "../../process-jobs/index.ts";
 import {
   buildDocumentFailureContext,
   buildVisionFailureContext,
@@ -86,6 +91,7 @@ export function wireTurns(app: Needs): TurnsArea {
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
     versions: workspaceVersionService,
     ownFiles,
+    findJobsAtWork: () => findJobsAtWork(longTaskDbPath()),
   });
   // Putting waiting messages back makes events already, before `createTurns` has answered.
   let standing: Turns | undefined;
@@ -161,7 +167,7 @@ export function wireTurns(app: Needs): TurnsArea {
     },
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
-    describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
+    describeLossSince: (...command) => fileChanges.describeLossSince(...command),
   });
 
   app.connectLearning(createLearningGuides({ sessions, skills: app.skills }));

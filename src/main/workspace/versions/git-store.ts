@@ -19,6 +19,7 @@ import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./poli
 import {
   type Comparison,
   differences,
+  type FoundContent,
   type SaveOptions,
   type SaveReason,
   type Standing,
@@ -54,11 +55,11 @@ const STATUS = [
   "--no-renames",
   "--ignore-submodules=all",
 ];
-/** What versions have taken in: each with the id of its content, before its path. */
+/** What versions have taken in: behind each version's id and time, the contents with their ids, each before its path. */
 const FOUND = [
   "log",
   "-z",
-  "--format=",
+  "--format=%H %ct",
   "--raw",
   "--no-abbrev",
   "--no-renames",
@@ -239,14 +240,25 @@ export class WorkspaceGit implements VersionStore {
     paths: ReadonlySet<string>,
     until: number,
     { last, withTasks = false }: { readonly last?: string | undefined; readonly withTasks?: boolean } = {},
-  ): Promise<Map<string, string[]>> {
-    const contents = new Map<string, string[]>();
+  ): Promise<Map<string, FoundContent[]>> {
+    const contents = new Map<string, FoundContent[]>();
     // Versions tell their time in whole seconds only.
     const history = last ? [last] : [`--min-age=${Math.floor(until / 1000)}`, "HEAD"];
     const records = await this.#records([...FOUND, ...(withTasks ? [] : NOT_AFTER_A_TASK), ...history, "--"]);
-    for (const [index, path] of records.entries()) {
-      const id = records[index - 1]?.split(" ")[3];
-      if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);
+    let version: readonly string[] = [];
+    for (let index = 0; index < records.length; index += 1) {
+      // A line break stands between the version and its files.
+      const fields = (records[index] ?? "").trimStart().split(" ");
+      if (!fields[0]?.startsWith(":")) {
+        version = fields;
+        continue;
+      }
+      index += 1;
+      const path = records[index] ?? "";
+      if (!paths.has(path)) continue;
+      const [id = "", seconds] = version;
+      const found = { digest: fields[3] ?? "", version: id, foundAt: Number(seconds) * 1000 };
+      contents.set(path, [...(contents.get(path) ?? []), found]);
     }
     return contents;
   }

@@ -32,8 +32,9 @@ import {
 } from "../../base/index.ts";
 import { filledTables } from "../../store/index.ts";
 import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
-import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
+import { COMPARED_BYTES, isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
+import type { ChangedFile } from "./rewritten-settings.ts";
 import type { KeptFile } from "./store.ts";
 import { pathsInside } from "./walk.ts";
 
@@ -338,7 +339,12 @@ export class IgnoredFiles {
 
   /** Which of the files that still stand there hold something else since then, named in the same way. */
   async changedSince(since: number): Promise<{ file: string; revision: string }[]> {
-    const copies = new Map((await this.#copiesAt(since)).map((copy) => [copy.file, copy]));
+    const changed = await this.#changedOf(await this.#copiesAt(since));
+    return changed.map(({ file, folder }) => ({ file, revision: REVISION + folder }));
+  }
+
+  async #changedOf(all: readonly Copy[]): Promise<Copy[]> {
+    const copies = new Map(all.map((copy) => [copy.file, copy]));
     const standing = await this.#examineAll([...copies.keys()]);
     const changed = await mapFew(standing, async ({ file, stamp, size }) => {
       const copy = copies.get(file);
@@ -348,7 +354,7 @@ export class IgnoredFiles {
         size === copy.size &&
         size <= MAX_LOOK_BYTES &&
         (await beginsWith(path.join(this.#root, file), this.#placeOf(copy)).catch(() => false));
-      return isSame ? [] : { file, revision: REVISION + copy.folder };
+      return isSame ? [] : copy;
     });
     return changed.flat();
   }
@@ -387,10 +393,23 @@ export class IgnoredFiles {
     return found.flat();
   }
 
-  /** The same as `lostSince` in words for the model, each file once; empty for none. */
-  async describeLossSince(since: number, elsewhere: Elsewhere): Promise<string> {
+  /**
+   * The same as `lostSince` in words for the model, each file once, with those of which `findOver` says that something was
+   * written over them; empty for none.
+   */
+  async describeLossSince(
+    since: number,
+    elsewhere: Elsewhere,
+    findOver: (changed: readonly ChangedFile[]) => Promise<ReadonlySet<string>> = async () => new Set(),
+  ): Promise<string> {
     const copies = await this.#copiesAt(since);
     const lost = new Set(await this.#lostOf(copies, elsewhere));
+    const texts = copies.filter((copy) => copy.size <= COMPARED_BYTES && !copy.isLink && !lost.has(copy));
+    const changed = await this.#changedOf(texts);
+    const readCopy = async ({ file, folder }: Copy) =>
+      (await this.read(REVISION + folder, [file]))?.get(file);
+    const over = await findOver(changed.map((copy) => ({ file: copy.file, readCopy: () => readCopy(copy) })));
+    for (const copy of changed) if (over.has(copy.file)) lost.add(copy);
     const news = [...lost].filter((copy) => !this.#told.has(this.#placeOf(copy)));
     for (const copy of copies)
       if (lost.has(copy)) this.#told.add(this.#placeOf(copy));
@@ -739,7 +758,7 @@ function describe(lost: readonly Copy[]): string {
     ? " Before a database goes back, close what has it open, and delete the `-wal` file beside it."
     : "";
   return (
-    `[Tovix: while this ran, files that no saved version holds were deleted or emptied: ${files}. Copies from before are ` +
+    `[Tovix: while this ran, files that no saved version holds were deleted, emptied or written over: ${files}. Copies from before are ` +
     `in ${folders}, under the same paths, for up to a month; only the user can delete them there. What can be made again ` +
     "or was to go needs nothing more. If the user's own work is among them, copy it back, or say in your answer where it " +
     `is.${ofDatabases}]`

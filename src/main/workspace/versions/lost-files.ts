@@ -109,7 +109,7 @@ export async function forgetReturned(root: string, { gone, told }: VersionListin
 }
 
 /** Which files may differ from the version, and which of these hold content that is nowhere in the workspace any more. */
-async function lookForContents(
+export async function lookForContents(
   store: VersionStore,
   root: string,
   { stored }: HeldFiles,
@@ -331,8 +331,10 @@ export async function findOrigins(
     store.usersContents(files, begun),
     store.usersContents(files, begun, { withTasks: true }),
   ]);
+  const hadStood = (contents: typeof all, file: string, content: string) =>
+    contents.get(file)?.some(({ digest }) => digest === content) ?? false;
   const users = new Set(
-    rewritten.filter(({ file, before }) => isOthers(file) || found.get(file)?.includes(before)),
+    rewritten.filter(({ file, before }) => isOthers(file) || hadStood(found, file, before)),
   );
   const versions = new Set(rewritten.map(({ version }) => version));
   const elsewhere = new Set(
@@ -341,7 +343,7 @@ export async function findOrigins(
   const isOlder = (one: RewrittenFile) =>
     one.writtenAt < begun - TOLERANCE_MS ||
     elsewhere.has(one.now) ||
-    (users.has(one) ? all : found).get(one.file)?.includes(one.now);
+    hadStood(users.has(one) ? all : found, one.file, one.now);
   return { older: new Set(rewritten.filter(isOlder)), users };
 }
 
@@ -421,6 +423,13 @@ const LOSSES = {
     why: "They were deleted, moved elsewhere or rewritten under a new name, or another file was moved to theirs.",
     putBack: "put them back under names that are free",
     otherwise: 'what became of them, and that "Versions" still has them as they were',
+  },
+  /** While a job ran, of whose command the model knows what it writes. */
+  goneBack: {
+    what: "while a background job ran, these files went back to an earlier text, without what had been saved there since",
+    why: "If the job writes to them, that was its doing. Else the user has taken it back, and nothing is to be done.",
+    putBack: "put back what is missing there, and keep the job from doing it again",
+    otherwise: "nothing about this",
   },
   /** Since a job began that has outlasted its turn. */
   goneMeanwhile: {

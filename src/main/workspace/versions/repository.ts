@@ -5,6 +5,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
+import { CLOCK_STEP_MS } from "./policy.ts";
 
 /** Below the work folder. */
 export const COPIES = "version-repositories";
@@ -96,6 +97,13 @@ export interface ChangedContent extends PresentContent {
   readonly lastLook: LastLook;
   /** It was found in git before. */
   readonly wasSettled: boolean;
+}
+
+/** A content by its id. */
+export interface KnownContent {
+  readonly file: string;
+  readonly content: string;
+  readonly time?: number;
 }
 
 /** A file that was rewritten. Both contents are named by their ids. */
@@ -275,6 +283,26 @@ export class RepositoryCopies {
           this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]),
     ]);
     return files.filter(({ file, now }, index) => now === staged[index] || earlier.get(file)?.has(now));
+  }
+
+  /** Those of the contents that were checked out in the place of their file at a time, or without one, that git keeps at all. */
+  async known<Known extends KnownContent>(contents: readonly Known[]): Promise<Known[]> {
+    const names = contents.map(({ file, content, time }) =>
+      time === undefined ? content : `HEAD@{${Math.floor(time / 1000)}}:${file}`,
+    );
+    const ids = await this.#contentsIn(this.#live, names);
+    return contents.filter(({ content }, index) => content === ids[index]);
+  }
+
+  /** Those of the files whose former content git had, and has no longer since something was taken from its stashes. */
+  async letGo<Rewritten extends Pick<RewrittenContent, "file" | "before">>(
+    files: readonly Rewritten[],
+    since: number,
+  ): Promise<Rewritten[]> {
+    const logs = await examine(path.join(this.#live, "logs", "refs"));
+    if (!logs || logs.mtimeMs < since - CLOCK_STEP_MS) return [];
+    const held = await this.committedBefore(files);
+    return files.filter((one) => !held.includes(one));
   }
 
   /** Those of the files whose former content a commit or a stash has. */

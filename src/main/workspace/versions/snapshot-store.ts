@@ -17,6 +17,7 @@ import { isIgnoredName, isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT
 import {
   type Comparison,
   differences,
+  type FoundContent,
   type SaveOptions,
   type SaveReason,
   type Standing,
@@ -124,16 +125,20 @@ export class WorkspaceSnapshotStore implements VersionStore {
     paths: ReadonlySet<string>,
     until: number,
     { withTasks = false }: { readonly withTasks?: boolean } = {},
-  ): Promise<Map<string, string[]>> {
-    const contents = new Map<string, string[]>();
-    const known = new Set<string>();
+  ): Promise<Map<string, FoundContent[]>> {
+    const contents = new Map<string, FoundContent[]>();
     const versions = (await this.history(LISTED_VERSIONS)).filter(({ timestamp }) => timestamp <= until);
-    for (const { id, reason } of versions.reverse())
-      for (const [path, { digest }] of (await this.filesOf(id)).stored) {
-        if (!paths.has(path) || known.has(digest + path)) continue;
-        known.add(digest + path);
-        if (withTasks || reason !== "task") contents.set(path, [...(contents.get(path) ?? []), digest]);
+    let before: StoredFiles["stored"] = new Map();
+    for (const { id, reason, timestamp } of versions.reverse()) {
+      const { stored } = await this.filesOf(id);
+      for (const path of paths) {
+        const digest = stored.get(path)?.digest;
+        if (!digest || digest === before.get(path)?.digest || (reason === "task" && !withTasks)) continue;
+        const found = { digest, version: id, foundAt: timestamp };
+        contents.set(path, [found, ...(contents.get(path) ?? [])]);
       }
+      before = stored;
+    }
     return contents;
   }
 

@@ -30,6 +30,13 @@ export interface KeptFile {
   readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
 }
 
+/** What stood in a file, and the version that was the first to find it there. */
+export interface FoundContent {
+  readonly digest: string;
+  readonly version: string;
+  readonly foundAt: number;
+}
+
 /** The files of a version, and those that were too large for it. */
 export interface StoredFiles {
   readonly stored: ReadonlyMap<string, StoredFile>;
@@ -49,6 +56,8 @@ export interface TouchedFile {
   readonly copy?: string | undefined;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
+  /** The version with what the user had made of the file, where the turn has found it without that. */
+  readonly usersIn?: string | undefined;
   /** The file with what a stash has taken from it since. */
   readonly readWhole?: (() => Promise<Buffer | null>) | undefined;
 }
@@ -86,14 +95,14 @@ export interface VersionStore {
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
   /**
-   * What versions had found in these places by then that no task had made, as the digests of the contents; `withTasks`, also
-   * what one had made. `last` is the newest version of that time, if it is known.
+   * What versions had found in these places by then that no task had made, the latest first; `withTasks`, also what one had
+   * made. `last` is the newest version of that time, if it is known.
    */
   usersContents(
     paths: ReadonlySet<string>,
     until: number,
     options?: { readonly last?: string | undefined; readonly withTasks?: boolean },
-  ): Promise<ReadonlyMap<string, readonly string[]>>;
+  ): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */

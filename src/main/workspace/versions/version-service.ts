@@ -28,8 +28,10 @@ import {
   type UserRepository,
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
+import { findUsersContents, type UsersContent } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
+import { ExcusedLosses, type GitOfLosses } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
@@ -78,6 +80,8 @@ import {
   refuseLinks,
   restoreFiles,
 } from "./restore-files.ts";
+import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
+import { SavedBesideJobs } from "./saved-beside-jobs.ts";
 import { type GoingBack, StagedFiles, type StagedInTrial } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
@@ -99,10 +103,13 @@ interface Workspace {
   readonly stores: StoreChoice;
   readonly ignored: IgnoredFiles;
   readonly staged: StagedFiles;
+  readonly excused: ExcusedLosses;
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
   /** How many are at work, of all conversations. */
   runningCommands: number;
+  readonly commandTimes: CommandTimes;
+  readonly saved: SavedBesideJobs;
   /** How the latest turns have found the folder. Some have begun together. */
   baselines: readonly WorkspaceVersionBaseline[];
   /** The same for each turn that runs commands, with what others have written since. By the turn's id. */
@@ -283,8 +290,13 @@ export class WorkspaceVersionService {
       const findGoneWork = () =>
         findLost(store, root, listing, {
           readStored: (files) => readStored(store, version.id, files, listing.stored),
-          heldByGit: (files) =>
-            this.#askRepositories(root, files, (project, own) => project.committedBefore(own)),
+          heldByGit: async (files) => {
+            const held = await this.#askRepositories(root, files, (project, own) =>
+              project.committedBefore(own),
+            );
+            workspace.excused.note(held.map((one) => ({ ...one, version: version.id })));
+            return held;
+          },
         });
       const found = gone.length > 0 ? await findGoneWork() : [];
       const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
@@ -295,7 +307,10 @@ export class WorkspaceVersionService {
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
         : [];
-      const writtenOver = overwritten.filter(({ file }) => !untold.includes(file));
+      const letGo = await this.#findLetGo(store, root, since).catch(without([]));
+      const writtenOver = [...overwritten, ...letGo].filter(
+        ({ file }) => !untold.includes(file) && !meant.has(path.join(folder, file)),
+      );
       const areTold = new Set(writtenOver.map(({ before }) => before));
       const lost = untold.filter((file) => {
         const before = listing.stored.get(file)?.digest ?? "";
@@ -312,11 +327,43 @@ export class WorkspaceVersionService {
           files,
         );
       });
+      const others = () => unversionedFiles(store, version.id);
       const ignored = await workspace.ignored
-        .describeLossSince(since, () => unversionedFiles(store, version.id))
+        .describeLossSince(since, others, (changed) =>
+          findRewrittenSettings(store, root, changed, {
+            since,
+            stored: listing.stored,
+            others,
+            times: workspace.commandTimes,
+          }),
+        )
         .catch(without(""));
-      return [describeLoss(kept, kind, lost), ...describeOver, ignored].filter(Boolean).join("\n");
+      const back = await workspace.saved.takeLost(root).catch(without(new Map<string, string[]>()));
+      const wentBack = [...back].map(([id, files]) => describeLoss({ ...kept, id }, "goneBack", files));
+      return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...wentBack]
+        .filter(Boolean)
+        .join("\n");
     });
+  }
+
+  /** The files whose work had been put into a stash, and has gone with that. */
+  #findLetGo(store: VersionStore, root: string, since: number): Promise<RewrittenFile[]> {
+    const git: GitOfLosses = {
+      findLetGo: (losses) => this.#askRepositories(root, losses, (project, own) => project.letGo(own, since)),
+      findHeld: (contents) =>
+        this.#askRepositories(root, contents, (project, own) => project.committedBefore(own)),
+      readCommitted: async (files) => {
+        const contents: Buffer[] = [];
+        await this.#askRepositories(root, files, async (project, own) => {
+          contents.push(...(await project.committedContents(own)));
+          return [];
+        });
+        return contents;
+      },
+    };
+    return this.#workspace(root).excused.takeLost(store, root, git, (version, names) =>
+      readStored(store, version.id, names, version.stored),
+    );
   }
 
   /**
@@ -330,7 +377,7 @@ export class WorkspaceVersionService {
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
-    const { listings, turns } = this.#workspace(root);
+    const { listings, turns, excused } = this.#workspace(root);
     const { stored } = listings.find((one) => one.id === id) ?? (await store.filesOf(id));
     const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
     const touched = await store.touchedSince(id);
@@ -351,6 +398,7 @@ export class WorkspaceVersionService {
       for (const { given } of former) setBack.add(given);
       return inGit;
     });
+    excused.note(held.map(({ file, before, version }) => ({ file, before, version: version.id })));
     const open = [...rewritten, ...back].filter((one) => !held.includes(one));
     if (open.length === 0) return [];
     const files = new Set(open.map(({ file }) => file));
@@ -415,11 +463,32 @@ export class WorkspaceVersionService {
     const { turnId, turnStartedAt } = turn;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
     workspace.runningCommands += 1;
+    const endTime = workspace.commandTimes.begin();
     return async () => {
       workspace.runningCommands -= 1;
+      endTime();
       const [told] = await Promise.all([letGo(), staged && workspace.staged.note(turnId, staged)]);
       return told;
     };
+  }
+
+  /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
+  async saveBesideJobs(folder: string, isAtWork: () => boolean): Promise<void> {
+    const workspace = this.#workspace(folder);
+    const newest = async (store: VersionStore) =>
+      workspace.newest ? listOnce(workspace, store, workspace.newest.id) : null;
+    const save = (files: readonly string[]) =>
+      this.#read(folder, async (store, root) => {
+        const listing = await newest(store);
+        const read = (names: readonly string[]) =>
+          readStored(store, listing?.id ?? "", names, listing?.stored);
+        if (listing) await workspace.saved.save(store, root, listing, files, read);
+      }).catch(without(undefined));
+    const following = this.#read(folder, async (store, root) => {
+      const listing = store.saveBeside && isAtWork() ? await newest(store) : null;
+      if (listing) workspace.saved.follow(root, listing, isAtWork, save);
+    });
+    await following.catch(without(undefined));
   }
 
   /** What a turn's changes are held against; null for one that has run no command. */
@@ -640,9 +709,10 @@ export class WorkspaceVersionService {
         baselines
           .filter(({ capturedAt: time }) => time <= begun)
           .toSorted((one, other) => other.capturedAt - one.capturedAt)[0]?.revisionId ?? undefined;
-      const back = await findBack(store, root, { added, until: begun, last }).catch(
-        without(new Set<string>()),
-      );
+      const users = await findUsersContents(store, root, {
+        ...{ touched, stored, until: begun, last },
+        knownToGit: (contents) => this.#askRepositories(root, contents, (project, own) => project.known(own)),
+      }).catch(without(new Map<string, UsersContent>()));
       const large = await ignored.movedSince(begun, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
       const asBefore = await ignored.unchangedSince(begun, leftOut).catch(without(new Set<string>()));
@@ -653,7 +723,8 @@ export class WorkspaceVersionService {
         const wasThere = isKept || leftOut.includes(one);
         if (isLarge.has(one) || asBefore.has(one)) return [];
         const readWhole = aside.get(one);
-        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one), readWhole };
+        const { version: usersIn, isBack = false } = (wasThere && !isKept ? undefined : users.get(one)) ?? {};
+        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack, usersIn, readWhole };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
@@ -921,8 +992,11 @@ export class WorkspaceVersionService {
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
       staged: new StagedFiles(this.#finder, root),
+      excused: new ExcusedLosses(),
       copiesDue: null,
       runningCommands: 0,
+      commandTimes: new CommandTimes(),
+      saved: new SavedBesideJobs(),
       baselines: [],
       turns: new Map(),
       tail: Promise.resolve(),
@@ -1092,25 +1166,6 @@ function pairMoved(files: readonly string[], places: readonly string[]): [from: 
     const to = moved.get(from) ?? left.shift() ?? places[0];
     return to ? [[from, to]] : [];
   });
-}
-
-/**
- * The files that hold what the user had in the same place before the turn. What it has made itself stands in a version too
- * when another one has begun meanwhile.
- */
-async function findBack(
-  store: VersionStore,
-  root: string,
-  { added, until, last }: { added: readonly string[]; until: number; last: string | undefined },
-): Promise<Set<string>> {
-  if (added.length === 0) return new Set();
-  const former = await store.usersContents(new Set(added), until, { last });
-  const present = await examineFiles(root, [...former.keys()]);
-  const back = await mapFew(present, async (file) => {
-    const digest = await store.digestOfFile(file);
-    return digest && former.get(file.relative)?.includes(digest) ? file.relative : [];
-  });
-  return new Set(back.flat());
 }
 
 async function readStored(

@@ -687,6 +687,37 @@ describe("git: whatever a command does, the model learns of the user's text that
     expect(await service.describeLossSince(root, jobStartedAt)).toBe("");
   });
 
+  test.each([
+    ["git stash -qu", "git stash drop -q", "todo notes"],
+    [
+      "git stash -q; git commit -qm x --allow-empty; echo 1 > notes; git commit -qam 2; git stash pop -q",
+      "git checkout -q --ours notes; git stash drop -q",
+      "notes",
+    ],
+    ["git stash -qu; echo other > todo", "git stash pop -q; git stash drop -q", "todo"],
+    ["git stash -qu", "git stash pop -q", ""],
+    ["git stash -qu", "git switch -q other; git stash pop -q; sed -i 's/once/twice/' notes", ""],
+    ["git stash -qu; git stash apply -q", "git stash drop -q", ""],
+  ])("in two steps, of one task or of two: %s, then %s", async (first, second, lost) => {
+    for (const isNextTask of [false, true]) {
+      const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
+      const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
+      run("git init -qb main; git add .; git commit -qm 1; git branch other");
+      write("notes", `# Notes\n${MINE}`);
+      write("todo", "ask Pavel about the certificates of the gateway\n");
+      let { capturedAt } = await begin();
+      let told = "";
+      for (const command of [first, second]) {
+        const since = Date.now();
+        run(`sleep 0.01; ${command}`);
+        told += await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+        if (isNextTask) ({ capturedAt } = await begin());
+      }
+      const named = [...told.matchAll(/in these files: (.+?)\. /g)].flatMap(([, names]) => names);
+      expect(named.join(" ").replaceAll(/[",]/g, "")).toBe(lost);
+    }
+  });
+
   test("what the assistant had rewritten before that command was not the command's doing", async () => {
     const { root, write, service } = setUp("git", { notes: MINE });
     const { capturedAt } = await service.captureBaseline(root);
@@ -747,6 +778,68 @@ test("git: of a document or picture the model learns when its content has gone, 
   await pause(10);
   writeFileSync(at("photo.png"), picture("a larger chart"));
   expect(await service.describeLossSince(root, later, new Set(), `${capturedAt}`)).toBe("");
+});
+
+test("git: what the user saves while a background job runs is kept, and told when the job writes over it", async () => {
+  const made = "# On call\n\nDrain the queue after 500 ms.\n";
+  const { root, at, write, service, begin } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
+  const { capturedAt } = await begin();
+  let isAtWork = true;
+  await service.saveBesideJobs(root, () => isAtWork);
+  const latest = () => readFileSync(at(`${VAULT}/refs/beside/latest`), "utf8");
+  const save = async (name: string, content: string) => {
+    const before = existsSync(at(`${VAULT}/refs/beside/latest`)) && latest();
+    write(name, content);
+    await expect.poll(() => existsSync(at(`${VAULT}/refs/beside/latest`)) && latest()).not.toBe(before);
+  };
+  const mine = `${made}Ring Aoife when the tide gauge is dead, her number is on the door.\n`;
+  await save("docs/on-call.md", mine);
+  await save("plan.md", "one\nAsk Niamh for the holiday list of the second crane.\n");
+  await save(
+    "plan.md",
+    "one\nNiamh has sent the holiday list, so the second crane stands still on Monday.\n",
+  );
+  write("docs/on-call.md", made);
+  const told = await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`);
+  expect(told).toContain('without what had been saved there since: "docs/on-call.md". ');
+  const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
+  execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  expect(readFileSync(at(`${copiesIn(told)}/docs/on-call.md`), "utf8")).toBe(mine);
+  isAtWork = false;
+  expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
+});
+
+test("git: the model learns by name that a command has written over settings which git ignores, not of what is built anew", async () => {
+  const hosts = ["DB_HOST=tide-7.quay.example", "CACHE_HOST=gull-2.quay.example", "TIMEOUT=45", "DEBUG=1"];
+  const { root, write, service } = setUp("git", {
+    ".gitignore": ".env*\n*.log\nsite/\n",
+    "env.example": "DB_HOST=localhost\nCACHE_HOST=localhost\nTIMEOUT=5\nDEBUG=0\n",
+    "server.log": "started by the user in a terminal, long ago\n",
+    "site/index.html": "<h1>The berths of the harbour, all of them</h1>",
+    "site/berths.html": "<h1>Berth 4 of the harbour, with its lamps</h1>",
+  });
+  const build = "for page in index berths; do echo 'Everything about the new quay' > site/$page.html; done";
+  const steps = [
+    [`sed -i 's/45/60/' .env; ${build}`, ""],
+    ["cp .env .env.mine; cp env.example .env; mv .env.mine .env", ""],
+    ["mv .env .env.old; cp env.example .env", ""],
+    ["cp env.example .env", ".env"],
+    ["printf 'MODE=local\\nWORKERS=3\\n' > .env", ".env"],
+  ] as const;
+  for (const [command, lost] of steps) {
+    write(".env", hosts.join("\n"));
+    const { capturedAt } = await service.captureBaseline(root);
+    const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
+    const since = Date.now();
+    await pause(10);
+    spawnSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH } });
+    const told = await service.describeLossSince(root, since, new Set(), "t");
+    await end();
+    // The disk's clock is a few ticks behind.
+    await pause(20);
+    expect(/written over: (.+?)\. Copies/.exec(told)?.[1] ?? "", command).toBe(lost && JSON.stringify(lost));
+    expect(told).not.toContain("quay");
+  }
 });
 
 test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {
@@ -839,7 +932,7 @@ test.each(["git", "local"] as const)(
     const names = isGit ? [".env", "data/deleted.csv", "photos/lake.jpg", "shop.db"] : [".env"];
     expect(await lost()).toEqual(names);
     const told = await service.describeLossSince(root, capturedAt);
-    const toldOf = /emptied: (.+?)\. Copies/.exec(told)?.[1]?.split(", ").sort();
+    const toldOf = /written over: (.+?)\. Copies/.exec(told)?.[1]?.split(", ").sort();
     expect(toldOf).toEqual(names.map((name) => JSON.stringify(name)));
     expect(await service.describeLossSince(root, capturedAt)).toBe("");
 
@@ -978,7 +1071,7 @@ test("a large file that nothing could be copied of in time is named before a com
   // Its copy has changed too, and is none.
   writeFileSync(at("sea.mov"), "spoilt", { flag: "r+" });
   rmSync(at("sea.mov"));
-  expect(await service.describeLossSince(root, capturedAt)).toContain('emptied: "lake.mov". Copies');
+  expect(await service.describeLossSince(root, capturedAt)).toContain('written over: "lake.mov". Copies');
   await begin();
   const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
   expect(lost.map(({ file }) => file)).toEqual(["lake.mov"]);

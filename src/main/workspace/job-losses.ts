@@ -1,0 +1,79 @@
+import path from "node:path";
+import { withinTime } from "../../shared/time-limit/index.ts";
+import { errorMessage, foldersOverlap, getLogger, isInsideFolder } from "../base/index.ts";
+import { digestOf } from "./file-content.ts";
+import { contentIfReadable } from "./found-files.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+import type { WorkspaceVersionService } from "./versions/index.ts";
+
+/** A command's own result waits so long for what jobs have cost. What takes longer stands beside the next one. */
+const LOOK_WAIT_MS = 500;
+
+/** One that runs. */
+export interface JobAtWork {
+  readonly id: string;
+  readonly cwd: string;
+  readonly begun: number;
+}
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly versions: Pick<WorkspaceVersionService, "describeLossSince" | "saveBesideJobs">;
+  readonly findJobsAtWork: () => readonly JobAtWork[];
+}
+
+/** Has the model told of what background jobs have cost beside the next command's result, whether it asks about them or not. */
+export class JobLosses {
+  readonly #parts: Parts;
+  readonly #begun = Date.now();
+  /** By folder, when the last look was, and which jobs it has found at work. */
+  readonly #latest = new Map<string, { readonly at: number; readonly jobs: readonly JobAtWork[] }>();
+  readonly #looks = new Map<string, Promise<string>>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** The same as for versions. */
+  async describeLossSince(
+    ...[folder, since, meant, turnId]: Parameters<WorkspaceVersionService["describeLossSince"]>
+  ): Promise<string> {
+    const { versions } = this.#parts;
+    const isOfJob = turnId === undefined;
+    const notLost = isOfJob ? new Set([...(meant ?? []), ...this.#madeIn(folder)]) : meant;
+    const told = await versions.describeLossSince(folder, since, notLost, turnId);
+    const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
+    const jobs = findJobs();
+    if (jobs.length > 0) void versions.saveBesideJobs(folder, () => findJobs().length > 0);
+    if (isOfJob) return told;
+    const looking = this.#looks.get(folder) ?? this.#look(folder, jobs);
+    this.#looks.set(folder, looking);
+    const ofJobs = await withinTime(looking, LOOK_WAIT_MS, () => null);
+    if (ofJobs !== null) this.#looks.delete(folder);
+    return [told, ofJobs].filter(Boolean).join("\n");
+  }
+
+  async #look(folder: string, jobs: readonly JobAtWork[]): Promise<string> {
+    const latest = this.#latest.get(folder) ?? { at: this.#begun, jobs: [] };
+    this.#latest.set(folder, { at: Date.now(), jobs });
+    // What has ended since then has worked until its end.
+    const all = [...latest.jobs, ...jobs];
+    if (all.length === 0) return "";
+    const since = Math.min(...all.map(({ begun }) => Math.max(begun, latest.at)));
+    const { versions } = this.#parts;
+    return versions.describeLossSince(folder, since, this.#madeIn(folder)).catch((error) => {
+      getLogger("file-changes").warn("what jobs have cost is not told: %s", errorMessage(error));
+      return "";
+    });
+  }
+
+  /** The files that stand as some turn has left them. */
+  #madeIn(folder: string): ReadonlySet<string> {
+    const changes = this.#parts.records.conversations().flatMap(([, conversation]) => conversation.changes);
+    const made = changes.filter(
+      ({ location, entry }) =>
+        isInsideFolder(folder, location) && entry.digest === digestOf(contentIfReadable(location)),
+    );
+    return new Set(made.map(({ location }) => path.resolve(location)));
+  }
+}

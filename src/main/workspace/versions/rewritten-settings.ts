@@ -1,0 +1,84 @@
+/* Settings and other small texts that git ignores stand in no version and no commit: what is written over them is told too. */
+import path from "node:path";
+import { contentOf, mapFew } from "./disk.ts";
+import { COMPARED_BYTES, isWorkLost, linesOfAll, readTexts } from "./lost-files.ts";
+import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
+import { examineFiles } from "./walk.ts";
+
+/** A file that holds something else than its copy. */
+export interface ChangedFile {
+  readonly file: string;
+  readonly readCopy: () => Promise<KeptFile | undefined>;
+}
+
+interface Command {
+  readonly since: number;
+  readonly stored: StoredFiles["stored"];
+  /** What stands in the workspace without a version, or differs from its own. */
+  readonly others: () => Promise<readonly string[]>;
+  readonly times: Pick<CommandTimes, "include">;
+}
+
+const MOST_COMMANDS = 1000;
+
+/** When commands ran: what one had written, the next may write anew. */
+export class CommandTimes {
+  #all: readonly { readonly begun: number; ended: number }[] = [];
+
+  /** Call the answer at its end. */
+  begin(): () => void {
+    const command = { begun: Date.now(), ended: Number.POSITIVE_INFINITY };
+    this.#all = [...this.#all, command].slice(-MOST_COMMANDS);
+    return () => {
+      command.ended = Date.now();
+    };
+  }
+
+  include(time: number): boolean {
+    return this.#all.some(({ begun, ended }) => time >= begun && time <= ended);
+  }
+}
+
+/** Those of the files where a command has written over lines that stand nowhere else. */
+export async function findRewrittenSettings(
+  store: VersionStore,
+  root: string,
+  changed: readonly ChangedFile[],
+  { since, stored, others, times }: Command,
+): Promise<ReadonlySet<string>> {
+  const present = await examineFiles(
+    root,
+    changed.map(({ file }) => file),
+  );
+  const fresh = present.filter(
+    ({ changedAt, size, isClosed }) => changedAt >= since && size <= COMPARED_BYTES && !isClosed,
+  );
+  if (fresh.length === 0) return new Set();
+  // A build writes all files of its folder anew.
+  const countIn = (folder: string) =>
+    fresh.filter(({ relative }) => path.posix.dirname(relative) === folder).length;
+  const versioned = new Set([...stored.keys()].map((file) => path.posix.dirname(file)));
+  const asked = fresh.filter(({ relative }) => {
+    const folder = path.posix.dirname(relative);
+    return versioned.has(folder) || countIn(folder) === 1;
+  });
+  if (asked.length === 0) return new Set();
+  const names = new Set(asked.map(({ relative }) => relative));
+  const rest = await examineFiles(
+    root,
+    (await others()).filter((one) => !one.endsWith("/") && !names.has(one)),
+  );
+  const elsewhere = linesOfAll(
+    (await readTexts(rest.filter(({ changedAt }) => changedAt >= since))).values(),
+  );
+  const digests = new Set([...stored.values()].map(({ digest }) => digest));
+  const over = await mapFew(asked, async (one) => {
+    const copy = await changed.find(({ file }) => file === one.relative)?.readCopy();
+    const isOlder = one.writtenAt < since || digests.has((await store.digestOfFile(one)) ?? "");
+    const isUsers = !times.include(copy?.writtenAt ?? 0);
+    const texts = { before: copy?.content, now: await contentOf(one.absolute), found: undefined };
+    const isOver = isUsers && isWorkLost({ ...texts, isOlder, isUsers }, { committed: new Map(), elsewhere });
+    return isOver ? one.relative : [];
+  });
+  return new Set(over.flat());
+}
