@@ -11,6 +11,8 @@ export const DESTRUCTIVE_BASH: readonly string[] = [
   "git push*",
   "git reset --hard*",
   "git clean -f*",
+  "git stash drop*",
+  "git stash clear*",
   "npm publish*",
   "pnpm publish*",
   "yarn publish*",

@@ -188,6 +188,7 @@ function spellGit(call: readonly string[]): string {
   // A setting can stand in for `--force`, so only a dry run is harmless.
   const isTrial = hasOption(given, "-n", "--dry-run");
   if (action === "clean" && !isTrial) return "clean -f";
+  if (action === "stash") return `stash ${given.operands[0] ?? ""}`;
   return action === "push" && isTrial ? "remote" : action;
 }
 
