@@ -1,16 +1,21 @@
 import { assistantMembers, type RunningJob } from "../../shared/channels/index.ts";
 import { jobName } from "../../shared/turn/index.ts";
-import { numberOf } from "../../shared/values/index.ts";
+import { numberOf, shorten } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
+import { redactSecrets } from "../base/index.ts";
 import type { LongTaskSupervisor } from "../long-tasks/index.ts";
+import { readRange } from "../process-jobs/index.ts";
 import type { LongTaskJob } from "../store/index.ts";
 import { publish, serve, text } from "./serve.ts";
 
-/** Answers the function that tells the page how the jobs stand. */
+/** A line that says more is mostly a whole record. */
+const MOST_WORDS = 200;
+
+/** Answers the functions that tell the page how the jobs stand. */
 export function registerJobChannels(
   { channels }: { readonly channels: ShellChannels },
   supervisor: Pick<LongTaskSupervisor, "activeJobs" | "stopJob">,
-): (jobs: readonly LongTaskJob[]) => void {
+) {
   serve(channels, assistantMembers.listRunningJobs, []).with(() => ({
     ok: true,
     jobs: supervisor.activeJobs.map(runningJob),
@@ -18,7 +23,21 @@ export function registerJobChannels(
   serve(channels, assistantMembers.stopJob, [text]).with(async (jobId) =>
     (await supervisor.stopJob(jobId)) ? { ok: true } : { ok: false, error: "STILL_RUNNING" },
   );
-  return (jobs) => publish(channels, assistantMembers.onRunningJobs, jobs.map(runningJob));
+  return {
+    running: (jobs: readonly LongTaskJob[]) =>
+      publish(channels, assistantMembers.onRunningJobs, jobs.map(runningJob)),
+    broken(job: LongTaskJob) {
+      const { progress: _, ...named } = runningJob(job);
+      const lastWords = redactSecrets(shorten(lastLineOf(job), MOST_WORDS));
+      publish(channels, assistantMembers.onBrokenJob, { ...named, exitCode: job.exitCode, lastWords });
+    },
+  };
+}
+
+/** Of its own: what was said to the model beside it is nothing to the user. */
+function lastLineOf({ stdoutPath, stderrPath }: LongTaskJob): string {
+  const lines = [stdoutPath, stderrPath].flatMap((file) => readRange(file).text.split("\n"));
+  return lines.findLast((line) => line.trim() && !line.startsWith("[Tovix: "))?.trim() ?? "";
 }
 
 function runningJob({ id, sessionId, command, args, outputFiles, progress }: LongTaskJob): RunningJob {

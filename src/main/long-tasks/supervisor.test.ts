@@ -21,17 +21,32 @@ function supervised() {
   mkdirSync(jobsDir);
   const onWake = vi.fn<WakeHandler>(async () => ({ ok: true }));
   /** A job as a tool server leaves it, once that server's lease has run out. */
-  function attached(id: string, processIdentity: object, { holder = "server", pid = process.pid } = {}) {
+  function attached(
+    id: string,
+    processIdentity: object,
+    { holder = "server", pid = process.pid, wanted = WANTING as Parameters<typeof bench.create>[1] } = {},
+  ) {
     const files = jobFiles(jobsDir, id);
-    const job = jobIn(store.jobs.claimLease(bench.create(id, WANTING), id, { holder, ttlMs: 1000 }));
+    const job = jobIn(store.jobs.claimLease(bench.create(id, wanted), id, { holder, ttlMs: 1000 }));
     store.jobs.attachProcess(job, id, { ...fenceOf(job), ...files, pid, processIdentity });
     clock.ms += 1000;
     return files;
   }
   const told: string[][] = [];
   const onActiveJobs = (jobs: readonly { id: string }[]) => told.push(jobs.map(({ id }) => id));
-  const supervisor = new LongTaskSupervisor({ dbPath, now, onWake, isDeleted: () => false, onActiveJobs });
-  return { ...bench, supervisor, onWake, told, attached, job: (id: string) => store.jobs.getJobTrusted(id) };
+  const broken: string[] = [];
+  const onBrokenJob = ({ id }: { id: string }) => broken.push(id);
+  const calls = { onWake, onActiveJobs, onBrokenJob };
+  const supervisor = new LongTaskSupervisor({ dbPath, now, isDeleted: () => false, ...calls });
+  return {
+    ...bench,
+    supervisor,
+    onWake,
+    told,
+    broken,
+    attached,
+    job: (id: string) => store.jobs.getJobTrusted(id),
+  };
 }
 
 test.each([
@@ -47,6 +62,18 @@ test.each([
   await supervisor.runOnce();
   expect(job("job")).toMatchObject(expected);
   expect(onWake).toHaveBeenCalledTimes(expected.status === "running" ? 0 : 1);
+});
+
+test("of a job that wakes nobody the page is told where it has failed", async () => {
+  const { supervisor, attached, broken } = supervised();
+  const never = { wanted: { replayPolicy: "never" } } as const;
+  write(attached("done", LIVING, never).markerPath, { ...LAUNCH, exitCode: 0 });
+  write(attached("failed", LIVING, never).markerPath, { ...LAUNCH, exitCode: 2 });
+  write(attached("wakes", LIVING).markerPath, { ...LAUNCH, exitCode: 2 });
+  attached("killed", GONE, never);
+  await supervisor.runOnce();
+  await supervisor.runOnce();
+  expect(broken.sort()).toEqual(["failed", "killed"]);
 });
 
 test("a job whose starter died is followed when its command runs, and else can never begin", async () => {

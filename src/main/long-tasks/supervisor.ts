@@ -20,6 +20,8 @@ export interface SupervisorOptions {
   readonly isDeleted: (sessionId: string) => boolean;
   /** Called when a job began, ended or got further. */
   readonly onActiveJobs?: (jobs: readonly LongTaskJob[]) => void;
+  /** Called when one has failed that wakes nobody. */
+  readonly onBrokenJob?: (job: LongTaskJob) => void;
   readonly now?: () => number;
 }
 
@@ -78,7 +80,12 @@ export class LongTaskSupervisor {
   #maintainedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: SupervisorOptions) {
-    this.#options = { now: Date.now, onActiveJobs: () => undefined, ...options };
+    this.#options = {
+      now: Date.now,
+      onActiveJobs: () => undefined,
+      onBrokenJob: () => undefined,
+      ...options,
+    };
     this.#jobsDir = jobsDirBeside(options.dbPath);
   }
 
@@ -170,6 +177,9 @@ export class LongTaskSupervisor {
         return isJobAlive(current, now, now - this.#resumedAt < HEARTBEAT_VALID_MS);
       };
       const { job: seen } = reconcileJob({ store, jobsDir: this.#jobsDir, isAlive }, leased.job);
+      const hasBroken = seen?.status === "failed" || seen?.status === "outcome_unknown";
+      if (seen && hasBroken && seen.replayPolicy === "never" && !this.#options.isDeleted(seen.sessionId))
+        this.#options.onBrokenJob(seen);
       const isUnwanted = this.#unwanted.has(job.id) || this.#options.isDeleted(job.sessionId);
       if (!seen || hasEnded(seen) || !isUnwanted) return seen?.status ?? null;
       return await this.#cancel(store, seen);

@@ -1,4 +1,4 @@
-import type { RunningJob } from "../../shared/channels/index.ts";
+import type { BrokenJob, RunningJob } from "../../shared/channels/index.ts";
 import {
   client,
   createLatest,
@@ -27,11 +27,15 @@ export function initRunningJobs(onChange: () => void): RunningJobs {
   /** Progress comes every few seconds, and a button that is pressed just then must stay. */
   const rows = new Map<string, HTMLElement>();
   let jobs: readonly RunningJob[] = [];
+  let broken: readonly BrokenJob[] = [];
 
   function draw(): void {
-    const own = jobs.filter(({ sessionId }) => sessionId === store.get("activeSessionId"));
+    const isOwn = ({ sessionId }: Pick<RunningJob, "sessionId">) =>
+      sessionId === store.get("activeSessionId");
+    const own = jobs.filter(isOwn);
+    const ended = broken.filter(isOwn);
     for (const [id, row] of rows) {
-      if (own.some((job) => job.id === id)) continue;
+      if (own.some((job) => job.id === id) || ended.some((job) => endOf(job) === id)) continue;
       rows.delete(id);
       row.remove();
     }
@@ -41,8 +45,18 @@ export function initRunningJobs(onChange: () => void): RunningJobs {
       rows.set(job.id, row);
       showProgress(row, job);
     }
-    area.hidden = own.length === 0;
+    for (const job of ended) {
+      if (rows.has(endOf(job))) continue;
+      const row = renderBroken(job, () => {
+        broken = broken.filter((other) => other !== job);
+        draw();
+      });
+      rows.set(endOf(job), row);
+      area.append(row);
+    }
+    area.hidden = own.length + ended.length === 0;
     summary.textContent = area.ariaLabel = runningJobsText(own.length);
+    summary.hidden = own.length === 0;
   }
 
   function render(): void {
@@ -67,6 +81,10 @@ export function initRunningJobs(onChange: () => void): RunningJobs {
     reports.begin();
     take(running);
   });
+  client.onBrokenJob((job) => {
+    broken = [...broken, job];
+    draw();
+  });
   client.onConnection((isConnected) => isConnected && void read());
   store.on("activeSessionId", draw);
   void read();
@@ -88,6 +106,26 @@ function renderJob({ id, name, command }: RunningJob): HTMLElement {
     el("bdi", "running-job-name", { textContent: name, title: command, dir: "ltr" }),
     el("span", "running-job-progress"),
     stop,
+  );
+  return row;
+}
+
+const endOf = ({ id }: BrokenJob): string => `end of ${id}`;
+
+/** Stays until the user has seen it: nothing else tells of this end. */
+function renderBroken({ name, command, exitCode, lastWords }: BrokenJob, close: () => void): HTMLElement {
+  const row = el("div", "running-job is-broken");
+  const end = exitCode === null ? t("jobs.broken") : t("jobs.brokenWith", { code: exitCode });
+  row.append(
+    el("bdi", "running-job-name", { textContent: name, title: command, dir: "ltr" }),
+    el("span", "running-job-end", { textContent: end }),
+    el("bdi", "running-job-name", { textContent: lastWords, title: lastWords, dir: "auto" }),
+    el("button", "btn running-job-stop", {
+      type: "button",
+      textContent: t("jobs.close"),
+      "aria-label": t("jobs.closeNamed", { name }),
+      onClick: close,
+    }),
   );
   return row;
 }

@@ -156,6 +156,26 @@ test("a running job stands above its conversation's composer, and in the task ce
   expect(await page.locator("#taskCenterToggle").innerText()).toBe("1 job running");
 });
 
+test("of a job that has failed by itself a line stays until the user has read it", async () => {
+  await inPage(({ breakJob, initRunningJobs }) => {
+    initRunningJobs(() => undefined);
+    const job = { id: "a", sessionId: "here", name: "watch.sh", command: "sh watch.sh" };
+    breakJob({ ...job, exitCode: 2, lastWords: "No rule to make target 'docs'." });
+    breakJob({ ...job, id: "b", sessionId: "asks", exitCode: null, lastWords: "" });
+  });
+  const { page } = bench;
+  const area = page.locator("#runningJobs");
+  const lines = (await area.innerText()).split("\n").filter(Boolean);
+  expect(lines).toEqual([
+    "watch.sh",
+    "Ended by itself, with code 2",
+    "No rule to make target 'docs'.",
+    "Close",
+  ]);
+  await page.getByRole("button", { name: "Close the line about watch.sh" }).click();
+  await area.waitFor({ state: "hidden" });
+});
+
 test("only an end that the user would miss makes a sound and a notification", async () => {
   const { notices, tones } = await inPage(async ({ createCompletionAlerts, notices }) => {
     let now = 10_000;

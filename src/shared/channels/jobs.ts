@@ -12,10 +12,19 @@ export interface RunningJob {
   progress: { current: number; total: number } | null;
 }
 
+/** One that nobody has stopped, and of whose end no message tells. */
+export interface BrokenJob extends Pick<RunningJob, "id" | "sessionId" | "name" | "command"> {
+  /** Null where nobody knows, as after a signal. */
+  exitCode: number | null;
+  /** The last line that it has printed. */
+  lastWords: string;
+}
+
 export const jobMembers = {
   listRunningJobs: call<IpcResult<{ jobs: RunningJob[] }>>("jobs:list"),
   /** Refused while the job still runs. It is then tried again every few seconds. */
   stopJob: call<[jobId: string], IpcResult<object, "STILL_RUNNING">>("jobs:stop", plain),
   /** All jobs that run, whenever that changes. */
   onRunningJobs: push<RunningJob[]>("jobs:running"),
+  onBrokenJob: push<BrokenJob>("jobs:broken"),
 };

@@ -20,7 +20,8 @@ export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void
     dbPath,
     onWake: createLongTaskWakeHandler(app),
     isDeleted: (sessionId) => app.sessions.isDeleted(sessionId),
-    onActiveJobs: (jobs) => tellPage(jobs),
+    onActiveJobs: (jobs) => tellPage.running(jobs),
+    onBrokenJob: (job) => tellPage.broken(job),
   });
   const tellPage = registerJobChannels(shell, supervisor);
 

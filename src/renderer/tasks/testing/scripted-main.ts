@@ -1,4 +1,4 @@
-import type { AssistantClient, RunningJob } from "../../../shared/channels/index.ts";
+import type { AssistantClient, BrokenJob, RunningJob } from "../../../shared/channels/index.ts";
 
 /** The notifications that the page asked for. */
 export const notices: unknown[] = [];
@@ -11,6 +11,8 @@ export const repeats = new Map<string, string>();
 
 let jobs: RunningJob[] = [];
 let tellJobs: (jobs: RunningJob[]) => void = () => undefined;
+let tellBroken: (job: BrokenJob) => void = () => undefined;
+export const breakJob = (job: BrokenJob) => tellBroken(job);
 let stops = 0;
 export function pushJobs(running: RunningJob[]): void {
   jobs = running;
@@ -32,6 +34,9 @@ globalThis.assistantClient = {
   listRunningJobs: async () => ({ ok: true, jobs }),
   onRunningJobs(listener: typeof tellJobs) {
     tellJobs = listener;
+  },
+  onBrokenJob(listener: typeof tellBroken) {
+    tellBroken = listener;
   },
   onConnection: () => () => undefined,
   /** The first attempt is in vain. */
