@@ -269,7 +269,7 @@ it("asks no model about what the repository has a name for", async () => {
     await new SecretQuestions().check({ ...call, args, directory }, result, [], deciders);
     return result.output;
   };
-  const own = `* hotfix/2.3.1\nDropped refs/stash@{0} (${commit})`;
+  const own = `* hotfix/2.3.1\n+${commit} tides\nDropped refs/stash@{0} (${commit})`;
   expect(await read(own)).toBe(own);
   expect(findSecrets).not.toHaveBeenCalled();
   const foreign = [...commit].reverse().join("");

@@ -300,6 +300,9 @@ it.each([
     "200 g Mehl, 3 Eier, 20 min bei 180 Grad\nDann links 200 m, rechts 50 m\nBankdrücken 3 x 12, 60 kg\nDer Alarm geht um 7:30 Uhr.",
   ],
   ["notes.md", "We travel in winter. Reset your password by mail."],
+  ["Makefile", "test:\n\t@python3 -m unittest -q\nfmt:\n\t-@python3 scripts/fmt.py"],
+  ["git submodule status", "+92d7e41 tides (92d7e41)"],
+  ["failover.md", "2. Move the address with `scripts/move-address.sh quay-2`."],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

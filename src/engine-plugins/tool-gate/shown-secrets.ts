@@ -192,7 +192,7 @@ function changeInPart(
     if (!isList && !/\p{N}/u.test(value))
       return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
-    const isNumbered = /^\p{L}+\d$/u.test(value) && !/[:=：]\s*$/.test(before);
+    const isNumbered = /^\p{L}+-?\d$/u.test(value) && !/[:=：]\s*$/.test(before);
     if (isOdd(value) || isMachineMade(value)) return namesPassword(name) || !(isNumbered || isOneOfMany());
     // In a list, what stands first is whatever the others open.
     const isFirst = !/\p{L}/u.test(before) && line.trim() !== value;
@@ -280,8 +280,8 @@ const isCutOff = (value: string, before: string) =>
 const ACCOUNT =
   /(?:@[\w.-]+\.\w+|(?<![\w/.])[a-z]+\.[a-z\d]+)["'`]?(?:\s*[|;,\t/:]\s*|\s+-\s+|\s{2,})["'`]?$/;
 
-/** An option's letter, brackets, and the marks of sentences and Markdown. */
-const AROUND_VALUE = /^-[a-z](?=[^-]{4})|^[([{<*_~]+|[.,;)\]}>*_~]+$/g;
+/** An option's letter, what programs set before a word, brackets, and the marks of sentences and Markdown. */
+const AROUND_VALUE = /^-[a-z](?=[^-]{4})|^[@+-]+(?=.*\p{L})|^[([{<*_~]+|[.,;)\]}>*_~]+$/gu;
 
 /** What a row is about stands in its first cell. */
 const rowNameIn = (before: string): string => /^[\s|]*([^|\n]{0,60}?)\s*\|.*\|/u.exec(before)?.[1] ?? "";
