@@ -1083,7 +1083,10 @@ async function copyIgnored(workspace: Workspace, store: VersionStore): Promise<v
 /** The version that holds the files as something found them that began then: other turns may have saved some since. */
 async function versionAsOf(store: VersionStore, newest: WorkspaceVersion | null | undefined, time: number) {
   if (!newest || newest.timestamp <= time) return newest;
-  return (await store.history(HISTORY_LIMIT)).find(({ timestamp }) => timestamp <= time);
+  // These times are whole seconds, by which the newest one may seem older.
+  return (await store.history(HISTORY_LIMIT)).find(
+    ({ id, timestamp }) => id !== newest.id && timestamp <= time,
+  );
 }
 
 async function listOnce(workspace: Workspace, store: VersionStore, id: string): Promise<VersionListing> {
