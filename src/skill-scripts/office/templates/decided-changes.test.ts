@@ -185,19 +185,22 @@ test("a final text may leave out one person's changes, and words without a chang
   });
 });
 
+const field = (instruction: string, shown: string) =>
+  `<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>${instruction}</w:instrText></w:r>` +
+  `<w:r><w:fldChar w:fldCharType="separate"/></w:r>${run(shown)}<w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+const struck = (line: string) =>
+  mark("del", "P", line.replace(/w:t\b/g, "w:delText").replace(/w:instrText/g, "w:delInstrText"));
+
 /** Figures 1 to 3 with captions in two languages, as Word keeps them while somebody's removal of the second waits. */
 function figures(): Promise<Uint8Array> {
   const caption = (label: string, number: number, name: string) =>
-    `${run(label)}<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>SEQ ${label}</w:instrText></w:r>` +
-    `<w:r><w:fldChar w:fldCharType="separate"/></w:r>${run(String(number))}<w:r><w:fldChar w:fldCharType="end"/></w:r>${run(name)}`;
+    `${run(label)}${field(`SEQ ${label}`, String(number))}${run(name)}`;
   const content = ["一", "二", "三"].flatMap((name, index) => {
     const lines = [
       `<w:r><w:drawing><a:blip r:embed="r${name}"/></w:drawing></w:r>`,
       caption("图 ", index + 1, ` ${name}`),
       caption("Fig. ", index + 1, ` ${"ABC"[index]}`),
     ];
-    const struck = (line: string) =>
-      mark("del", "P", line.replace(/w:t\b/g, "w:delText").replace(/w:instrText/g, "w:delInstrText"));
     return lines.map((line) =>
       index === 1 ? paragraph(struck(line), { end: mark("del", "P") }) : paragraph(line),
     );
@@ -233,6 +236,88 @@ test("a figure that somebody struck out goes or stays with its picture and capti
     undefined,
     "[一]|图 1 一|Fig. 1 A|[二]|图 2 二|Fig. 2 B|[三]|图 3 三|Fig. 3 C|End.Yes.|",
   ]);
+});
+
+test.each<{
+  what: string;
+  second: "ins" | "del";
+  /** What the captions show, the references to the second and the third, and one that is typed. */
+  shows: readonly string[];
+  line?: string;
+  changes?: Record<string, string>;
+  becomes: string;
+  told?: object;
+}>([
+  {
+    what: "a new one is refused that only the captions were counted with",
+    ...{ second: "ins", shows: ["1", "2", "3", "", "2", "2"], line: "--reject 二" },
+    becomes: "图 1-1 一|图 1-2 三|见图 1-2。另见图1-2。|",
+  },
+  {
+    what: "it is accepted",
+    ...{ second: "ins", shows: ["1", "2", "3", "", "2", "2"], line: "--accept 二" },
+    becomes: "图 1-1 一|图 1-2 二|图 1-3 三|见图 1-3。另见图1-2。|",
+    told: { referencesToCheck: { "见图 1-3。另见[图1-2]。": "图 1-3" } },
+  },
+  {
+    what: "it came with the number of another",
+    ...{ second: "ins", shows: ["1", "1", "2", "", "2", "2"], line: "--final" },
+    becomes: "图 1-1 一|图 1-2 二|图 1-3 三|见图 1-3。另见图1-3。|",
+    told: { typedReferencesRenewed: { "见图 1-3。另见图[1-3]。": "was 1-2" } },
+  },
+  {
+    what: "nobody decides on that",
+    ...{ second: "ins", shows: ["1", "1", "2", "", "2", "2"], changes: { 另见: "又见" } },
+    becomes: "图 1-1 一|¶+P[+P 图 1-1 二]|图 1-2 三|见图 1-2。又见图1-2。|",
+    told: { referencesToCheck: { "图 1-[1] 二": expect.stringContaining("becomes 2") } },
+  },
+  {
+    what: "one is struck out for good",
+    ...{ second: "del", shows: ["1", "2", "3", "", "3", "2"], line: "--accept 二" },
+    becomes: "图 1-1 一|图 1-2 三|见图 1-2。另见图1-2。|",
+    told: { referencesToCheck: { "见图 1-2。另见[图1-2]。": "taken out" } },
+  },
+  {
+    what: "another goes while that is open",
+    ...{ second: "del", shows: ["1", "2", "3", "2", "3", "2"], changes: { "图 1-1 一": "" } },
+    becomes: "¶-P[-P 图 1-1 二]|图 1-2 三|见图 1-1图 1-2。另见图1-1。|",
+    told: { typedReferencesRenewed: { "1-1图 1-2。另见图[1-1]。": "was 1-2" } },
+  },
+])("captions and references have one number when $what", async (one) => {
+  const cwd = scratchFolder();
+  const [toSecond = "", toThird = "", typed = ""] = one.shows.slice(3);
+  const captions = ["一", "二", "三"].map((name, index) => {
+    const label = run("图 1-") + field("SEQ 图", one.shows[index] ?? "");
+    const text = label + run(` ${name}`);
+    const isSecond = index === 1;
+    const content = !isSecond ? text : one.second === "del" ? struck(text) : mark("ins", "P", text);
+    const place = `<w:bookmarkStart w:id="${index}" w:name="p${index}"/>`;
+    return paragraph(
+      // A reference shows the label alone.
+      content
+        .replace(/^(?:<w:(?:ins|del) [^>]*>)?/, `$&${place}`)
+        .replace(/(?=<w:r><w:(?:t|delText) [^>]*> .<)/, `<w:bookmarkEnd w:id="${index}"/>`),
+      { end: isSecond ? mark(one.second, "P") : "" },
+    );
+  });
+  const references = [toSecond && field("REF p1", `图 1-${toSecond}`), field("REF p2", `图 1-${toThird}`)];
+  const text = paragraph(run("见") + references.join("") + run(`。另见图1-${typed}。`));
+  const names = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const file = new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file(
+      "word/document.xml",
+      `<w:document ${names}><w:body>${captions.join("")}${text}</w:body></w:document>`,
+    );
+  writeFileSync(path.join(cwd, "a.docx"), await file.generateAsync({ type: "uint8array" }));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(one.changes ?? {}));
+  const args = ["a.docx", "c.json", "b.docx", ...(one.line?.split(" ") ?? [])];
+  const answer = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
+  const { referencesToCheck, typedReferencesRenewed } = answer;
+  const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
+  const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+  expect(shown(xml.replace(/<w:(instr|delInstr)Text.*?<\/w:\1Text>/gs, ""))).toBe(one.becomes);
+  expect({ referencesToCheck, typedReferencesRenewed }).toEqual(one.told ?? {});
 });
 
 test("a clause that moved has its comment once, whether the move is accepted or rejected", async () => {

@@ -98,7 +98,8 @@ function renamePlaces(body: Element, index: number): void {
   }
   const renamed = (text: string | null) =>
     (text ?? "").replace(/[^\s"]+/g, (word) => names.get(word) ?? word);
-  for (const text of elementsIn(body, "instrText")) text.textContent = renamed(text.textContent);
+  for (const text of ["instrText", "delInstrText"].flatMap((name) => elementsIn(body, name)))
+    text.textContent = renamed(text.textContent);
   for (const [element, attribute] of [
     ["fldSimple", "w:instr"],
     ["hyperlink", "w:anchor"],

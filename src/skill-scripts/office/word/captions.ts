@@ -7,7 +7,7 @@ import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/i
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
-import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
+import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 
 const SEQUENCE = /^\s*SEQ\s+"?([^\s"\\]+)/i;
@@ -34,21 +34,36 @@ export const CAPTION =
 const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
 /** Word sets that of "Table 3-1" as a mark of its own. */
 const HYPHEN = "\u2011";
-const lettersOf = (one: Element): string =>
-  one.localName === "noBreakHyphen" ? HYPHEN : one.localName === "t" ? (one.textContent ?? "") : "";
+const lettersOf = (one: Element, isStruck = false): string =>
+  one.localName === "noBreakHyphen"
+    ? HYPHEN
+    : one.localName === (isStruck ? "delText" : "t")
+      ? (one.textContent ?? "")
+      : "";
 
 /** With those marks as the hyphens that they look like. */
-export const wordsOf = (paragraph: Element): string =>
-  [...elementsIn(paragraph, "*")]
-    .map((one) => (one.localName === "br" ? "\n" : lettersOf(one)))
+const lineOf = (all: readonly Element[], isStruck = false): string =>
+  all
+    .map((one) => (one.localName === "br" ? "\n" : lettersOf(one, isStruck)))
     .join("")
     .replaceAll(HYPHEN, "-");
 
+export const wordsOf = (paragraph: Element): string => lineOf(elementsIn(paragraph, "*"));
+
 /** What the field counts, such as "table", or nothing. */
-export const sequenceOf = ({ instruction }: Field): string =>
+export const sequenceOf = ({ instruction }: Pick<Field, "instruction">): string =>
   (SEQUENCE.exec(instruction)?.[1] ?? "").toLowerCase();
 
 export const isSequence = (field: Field): boolean => sequenceOf(field) !== "";
+
+/** What the field is and shows, or did before somebody struck it out. */
+const inFile = ({ instruction, pieces, struck }: Field) =>
+  struck.instruction ? struck : { instruction, pieces };
+
+/** Older programs read a second drawing of each text box, with the same numbers. */
+const isDrawnAgain = ({ mark }: Field) => nearest(mark, ["Fallback"]) !== null;
+
+const isInserted = ({ mark }: Field) => nearest(mark, ["ins", "moveTo"]) !== null;
 
 export interface CaptionLine {
   readonly paragraph: Element;
@@ -67,21 +82,15 @@ interface Count {
   readonly waiting: ReadonlySet<Element>;
 }
 
-/** Word keeps that of a struck field under another name. */
-const struckInstructionOf = ({ code }: Field) =>
-  code
-    .filter(({ localName }) => localName === "delInstrText")
-    .map(({ textContent }) => textContent)
-    .join("");
-
 /**
  * `typed` are captions whose number was a field with that instruction. Without `known` ones, the numbers that the file shows
- * tell which struck captions still count.
+ * tell which struck captions still count. Those that somebody has `inserted` may be left out.
  */
 async function countIn(
   file: OfficePackage,
   typed: ReadonlyMap<Element, string> = new Map(),
   known?: ReadonlySet<Element>,
+  inserted: ReadonlySet<Element> = new Set(),
 ): Promise<Count> {
   const text = await file.part(MAIN);
   const fields = fieldsIn(text);
@@ -95,7 +104,6 @@ async function countIn(
   /** Each with the struck captions since the last one that stays. */
   const sequences = new Map<string, { count: number; chapter: string; struck: readonly Element[] }>();
   const chapters: { readonly number: string; readonly level: number }[] = [];
-  /** Older programs read a second drawing of each text box, with the same numbers. */
   const drawn = new Map<Element | null, string[]>();
 
   const numberOf = (
@@ -118,7 +126,10 @@ async function countIn(
     let count = start ? Number(start) : switchOf("c") === undefined ? last + 1 : last;
     const passed = isGoingOn && !known && !struck && spell(count) !== shown ? before.struck : [];
     const isWithout = passed.findIndex((_, index) => spell(count - index - 1) === shown) + 1;
-    for (const one of passed.slice(0, isWithout)) waiting.delete(one);
+    for (const one of passed.slice(0, isWithout)) {
+      waiting.delete(one);
+      numbers.delete(one);
+    }
     count -= isWithout;
     const others = (isGoingOn && before.struck) || [];
     sequences.set(name.toLowerCase(), { count, chapter, struck: struck ? [...others, struck] : [] });
@@ -131,14 +142,15 @@ async function countIn(
     const lost = typed.get(one);
     if (lost) numberOf(lost);
     const field = byMark.get(one);
-    if (!field) continue;
-    const struck = struckInstructionOf(field);
+    if (!field || inserted.has(one)) continue;
+    const { instruction: struck } = field.struck;
     if (SEQUENCE.test(struck) && (known?.has(one) ?? true)) {
-      numberOf(struck, { struck: one });
+      const number = numberOf(struck, { struck: one });
+      if (number) numbers.set(one, number);
       waiting.add(one);
     }
     const drawing = nearest(one, ["AlternateContent"]);
-    const isSecond = nearest(one, ["Fallback"]) !== null;
+    const isSecond = isDrawnAgain(field);
     const number = isSecond
       ? drawn.get(drawing)?.shift()
       : numberOf(field.instruction, { shown: textOfField(field) });
@@ -149,7 +161,7 @@ async function countIn(
   return {
     fields,
     numbers,
-    shown: new Map(fields.map((field) => [field.mark, textOfField(field)])),
+    shown: new Map(fields.map((field) => [field.mark, textOfField(inFile(field))])),
     waiting,
   };
 }
@@ -278,17 +290,28 @@ const captionsIn = ({ fields }: Count): Map<Element, string> =>
     }),
   );
 
-/** Such as "Table 2", by the paragraphs of the captions. */
-function labelsIn({ fields }: Count): ClauseNumbers {
+/** "Table 2" up to the end of the field, from the beginning of its line. Nothing for a number without a word. */
+function labelOf(field: Field): string {
+  const { pieces } = inFile(field);
+  const paragraph = nearest(field.mark, ["p"]);
+  const all = paragraph ? [...elementsIn(paragraph, "*")] : [];
+  const last = pieces.at(-1);
+  const upTo = last ? all.slice(0, all.indexOf(last) + 1) : [];
+  const label =
+    lineOf(upTo, field.struck.instruction !== "")
+      .split("\n")
+      .at(-1)
+      ?.trim() ?? "";
+  return label.length <= LONGEST_LABEL && /\p{L}/u.test(label) ? label : "";
+}
+
+/** Such as "Table 2", by the paragraphs of the captions. In two languages, the first one counts. */
+function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<Element, ClauseNumber> {
   const labels = new Map<Element, ClauseNumber>();
-  for (const field of fields.filter(isSequence)) {
+  for (const field of fields.filter((one) => isSequence(one) || numbers.has(one.mark))) {
     const paragraph = nearest(field.mark, ["p"]);
-    const pieces = paragraph ? [...elementsIn(paragraph, "*")] : [];
-    const last = field.pieces.at(-1);
-    const upTo = last ? pieces.slice(0, pieces.indexOf(last) + 1) : [];
-    const label = upTo.map(lettersOf).join("").replaceAll(HYPHEN, "-").trim();
-    if (paragraph && label.length <= LONGEST_LABEL && /\p{L}/u.test(label))
-      labels.set(paragraph, asClause(label));
+    const label = sequenceOf(inFile(field)) && !isDrawnAgain(field) && labelOf(field);
+    if (paragraph && label && !labels.has(paragraph)) labels.set(paragraph, asClause(label));
   }
   return labels;
 }
@@ -333,19 +356,31 @@ function othersBefore(lines: readonly CaptionLine[], others: readonly CaptionLin
   return result;
 }
 
-/** The words of those bookmarks that hold such a number, which is what a reference to them shows. */
+/**
+ * The words of those bookmarks that hold such a number, which is what a reference to them shows. It does so too while they
+ * are struck out.
+ */
 function bookmarksIn(text: Document, { numbers }: Count): Map<string, string> {
-  const [words, open, counted] = [new Map<string, string>(), new Map<string, string>(), new Set<string>()];
+  const [open, counted] = [new Map<string, string>(), new Set<string>()];
+  const [words, struck] = [new Map<string, string>(), new Map<string, string>()];
   for (const one of elementsIn(text, "*")) {
     const id = one.getAttribute("w:id") ?? "";
-    if (one.localName === "bookmarkStart") open.set(id, (one.getAttribute("w:name") ?? "").toLowerCase());
+    const name = one.localName === "bookmarkStart" && (one.getAttribute("w:name") ?? "").toLowerCase();
+    // The second drawing of a text box has its bookmarks, too.
+    if (name && !words.has(name)) open.set(id, name);
     else if (one.localName === "bookmarkEnd") open.delete(id);
-    for (const name of open.values()) {
-      if (numbers.has(one)) counted.add(name);
-      words.set(name, (words.get(name) ?? "") + lettersOf(one));
+    for (const place of open.values()) {
+      if (numbers.has(one)) counted.add(place);
+      words.set(place, (words.get(place) ?? "") + lettersOf(one));
+      struck.set(place, (struck.get(place) ?? "") + lettersOf(one, true));
     }
   }
-  return new Map([...words].filter(([name]) => counted.has(name)));
+  return new Map(
+    [...counted].map((name) => {
+      const live = words.get(name) ?? "";
+      return [name, /\p{N}/u.test(live) ? live : (struck.get(name) ?? "")] as const;
+    }),
+  );
 }
 
 /** What the field shows, cut at such hyphens. */
@@ -370,19 +405,74 @@ interface Renewed {
   readonly now: ClauseNumbers;
   /** Those that are new, as they were typed. */
   readonly typed: ClauseNumbers;
+  /**
+   * What captions were called before somebody added others, behind which Word has counted on. A text that was written before
+   * may still call them so. Null where nothing speaks for that.
+   */
+  readonly earlier: ClauseNumbers | null;
+  /** Those that had another number then, or did not exist. */
+  readonly unsure: ReadonlySet<Element>;
+  /** Whether all references that Word counts were written before. */
+  readonly isTextEarlier: boolean;
   /** References whose number is not certain, each with what it should be. */
   readonly toCheck: readonly (readonly [place: string, now: string])[];
 }
 
-/** To be called before a change of the `file`, and its answer after that. */
+/** Without those that somebody has added and nobody decided on. */
+async function earlierLabels(file: OfficePackage, before: Count): Promise<Map<Element, ClauseNumber>> {
+  const added = before.fields.filter((field) => isSequence(field) && isInserted(field));
+  const present = added.length ? labelsIn(before) : new Map<Element, ClauseNumber>();
+  if (!added.length) return present;
+  const { numbers } = await countIn(file, new Map(), before.waiting, new Set(added.map(({ mark }) => mark)));
+  const labels = new Map<Element, ClauseNumber>();
+  for (const field of before.fields) {
+    const paragraph = nearest(field.mark, ["p"]);
+    const { label = "" } = (paragraph && present.get(paragraph)) ?? {};
+    const [shown = "", number] = [before.shown, numbers].map((all) => all.get(field.mark));
+    if (paragraph && number && label && label === labelOf(field))
+      labels.set(paragraph, asClause(label.slice(0, label.length - shown.length) + number));
+  }
+  return labels;
+}
+
+/** Those that show the number of another one, and that Word would not count so. */
+function doublesIn(count: Count): Field[] {
+  const isCounted = (field: Field) => isSequence(field) && !isDrawnAgain(field);
+  const named = count.fields.filter(isCounted).map((field) => ({ field, name: labelOf(field) }));
+  const names = new Map<string, number>();
+  for (const { name } of named) names.set(name, (names.get(name) ?? 0) + 1);
+  return named.flatMap(({ field, name }) => {
+    const number = count.numbers.get(field.mark);
+    return name && (names.get(name) ?? 0) > 1 && number && number !== textOfField(field) ? field : [];
+  });
+}
+
+const isDouble = (number = "") =>
+  `another caption has this number too: this one becomes ${number} when Word renews its fields`;
+
+/**
+ * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
+ * Word counts all captions and references anew before it prints them. Here it is done wherever one has come or gone, or
+ * somebody has decided on one.
+ */
 export async function watchCaptions(
   file: OfficePackage,
+  final = false,
 ): Promise<(tracking: Tracking | null) => Promise<Renewed>> {
   const text = await file.part(MAIN);
   const before = await countIn(file);
   const [was, old] = [labelsIn(before), bookmarksIn(text, before)];
   const typed = typedCaptionsIn(text, was);
   const counted = captionsIn(before);
+  const [earlier, waited] = [await earlierLabels(file, before), waitingIn(before)];
+  const others = new Set(
+    [...earlier].flatMap(([one, { label }]) => (was.get(one)?.label === label ? [] : one)),
+  );
+  const isTextEarlier = areAllCalled(text, before, others, earlier);
+  const mayBeEarlier = others.size > 0 && !areAllCalled(text, before, others, was);
+  const unsure = new Set(
+    mayBeEarlier ? [...was.keys()].filter((one) => others.has(one) || !earlier.has(one)) : [],
+  );
   return async (tracking) => {
     // A translated caption may have lost its field, and is one still.
     const kept = captionsIn(await countIn(file, new Map(), before.waiting));
@@ -392,30 +482,46 @@ export async function watchCaptions(
     const after = await countIn(file, lost, before.waiting);
     const toCheck: [string, string][] = [];
     const isCountedAnew = ({ mark }: Field) => before.numbers.get(mark) !== after.numbers.get(mark);
+    const waits = waitingIn(after);
+    const decided = [...waited].flatMap(([mark, name]) => (waits.has(mark) ? [] : name));
     // Those that nobody has renewed for long are renewed as a whole, or two captions would show one number.
-    const renewedSequences = new Set(after.fields.filter(isCountedAnew).map(sequenceOf).filter(Boolean));
+    const renewedSequences = new Set(
+      [
+        ...after.fields.filter(isCountedAnew).map(sequenceOf),
+        ...decided,
+        ...(final ? doublesIn(after).map(sequenceOf) : []),
+      ].filter(Boolean),
+    );
+    const isRenewing = final || renewedSequences.size > 0;
     for (const field of after.fields) {
       const [former, number] = [before.numbers.get(field.mark), after.numbers.get(field.mark)];
-      const isRenewed = renewedSequences.has(sequenceOf(field));
-      if (!number || number === textOfField(field) || !(isRenewed || isCountedAnew(field))) continue;
+      const { instruction, pieces } = inFile(field);
+      const isRenewed = renewedSequences.has(sequenceOf({ instruction }));
+      if (!number || number === textOfField({ pieces }) || !(isRenewed || isCountedAnew(field))) continue;
       const isCertain = isRenewed || former === undefined || former === before.shown.get(field.mark);
-      if (isCertain) writeField(field, number, tracking);
+      if (field.struck.instruction) writeStruck(pieces, number, tracking);
+      else if (isCertain) writeField(field, number, tracking);
       else toCheck.push([placeOfField(field), number]);
     }
     const renewed = await countIn(file, lost, before.waiting);
+    for (const field of doublesIn(renewed))
+      toCheck.push([placeOfField(field), isDouble(renewed.numbers.get(field.mark))]);
     const words = bookmarksIn(text, renewed);
     for (const field of renewed.fields) {
       const [, name = ""] = REFERENCE.exec(field.instruction) ?? [];
       const [former, present] = [old, words].map((all) => all.get(name.toLowerCase()));
       const parts = partsOf(field);
-      const shown = parts.map((pieces) => pieces.map(lettersOf).join("")).join(HYPHEN);
-      if (!former || !present || former === present || !shown || shown === present) continue;
-      const change = CASES.find((written) => written(former) === shown);
-      const texts = change?.(present).split(HYPHEN);
-      if (texts?.length === parts.length)
+      const shown = parts.map((pieces) => pieces.map((one) => lettersOf(one)).join("")).join(HYPHEN);
+      if (!present || !shown || shown === present) continue;
+      const isFollowing = former !== undefined && former !== present;
+      const change =
+        (isFollowing && CASES.find((written) => written(former) === shown)) ||
+        (isRenewing && CASES.find((written) => withoutNumbers(written(present)) === withoutNumbers(shown)));
+      const texts = change ? change(present).split(HYPHEN) : [];
+      if (texts.length === parts.length)
         for (const [index, pieces] of parts.entries())
           writeField({ ...field, pieces }, texts[index] ?? "", tracking);
-      else toCheck.push([placeOfField(field), present]);
+      else if (isFollowing) toCheck.push([placeOfField(field), present]);
     }
     const now = labelsIn(renewed);
     const asTyped = [...now.keys()].flatMap((paragraph) => {
@@ -430,7 +536,50 @@ export async function watchCaptions(
       ]),
       now: new Map([...now, ...movedOn(typed, present)]),
       typed: new Map(asTyped),
+      earlier: mayBeEarlier && isRenewing ? earlier : null,
+      unsure,
+      isTextEarlier,
       toCheck,
     };
   };
+}
+
+/** What the captions count that somebody has added or struck out, and nobody has decided on, by the marks of their fields. */
+const waitingIn = ({ fields }: Count): Map<Element, string> =>
+  new Map(
+    fields.flatMap((field) => {
+      const name = sequenceOf(inFile(field));
+      return name && (field.struck.instruction || isInserted(field)) ? [[field.mark, name] as const] : [];
+    }),
+  );
+
+/** Whether each reference to one of these captions, and at least one, shows what it `was` called. */
+function areAllCalled(
+  text: Document,
+  { fields }: Count,
+  captions: ReadonlySet<Element>,
+  was: ClauseNumbers,
+): boolean {
+  const places = new Map(
+    elementsIn(text, "bookmarkStart").map((mark) => [
+      (mark.getAttribute("w:name") ?? "").toLowerCase(),
+      nearest(mark, ["p"]),
+    ]),
+  );
+  const found = fields.flatMap((field) => {
+    const caption = places.get((REFERENCE.exec(field.instruction)?.[1] ?? "").toLowerCase());
+    const label = caption && captions.has(caption) && was.get(caption)?.label;
+    return label ? numberIn(textOfField(field)) === numberIn(label) : [];
+  });
+  return found.length > 0 && found.every(Boolean);
+}
+
+/** "4.5" of "Figure 4.5" and "Figure 4\u20115: Means". */
+const numberIn = (label: string) => /\p{N}+(?:\P{L}\p{N}+)*/u.exec(label.replaceAll(HYPHEN, "-"))?.[0];
+
+/** Word tracks no changes in what is struck out, so one that may be taken back leaves it alone. */
+function writeStruck([first, ...others]: readonly Element[], text: string, tracking: Tracking | null): void {
+  if (!first || tracking) return;
+  first.textContent = text;
+  for (const one of others) one.textContent = "";
 }

@@ -191,12 +191,23 @@ export function patternOfChapterNumber(label: string): RegExp | null {
 
 const kindOf = (label: string) => (LABEL.exec(label)?.[1] ?? label).replace(/[\s\p{N}\p{P}]+$/u, "");
 
-/** Writes the new numbers where it is certain what is meant. Answers the other references, which a reader has to check. */
+/**
+ * Writes the new numbers where it is certain what is meant, and tells what stood there. The other references a reader has to
+ * check, such as those to captions of which it is `unsure` what the text calls them.
+ */
 export function followReferences(
   references: readonly TypedReference[],
-  { was, chapterOf, paragraphs }: Pick<Followed, "was" | "chapterOf"> & { paragraphs: readonly Element[] },
+  {
+    was,
+    unsure,
+    chapterOf,
+    paragraphs,
+  }: Pick<Followed, "was" | "chapterOf"> & {
+    unsure: ReadonlySet<Element>;
+    paragraphs: readonly Element[];
+  },
   tracking: Tracking | null,
-): Pick<TypedReference, "place" | "now">[] {
+): { toCheck: Pick<TypedReference, "place" | "now">[]; renewed: [place: string, was: string][] } {
   const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
   /** Which of those that had the same number: the one in its own chapter. */
   const candidatesFor = ({ paragraph, meant }: TypedReference) => {
@@ -225,8 +236,9 @@ export function followReferences(
     const distance = (places.get(paragraph) ?? Number.NaN) - (places.get(meant) ?? Number.NaN);
     return {
       ...{ reference, paragraph, start: lead.length, length: old.slice(0, 3).join("").length },
+      old: old.slice(0, 3).join(""),
       text: old.length && count ? `${chapter}${old[1]}${count}` : "",
-      mayBeOther: OTHER_WORK.test(sentence) || candidatesFor(reference).length > 1,
+      mayBeOther: OTHER_WORK.test(sentence) || candidatesFor(reference).length > 1 || unsure.has(meant),
       // Who names a formula right beside it shows which word does that.
       sign: before === "(" ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
       isBeside: Math.abs(distance) <= BESIDE,
@@ -242,12 +254,25 @@ export function followReferences(
     (one, other) => other.start - one.start,
   ))
     writeAt(paragraph, start, length, text, tracking);
-  return found
-    .filter((one) => !isCertain(one))
-    .map(({ reference: { paragraph, start, end, now } }) => {
-      const moved = [...certain.values()]
-        .filter((one) => one.paragraph === paragraph && one.start < start)
-        .reduce((sum, { text, length }) => sum + text.length - length, 0);
-      return { place: placeOf(linesOfParagraph(paragraph), start + moved, end + moved), now };
-    });
+  /** "图4.5与图4.6" names two, of which the second one is meant. */
+  const lastOf = ({ paragraph, start, end, meant }: TypedReference) => {
+    const kind = kindOf(was.get(meant)?.label ?? "").toLowerCase();
+    const words = linesOfParagraph(paragraph).slice(start, end).toLowerCase();
+    return { paragraph, start: start + (kind ? Math.max(0, words.lastIndexOf(kind)) : 0), end };
+  };
+  const placeNow = ({ paragraph, start, end }: Pick<TypedReference, "paragraph" | "start" | "end">) => {
+    const moved = [...certain.values()]
+      .filter((one) => one.paragraph === paragraph && one.start < start)
+      .reduce((sum, { text, length }) => sum + text.length - length, 0);
+    return placeOf(linesOfParagraph(paragraph), start + moved, end + moved);
+  };
+  return {
+    toCheck: found
+      .filter((one) => !isCertain(one))
+      .map(({ reference }) => ({ place: placeNow(lastOf(reference)), now: reference.now })),
+    renewed: [...certain.values()].map(({ text, old, ...one }) => [
+      placeNow({ ...one, end: one.start + text.length }),
+      `was ${old}`,
+    ]),
+  };
 }

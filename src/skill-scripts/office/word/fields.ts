@@ -22,6 +22,8 @@ export interface Field {
   readonly pieces: readonly Element[];
   /** Its marks and instruction. None for a field that is one element. */
   readonly code: readonly Element[];
+  /** The same of what somebody has struck out, which Word keeps under other names until that is decided on. */
+  readonly struck: { readonly instruction: string; readonly pieces: readonly Element[] };
 }
 
 /** First marks of those that stay for a tracked change only, since their sentences have gone elsewhere. */
@@ -39,6 +41,7 @@ export function fieldsIn(part: Document | Element): Field[] {
     readonly mark: Element;
     readonly pieces: Element[];
     readonly code: Element[];
+    readonly struck: { instruction: string; readonly pieces: Element[] };
     instruction: string;
     isShown: boolean;
   }[] = [];
@@ -51,14 +54,20 @@ export function fieldsIn(part: Document | Element): Field[] {
         instruction: one.getAttribute("w:instr") ?? "",
         pieces: elementsIn(one, "t"),
         code: [],
+        struck: { instruction: "", pieces: elementsIn(one, "delText") },
       });
     else if (kind === "begin")
-      open.push({ mark: one, pieces: [], code: [one], instruction: "", isShown: false });
+      open.push({
+        ...{ mark: one, pieces: [], code: [one], instruction: "", isShown: false },
+        struck: { instruction: "", pieces: [] },
+      });
     else if (kind === "t" && inner?.isShown) inner.pieces.push(one);
+    else if (kind === "delText" && inner?.isShown) inner.struck.pieces.push(one);
     else if (inner && CODE.includes(kind ?? "")) {
       inner.code.push(one);
       if (kind === "separate") inner.isShown = true;
       else if (kind === "instrText") inner.instruction += one.textContent;
+      else if (kind === "delInstrText") inner.struck.instruction += one.textContent;
       else if (kind === "end") fields.push(...open.splice(-1));
     }
   }

@@ -1,7 +1,8 @@
 import { type Edit, edited } from "../sheets/sheet-text.ts";
 
+/** LibreOffice counts a field that somebody has struck out, too, and the references to it. */
 const MARKS =
-  /<w:fldChar\b[^>]*?w:fldCharType="(\w+)"[^>]*?(?:\/>|>.*?<\/w:fldChar>)|<w:instrText\b[^>]*>([^<]*)<\/w:instrText>/gs;
+  /<w:fldChar\b[^>]*?w:fldCharType="(\w+)"[^>]*?(?:\/>|>.*?<\/w:fldChar>)|<w:(?:instr|delInstr)Text\b[^>]*>([^<]*)<\/w:(?:instr|delInstr)Text>/gs;
 
 interface Field {
   readonly marks: { readonly start: number; readonly end: number }[];

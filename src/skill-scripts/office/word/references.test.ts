@@ -305,9 +305,10 @@ test.skipIf(lacksPrograms("soffice"))(
 test("figures that are counted by chapter are printed with the numbers that Word has saved", () => {
   const [byChapter, all] = ["SEQ Figure \\* ARABIC \\s 1", "SEQ Table \\* ARABIC"];
   const simple = (code: string) => `<w:fldSimple w:instr=" ${code} "><w:r><w:t>2</w:t></w:r></w:fldSimple>`;
-  const text = field(byChapter, "1") + simple(byChapter) + field(all, "3") + simple(all);
+  const struck = field(byChapter, "4").replaceAll("instrText", "delInstrText");
+  const text = field(byChapter, "1") + struck + simple(byChapter) + field(all, "3") + simple(all);
   const printed = withChaptersCounted(text);
-  expect(printed.replace(/<[^>]+>/g, "")).toBe(`12${all}32`);
+  expect(printed.replace(/<[^>]+>/g, "")).toBe(`142${all}32`);
   expect(printed).toContain(field(all, "3") + simple(all));
 });
 

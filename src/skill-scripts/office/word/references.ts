@@ -223,7 +223,7 @@ function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
 /**
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
  * This tells what a reader has to check: references that are typed as plain text, and those whose number is not certain,
- * each with the number that its clause has now.
+ * each with the number that its clause has now. Typed ones that were renewed are told with what they were.
  */
 export async function watchReferences(
   file: OfficePackage,
@@ -231,6 +231,7 @@ export async function watchReferences(
 ): Promise<
   (tracking?: Tracking | null) => Promise<{
     referencesToCheck?: Record<string, string>;
+    typedReferencesRenewed?: Record<string, string>;
     contentsToCheck?: Record<string, string>;
     note?: string;
   }>
@@ -239,7 +240,7 @@ export async function watchReferences(
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
-  const renewCaptions = await watchCaptions(file);
+  const renewCaptions = await watchCaptions(file, final);
   const followCaptions = await watchSecondCaptions(file);
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
@@ -274,6 +275,8 @@ export async function watchReferences(
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { typed } = captions;
     const was = new Map([...captions.was, ...ofChapters.was]);
+    const { earlier, unsure, isTextEarlier } = captions;
+    const wasEarlier = new Map([...[...was].filter(([one]) => !unsure.has(one)), ...(earlier ?? [])]);
     const counted = new Map([...captions.now, ...ofChapters.now()]);
     const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
     const formulas = new Set([...was.values()].map(({ label }) => label));
@@ -285,15 +288,23 @@ export async function watchReferences(
       ...typedReferences(
         { ...before, patternOf, clauses: written(was) },
         { ...present, clauses: written(counted) },
+        earlier && isTextEarlier ? isAdded : undefined,
       ),
+      ...(earlier
+        ? typedReferences(
+            { ...before, patternOf, clauses: written(wasEarlier) },
+            { ...present, clauses: written(counted) },
+            (...place) => !isAdded(...place),
+          )
+        : []),
       ...typedReferences(
         { clauses: written(typed), texts: newTexts, patternOf },
         { ...present, clauses: written(counted) },
       ),
     ]);
-    const captionsToCheck = followReferences(
+    const followed = followReferences(
       ofCaptions,
-      { ...ofChapters, was, paragraphs: [...present.texts.keys()] },
+      { ...ofChapters, was, unsure, paragraphs: [...present.texts.keys()] },
       tracking,
     );
     present = { ...after, texts: linesOf(await textPartsOf(file)) };
@@ -313,7 +324,7 @@ export async function watchReferences(
         { ...present, clauses: countedOn(typedClauses, typedNow) },
         isOfClause,
       ),
-      ...captionsToCheck,
+      ...followed.toCheck,
     ])
       toCheck.set(place, now || TAKEN_OUT);
     // Whoever gets the final text sees the old ones, too.
@@ -321,17 +332,24 @@ export async function watchReferences(
       if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
     const isOld = contents.renew(after.clauses, tracking);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
-    const listed = [...toCheck].slice(0, MAX_LISTED);
-    if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
+    const [listed, renewed] = [listOf([...toCheck]), listOf(followed.renewed)];
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     return {
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
+      ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
 }
+
+type Places = (readonly [place: string, what: string])[];
+
+const listOf = (places: Places): Places =>
+  places.length > MAX_LISTED
+    ? [...places.slice(0, MAX_LISTED), ["…", `${places.length - MAX_LISTED} more`]]
+    : places;
 
 const contentsIn = ({ counts, targets }: State, isFinal: boolean): Parameters<typeof watchContents>[1] => ({
   ...{ counts, isFinal },
