@@ -337,13 +337,14 @@ test("what is typed with the number of a chapter follows it, and what may mean a
 });
 
 test("a caption in two languages has one number, in a new text and where another comes before it", async () => {
-  const line = (number: string, name: string, second: string) =>
+  const line = (number: string, name: string, second: string, ...more: ParagraphChild[]) =>
     new Paragraph({
       children: [
         text("表 "),
         field("SEQ 表", number),
         text(` ${name}`),
         new TextRun({ text: second, break: 1 }),
+        ...more,
       ],
     });
   const table = () => new Table({ rows: [new TableRow({ children: [new TableCell({ children: [] })] })] });
@@ -357,7 +358,13 @@ test("a caption in two languages has one number, in a new text and where another
       },
     ],
   });
+  const counted = line("1", "湖", "Table ", field("SEQ Table", "1"), text(" Lakes"));
+  const bothCounted = new Document({
+    sections: [{ children: [counted, table(), new Paragraph("中。"), new Paragraph("末。")] }],
+  });
   const { run, lines } = desk({
+    "both.docx": await Packer.toBuffer(bothCounted),
+    "last.md": `---\nafter: 中。\nbefore: 末。\n---\n表2 海\n\nTable 2 Seas${TABLE}`,
     "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),
     "text.md": `# 绪论\n\n始。\n\n# 方法\n\n见图2-1。\n\n![图2-1 湖](p.png)\n\nFig. 2-1 Lake\n\n表2-1 值\nTable 2-1 Means${TABLE}`,
     "new.md": "---\nafter: 始。\nbefore: 方法\n---\n# 理论\n\n![图2-1 岸<br>Fig. 2-1 Shore](p.png)",
@@ -384,5 +391,9 @@ test("a caption in two languages has one number, in a new text and where another
   });
   expect((await lines("c.docx")).slice(1, 3)).toEqual([
     ...["Normal: 表 {1} 海Table 1 Seas", "Normal: 表 {2} 湖Table 2 Lakes"],
+  ]);
+  await run(makeWordDocument, "last.md d.docx --template both.docx");
+  expect((await lines("d.docx")).filter((one) => one.includes("表"))).toEqual([
+    ...["Normal: 表 {1} 湖Table {1} Lakes", "Normal: 表 {2} 海Table {2} Seas"],
   ]);
 });

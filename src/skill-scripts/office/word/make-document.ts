@@ -56,7 +56,7 @@ import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
-import { countNewCaptions } from "./new-captions.ts";
+import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
@@ -100,6 +100,7 @@ export const makeWordDocument = officeCommand(
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
     const leftOut = await putInto(form, made, fitted);
+    countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
     const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
     const hasOldContents = await renewContents(form, fitted.blocks);

@@ -10,6 +10,7 @@ import {
   piecesOf,
   replaceInParagraph,
   textOfParagraph,
+  textOfPiece,
 } from "../templates/paragraphs.ts";
 import {
   areInTwoLanguages,
@@ -88,21 +89,80 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
   return lines.length > 0;
 }
 
-/** Some documents have both languages in one paragraph. Answers the blocks with those that it adds. */
+/** The breaks before the second lines of new captions. A caption that stays may have got the new words with them. */
+const newBreaks = new WeakSet<Element>();
+
+/**
+ * Some documents have both languages in one paragraph, and the new captions get them so. Elsewhere each has its own. Answers
+ * the blocks with those that it adds, and without those that it takes away.
+ */
 export function partCaptions(document: Document, blocks: readonly Element[]): readonly Element[] {
-  const models = modelsIn(document, new Set(blocks));
-  const areInOne = models.some(({ paragraph }) => linesOfParagraph(paragraph).includes("\n"));
-  return areInOne ? blocks : blocks.flatMap(partLanguages);
+  const models = modelsOfLines(document, new Set(blocks));
+  if (!models.some(({ paragraph }) => secondBreakIn(paragraph))) return blocks.flatMap(partLanguages);
+  const captions = blocks.filter((one) => captionLineOf(one).length > 0);
+  const seconds = new Set<Element>();
+  for (const one of captions) {
+    const second = secondLineOf(one);
+    if (second && captions.includes(second)) {
+      join(one, second);
+      seconds.add(second);
+    }
+    const end = secondBreakIn(one);
+    if (end) newBreaks.add(end);
+  }
+  return blocks.filter((one) => !seconds.has(one));
+}
+
+function join(first: Element, second: Element): void {
+  first.appendChild(elementLike(first, "r")).appendChild(elementLike(first, "br"));
+  for (const one of childrenOf(second)) if (one.localName !== "pPr") first.appendChild(one);
+  remove(second);
+}
+
+/** To be called once the new captions stand in their places: Word counts their second lines as it does the others'. */
+export function countSecondLines(document: Document): void {
+  const models = modelsOfLines(document, new Set()).filter(({ field }) => field);
+  const paragraphs = elementsIn(document, "p");
+  for (const end of elementsIn(document, "br").filter((one) => newBreaks.has(one))) {
+    const caption = nearest(end, ["p"]);
+    const pieces = caption ? piecesAndBreaksOf(caption) : [];
+    const next = pieces[pieces.indexOf(end) + 1];
+    const [, label, number] =
+      CAPTION.exec(
+        pieces
+          .slice(pieces.indexOf(end) + 1)
+          .map(textOfPiece)
+          .join(""),
+      ) ?? [];
+    const alike = models.filter((one) => one.label.toLowerCase() === label?.toLowerCase());
+    const isBefore = ({ paragraph }: Model) =>
+      paragraphs.indexOf(paragraph) < paragraphs.indexOf(caption as Element);
+    const others = alike.filter(({ paragraph }) => paragraph !== caption);
+    const model = others.findLast(isBefore) ?? others[0];
+    // One that stayed as it was is counted.
+    if (!caption || !next || !label || !number || !model || others.length < alike.length) continue;
+    beginParagraph(next);
+    remove(end);
+    const line = { paragraph: nearest(next, ["p"]) as Element, label, number, isAboveTable: false };
+    takeLabelOut(line);
+    wear(line.paragraph, model);
+    putLabel(line, model);
+    join(caption, line.paragraph);
+  }
+}
+
+/** The break behind which a caption goes on in another language. */
+function secondBreakIn(caption: Element): Element | undefined {
+  const lines = linesOfParagraph(caption).split("\n");
+  const place = lines.findIndex((line, index) => index > 0 && areInTwoLanguages(lines[0] ?? "", line));
+  return piecesAndBreaksOf(caption).filter(({ localName }) => localName === "br")[place - 1];
 }
 
 /** Word counts and lists a caption in each language where it has a paragraph of its own. */
 function partLanguages(block: Element): Element[] {
   if (!captionLineOf(block).length) return [block];
   const pieces = piecesAndBreaksOf(block);
-  const lines = linesOfParagraph(block).split("\n");
-  const breaks = pieces.filter(({ localName }) => localName === "br");
-  const place = lines.findIndex((line, index) => index > 0 && areInTwoLanguages(lines[0] ?? "", line));
-  const end = breaks[place - 1];
+  const end = secondBreakIn(block);
   const next = end && pieces[pieces.indexOf(end) + 1];
   if (!next) return [block];
   beginParagraph(next);
@@ -151,12 +211,13 @@ function areNamed(lines: readonly CaptionLine[], paragraphs: readonly Element[])
   );
 }
 
-export function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model[] {
+/** One for each line that Word counts, with the label that this begins with. A second one may be in another language. */
+function modelsOfLines(document: Document, fresh: ReadonlySet<Element>): Model[] {
   const counted = fieldsIn(document)
     .filter(isSequence)
     .flatMap((field) => {
       const paragraph = nearest(field.mark, ["p"]);
-      const [, label, number] = (paragraph && CAPTION.exec(textOfParagraph(paragraph))) ?? [];
+      const [, label, number] = (paragraph && CAPTION.exec(lineAround(paragraph, field))) ?? [];
       return paragraph && label && number ? { paragraph, label, number, field } : [];
     });
   const typed = elementsIn(document, "p")
@@ -164,6 +225,24 @@ export function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model
     .filter(({ number }) => number)
     .map(({ paragraph, label, number }) => ({ paragraph, label, number, field: null }));
   return [...counted, ...typed].filter(({ paragraph }) => !fresh.has(paragraph));
+}
+
+/** By their first lines. */
+export function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model[] {
+  const isFirst = ({ paragraph, field }: Model) =>
+    !field || linesOfParagraph(paragraph).startsWith(lineAround(paragraph, field));
+  return modelsOfLines(document, fresh).filter(isFirst);
+}
+
+function lineAround(paragraph: Element, { mark }: Field): string {
+  const all = elementsIn(paragraph, "*");
+  const breaks = all.filter(({ localName }) => localName === "br").map((one) => all.indexOf(one));
+  const place = all.indexOf(mark);
+  const [start = -1, end] = [breaks.findLast((one) => one < place), breaks.find((one) => one > place)];
+  return piecesAndBreaksOf(paragraph)
+    .filter((piece) => all.indexOf(piece) > start && !(end !== undefined && all.indexOf(piece) >= end))
+    .map(({ textContent }) => textContent)
+    .join("");
 }
 
 /** The runs of a caption without what marks a place in it, such as a bookmark or a comment. */
@@ -175,9 +254,30 @@ const runsOf = (paragraph: Element) =>
       childrenOf(one).every(({ localName }) => PARTS_OF_CAPTION.includes(localName ?? "")),
   );
 
-/** Up to the end of the number's field, and what follows. */
-function halvesOf({ paragraph, field }: Model): [head: Element[], tail: Element[]] {
+/** Those of the field's own line, some of them copies of what stands there beside a break. */
+function runsOfLine({ paragraph, field }: Model): Element[] {
   const runs = runsOf(paragraph);
+  const all = elementsIn(paragraph, "*");
+  const place = field ? all.indexOf(field.mark) : 0;
+  const breaks = runs.flatMap((run) => elementsIn(run, "br"));
+  const start = breaks.findLast((one) => all.indexOf(one) < place);
+  const end = breaks.find((one) => all.indexOf(one) > place);
+  const isOfLine = (one: Element) =>
+    !(start && all.indexOf(one) <= all.indexOf(start)) && !(end && all.indexOf(one) >= all.indexOf(end));
+  return runs.flatMap((run) => {
+    if (![start, end].some((one) => one && run === nearest(one, ["r"]))) return isOfLine(run) ? run : [];
+    const copy = run.cloneNode(true) as Element;
+    const parts = childrenOf(run);
+    const others = parts.map((one) => one.localName !== "rPr" && !isOfLine(one));
+    remove(...childrenOf(copy).filter((_, index) => others[index]));
+    return copy.textContent ? copy : [];
+  });
+}
+
+/** Up to the end of the number's field, and what follows. */
+function halvesOf(model: Model): [head: Element[], tail: Element[]] {
+  const { field } = model;
+  const runs = runsOfLine(model);
   if (!field) return [[], runs];
   let depth = 0;
   const start = runs.findIndex((run) => run === field.mark || run === field.mark.parentNode);

@@ -63,8 +63,12 @@ export async function watchSecondCaptions(
   file: OfficePackage,
 ): Promise<(tracking: Tracking | null) => [place: string, now: string][]> {
   const text = await file.part(MAIN);
+  const ofSeconds = (seconds: readonly Second[]) => seconds.map(({ number }) => number).join();
   const before = new Map(
-    [...captionsIn(text).keys()].map((caption) => [caption, numberIn(wordsOf(caption))]),
+    [...captionsIn(text)].map(([caption, seconds]) => [
+      caption,
+      { number: numberIn(wordsOf(caption)), ofOthers: ofSeconds(seconds) },
+    ]),
   );
   return (tracking) => {
     const ofFields = new Set(fieldsIn(text).flatMap(({ pieces }) => pieces));
@@ -75,8 +79,10 @@ export async function watchSecondCaptions(
     };
     return [...captionsIn(text)].flatMap(([caption, seconds]) => {
       const now = numberIn(wordsOf(caption));
-      const was = before.get(caption) ?? numberIn(typedLabels.get(caption) ?? "");
-      if (was === now && before.has(caption)) return [];
+      const known = before.get(caption);
+      const was = known?.number ?? numberIn(typedLabels.get(caption) ?? "");
+      // Word counts each language by itself, and a caption may have gone in one of them.
+      if (was === now && known?.ofOthers === ofSeconds(seconds)) return [];
       const [old, present] = [partsOf(was), partsOf(now)];
       return seconds.flatMap(({ paragraph, label, number, start }): [string, string][] => {
         const parts = partsOf(number);
