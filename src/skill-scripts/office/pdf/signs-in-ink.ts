@@ -50,6 +50,10 @@ const [SAME_SIZE, OTHER_SIZE] = [0.015, 0.12];
 const NEAR_CUT = 0.15;
 // In characters, of ink that was not recognised.
 const [GAP_IN_SIGN, LEAST_UNREAD] = [0.2, 0.5];
+/** In characters: between two digits, and how wide one is at most. */
+const [DIGIT_GAP, WIDEST_DIGIT] = [0.2, 0.7];
+/** In heights of a line: what a digit has at least, and none of these. The first stands for ink that was not read. */
+const [DIGIT_HEIGHT, FLAT_MARKS] = [0.55, /^[□，。、；：,.;:·“”‘’"']+$/u];
 /** In heights of a line: from a word's edge as it is recognised to the gap beside it, and half of a usual gap. */
 const [NEAR_EDGE, RIM] = [0.9, 0.12];
 
@@ -232,6 +236,16 @@ function layLine(line: TextLine, tilt: number, ink: Ink): LaidLine {
       ),
     };
 
+  const isDigitHigh = (left: number, right: number) => {
+    let rows = 0;
+    for (let row = top; row <= bottom; row += 1)
+      for (let x = left; x < right; x += 1)
+        if (isInk(x, row)) {
+          rows += 1;
+          break;
+        }
+    return rows > DIGIT_HEIGHT * inkHeight;
+  };
   const tokens = line.words.flatMap((word) => tokensOf(word, line.height));
   const lay = (size: number) => ({
     size,
@@ -241,16 +255,20 @@ function layLine(line: TextLine, tilt: number, ink: Ink): LaidLine {
     ways.reduce((one, other) => (other.cost < one.cost ? other : one));
   const first = cheapest(WIDTHS.map((width) => lay(width * inkHeight)));
   const best = cheapest([first, ...[-1, 1].map((side) => lay(first.size + side * WIDTH_STEP * inkHeight))]);
-  const placed = ({ signs }: Laid) =>
-    signs.map(({ text, confidence, left, right }) => ({ text, confidence, ...boxOf(left, right) }));
+  const placed = ({ signs }: Laid, size: number) =>
+    withWholeFigures(signs, columns, size, isDigitHigh).map(({ text, confidence, left, right }) => ({
+      text,
+      confidence,
+      ...boxOf(left, right),
+    }));
   return {
-    signs: placed(best),
+    signs: placed(best, best.size),
     size: best.size / scale,
     again: (size) => {
       const difference = Math.abs((size * scale) / best.size - 1);
-      if (difference < SAME_SIZE || difference > OTHER_SIZE) return placed(best);
+      if (difference < SAME_SIZE || difference > OTHER_SIZE) return placed(best, best.size);
       const usual = lay(size * scale);
-      return placed(usual.cost < best.cost + MISSING ? usual : best);
+      return placed(usual.cost < best.cost + MISSING ? usual : best, best.size);
     },
   };
 }
@@ -380,6 +398,36 @@ function layAlong(
       return { ...sign, left: before, right: ended + rimOf((nextInk[ended] ?? 0) - ended) };
     });
   return { cost: costs[tokens.length * row + length] ?? 0, signs: whole };
+}
+
+/** The first or the last digit may be taken for a mark beside the figure, and would stay when that is blackened. */
+function withWholeFigures(
+  signs: readonly Sign[],
+  columns: Float32Array,
+  size: number,
+  isDigitHigh: (left: number, right: number) => boolean,
+): Sign[] {
+  const isInkAt = (x: number) => (columns[x] ?? 0) > 0;
+  /** The far edge of the digit that stands there, or where it was looked for. */
+  const edgeBeside = (edge: number, side: -1 | 1): number => {
+    const at = (by: number) => Math.round(edge) + side * by - Number(side < 0);
+    let from = 0;
+    while (from < DIGIT_GAP * size && !isInkAt(at(from))) from += 1;
+    let to = from;
+    while (to - from < WIDEST_DIGIT * size && isInkAt(at(to))) to += 1;
+    const [left, right] = [at(from), at(to)].sort((one, other) => one - other) as [number, number];
+    const middle = (left + right) / 2;
+    const isFree = signs.every(
+      (sign) => middle < sign.left || middle > sign.right || FLAT_MARKS.test(sign.text),
+    );
+    const isDigit = to > from && to - from < WIDEST_DIGIT * size && isFree && isDigitHigh(left, right + 1);
+    return isDigit ? edge + side * (to + 1) : edge;
+  };
+  return signs.map((sign) => ({
+    ...sign,
+    left: /^\d/.test(sign.text) ? edgeBeside(sign.left, -1) : sign.left,
+    right: /\d[Xx]?$/.test(sign.text) ? edgeBeside(sign.right, 1) : sign.right,
+  }));
 }
 
 /** Letters are recognised nearly where they stand, so that a word ends at the widest gap near its edge. */
