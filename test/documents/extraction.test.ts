@@ -428,7 +428,7 @@ test.skipIf(!resolveCjkFontPath())(
 
     writeFileSync(path.join(folder, "upright.png"), scan);
     const files = ["upright.png", "askew.png"].map((name) => path.join(folder, name));
-    const { stdout } = spawnSync(process.execPath, [extractorScriptPath(), "--words", "96", ...files]);
+    const { stdout } = spawnSync(process.execPath, [extractorScriptPath(), "--words", "96", "100", ...files]);
     const centres = `${stdout}`
       .trim()
       .split("\n")

@@ -60,6 +60,7 @@ export class OfficeCall {
     readonly black?: string[];
     readonly open?: string[];
     readonly absent?: string[];
+    readonly checked?: string[];
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -82,6 +83,7 @@ export class OfficeCall {
       black: { type: "string", multiple: true },
       open: { type: "string", multiple: true },
       absent: { type: "string", multiple: true },
+      checked: { type: "string", multiple: true },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;
@@ -132,16 +134,17 @@ export class OfficeCall {
 
   /** Never one of the inputs, nor what somebody else has written: the user's work stays as it is. */
   output(...extensions: string[]): string {
-    return this.#free(this.#file(extensions));
+    return this.free(this.#file(extensions));
   }
 
   /** Of a command that changes a file and leaves the rest of it: whoever names that file again means it. */
   outputOf(source: string, ...extensions: string[]): string {
     const file = this.#file(extensions);
-    return file === source ? file : this.#free(file);
+    return file === source ? file : this.free(file);
   }
 
-  #free(file: string): string {
+  /** The same file, if it may be written. */
+  free(file: string): string {
     if (this.#inputs.includes(file))
       throw refusal(
         "SAME_FILE",

@@ -5132,7 +5132,7 @@ test("names on a scan are blackened where they are recognised, and what is doubt
     "reader.cjs": `console.log(${JSON.stringify(JSON.stringify(words))}); console.log("null")`,
   });
   const pdf = await PDFDocument.create();
-  for (const _ of [1, 2]) pdf.addPage([600, 800]).drawRectangle({ x: 10, y: 10, width: 5, height: 5 });
+  for (const x of [10, 20]) pdf.addPage([600, 800]).drawRectangle({ x, y: 10, width: 5, height: 5 });
   writeFileSync(at("scan.pdf"), await pdf.save());
   const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
   const args = ["blacken", "scan.pdf", "Ann Lee", "black.pdf"];

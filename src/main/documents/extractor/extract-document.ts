@@ -4,8 +4,8 @@
  *
  * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
  *
- * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION PICTURE…` answers where
- * each word stands in a picture.
+ * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION SECONDS PICTURE…`
+ * answers where each word stands in a picture, and null for one that is not read by then.
  */
 
 import { readFile } from "node:fs/promises";
@@ -76,7 +76,8 @@ const isPlain = files[0] === "--text";
 if (isPlain) files.shift();
 if (files[0] === "--words") {
   const { placeWords } = await import("./recognition.ts");
-  for await (const words of placeWords(files.slice(2), Number(files[1]))) await print(words);
+  for await (const words of placeWords(files.slice(3), Number(files[1]), Number(files[2])))
+    await print(words);
   process.exit(0);
 }
 let hasRead = false;

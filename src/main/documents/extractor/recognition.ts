@@ -115,9 +115,8 @@ const UNREAD_PAPER =
 /** Nobody should take it again for that. */
 const LATE_PICTURE = "[Not read in time. What it shows is not known: read it in a call of its own.]";
 
-/** The shell tool ends after two minutes, and the pages have to be drawn too. */
-const LAST_WORDS_START_SECONDS = 75;
-const LAST_WORDS_END_SECONDS = 100;
+/** Of the time that there is. A page that is begun later would hardly be read. */
+const LAST_WORDS_START = 0.75;
 
 /** The recogniser sets blanks between Chinese words. */
 const BLANK_IN_CHINESE = /(?<=[\p{sc=Han}，。、：；！？（）]) +(?=[\p{sc=Han}，。、：；！？（）])/gu;
@@ -807,12 +806,12 @@ function isSpread(words: readonly ReadWord[], { y0, y1 }: Bbox): boolean {
 }
 
 /** Of each picture. Null for one that is not recognised with certainty, or not in time. */
-export function placeWords(files: readonly string[], dotsPerInch: number) {
+export function placeWords(files: readonly string[], dotsPerInch: number, seconds: number) {
   return sideBySide(files, MAX_RECOGNIZERS, async (file) => {
-    if (process.uptime() >= LAST_WORDS_START_SECONDS) return null;
+    if (process.uptime() >= LAST_WORDS_START * seconds) return null;
     const picture = await readFile(file);
     const placed = withRecognizer(0, (recognizer) => recognizer.placeWords(picture, dotsPerInch));
-    return (await beforeSecond(LAST_WORDS_END_SECONDS, placed)) ?? null;
+    return (await beforeSecond(seconds, placed)) ?? null;
   });
 }
 

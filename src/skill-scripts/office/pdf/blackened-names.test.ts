@@ -1,11 +1,13 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { PDFDocument } from "pdf-lib";
+import { PDFDocument, type PDFPage } from "pdf-lib";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { editPdf } from "./edit-pdf.ts";
 import { figuresTooNarrow } from "./names-on-scans.ts";
 import { openPdf } from "./shown-pages.ts";
+import { type Ink, signsInInk } from "./signs-in-ink.ts";
+import { unreadText } from "./unread-ink.ts";
 
 const SIZE = 12;
 
@@ -34,6 +36,17 @@ interface Line {
   readonly y: number;
 }
 
+function drawLine(page: PDFPage, { text, x, y }: Line): void {
+  for (const [index, sign] of [...text].entries())
+    for (const [left, top, width, height] of strokesOf(sign))
+      page.drawRectangle({
+        x: x + leftOf(text, index) + (left * widthOf(sign)) / SIZE + 0.6,
+        y: 800 - y - top - height - 0.6,
+        width: (width * widthOf(sign)) / SIZE,
+        height,
+      });
+}
+
 async function blackenScan(
   lines: readonly Line[],
   phrases: readonly string[],
@@ -43,15 +56,7 @@ async function blackenScan(
   const at = (name: string) => path.join(cwd, name);
   const pdf = await PDFDocument.create();
   const page = pdf.addPage([600, 800]);
-  for (const { text, x, y } of lines)
-    for (const [index, sign] of [...text].entries())
-      for (const [left, top, width, height] of strokesOf(sign))
-        page.drawRectangle({
-          x: x + leftOf(text, index) + (left * widthOf(sign)) / SIZE + 0.6,
-          y: 800 - y - top - height - 0.6,
-          width: (width * widthOf(sign)) / SIZE,
-          height,
-        });
+  for (const line of lines) drawLine(page, line);
   writeFileSync(at("scan.pdf"), await pdf.save());
   const words = lines.flatMap(({ text, read = text, wide, x, y }) =>
     [...read].map((sign, index) => {
@@ -74,7 +79,8 @@ async function blackenScan(
     args: ["blacken", "scan.pdf", ...phrases, "b.pdf", ...options],
     env,
   });
-  const made = await openPdf(readFileSync(at("b.pdf")));
+  const answer = JSON.parse(stdout);
+  const made = await openPdf(readFileSync(answer.output ?? answer.unfinishedCopy));
   const { context, scale } = await made.paint(await made.document.getPage(1), 2);
   await made.document.destroy();
   const isBlack = (x: number, y: number, width = SIZE - 2) => {
@@ -90,7 +96,7 @@ async function blackenScan(
       })
       .join(""),
   );
-  return { answer: JSON.parse(stdout), seen };
+  return { answer, seen };
 }
 
 test("a name or an address that is misread on a scan is black all the same, and what may be one is named", async () => {
@@ -142,7 +148,11 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
   expect(first.answer).toMatchObject({ unfinished: expect.any(String), notBlack: [{ text: "昊刚" }] });
   expect(first.answer).not.toHaveProperty("output");
   const word = first.answer.black.find((one: string) => one.includes("并不[高明]")).split(" ")[0];
-  const second = await blackenScan(lines, ["高明", "吴刚"], ["--black", "all", "--open", word]);
+  const second = await blackenScan(
+    lines,
+    ["高明", "吴刚"],
+    ["--black", "all", "--open", word, "--checked", "1"],
+  );
   expect(second.seen).toEqual([
     "原告■■要求归还74000元",
     "被告的算法并不高明",
@@ -170,8 +180,98 @@ test("a copy stays unfinished while a name was found nowhere, a line was not rea
   expect(second.seen[1]).toBe("■".repeat(9));
   expect(second.answer).toMatchObject({ unfinished: expect.any(String) });
   expect(second.answer).not.toHaveProperty("notRead");
-  const third = await blackenScan(lines, ["高明", "龚巍"], ["--open", line.number, "--absent", "龚巍"]);
+  const third = await blackenScan(
+    lines,
+    ["高明", "龚巍"],
+    ["--open", line.number, "--absent", "龚巍", "--checked", "1"],
+  );
   expect(third.answer).not.toHaveProperty("unfinished");
+});
+
+test("a name that is never read is asked about by its unclear signs, and a number frees no name beside it", async () => {
+  const lines = [
+    { text: "经查明龚巍千今年借款", read: "经查明阐疯于今年借款", x: 100, y: 100 },
+    { text: "被告高明没有异议", x: 100, y: 130 },
+  ];
+  const first = await blackenScan(lines, ["龚巍", "高明"], ["--absent", "龚巍"]);
+  const asked: { number: string; text: string }[] = first.answer.notBlack;
+  expect(asked.map(({ text }) => text)).toEqual(["阐疯", "疯于"]);
+  const [name = "", other = ""] = asked.map(({ number }) => number);
+  const second = await blackenScan(
+    lines,
+    ["龚巍", "高明"],
+    ["--black", name, "--open", other, "--absent", "龚巍", "--checked", "1"],
+  );
+  expect(second.seen[0]).toBe("经查明■■千今年借款");
+  expect(second.answer).not.toHaveProperty("unfinished");
+});
+
+test("a copy that there was no time to check has no final name until the next run has checked it alone", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const pdf = await PDFDocument.create();
+  const line = { text: "原告高明要求", x: 100, y: 100 };
+  drawLine(pdf.addPage([600, 800]), line);
+  const words = [...line.text].map((text, index) => {
+    const x = line.x + index * SIZE;
+    return { text, confidence: 93, left: 3 * x, right: 3 * (x + SIZE), top: 300, bottom: 336 };
+  });
+  writeFileSync(at("scan.pdf"), await pdf.save());
+  const left = words.filter(({ text }) => !"高明".includes(text));
+  const readings = [words, null, left, "too often"].map((reading) => JSON.stringify(reading));
+  writeFileSync(
+    at("reader.cjs"),
+    `const fs = require("fs"), log = ${JSON.stringify(at("log"))};
+    fs.appendFileSync(log, "+");
+    console.log(${JSON.stringify(readings)}[fs.readFileSync(log, "utf8").length - 1]);`,
+  );
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const args = ["blacken", "scan.pdf", "高明", "b.pdf"];
+  const run = async () => JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
+  expect(await run()).toMatchObject({ unfinishedCopy: at("b - 未完成.pdf"), notChecked: [1] });
+  expect(existsSync(at("b.pdf"))).toBe(false);
+  for (const _ of ["checks it", "has nothing left to read"])
+    expect(await run()).toMatchObject({ output: at("b.pdf"), blackened: { 高明: 1 } });
+  expect(existsSync(at("b - 未完成.pdf"))).toBe(false);
+});
+
+function inkWhere(width: number, height: number, isDark: (x: number, y: number) => boolean): Ink {
+  const data = new Uint8Array(Math.ceil((width * height) / 8));
+  for (let at = 0; at < width * height; at += 1)
+    if (isDark(at % width, Math.floor(at / width))) data[at >> 3] = (data[at >> 3] ?? 0) | (1 << (at & 7));
+  return { data, width, height, scale: 2 };
+}
+
+test("a number is black with its first and last digit, which may be taken for marks beside it", () => {
+  // In pixels: two characters, and eight digits that are lower.
+  const [start, digits, end] = [40, 88, 192];
+  const ink = inkWhere(400, 60, (x, y) => {
+    if (x < start || x >= end || y >= 42) return false;
+    return x < digits ? (x - start) % 24 < 22 && y >= 18 : (x - digits) % 13 < 10 && y >= 23;
+  });
+  const wordAt = (text: string, from: number, to: number) => {
+    const box = { x: from / 2, width: (to - from) / 2, y: 9, height: 12 };
+    return { text, confidence: 93, ...box };
+  };
+  const read = [
+    wordAt("甲", start, 64),
+    wordAt("乙", 64, digits),
+    wordAt("“", digits, digits + 12),
+    wordAt("34010419", digits + 12, end - 12),
+    wordAt("”", end - 12, end),
+  ];
+  const { x = 0, width = 0 } = signsInInk(read, ink).find(({ text }) => text.startsWith("3")) ?? {};
+  expect(2 * x).toBeLessThanOrEqual(digits);
+  expect(2 * (x + width)).toBeGreaterThanOrEqual(end - 3);
+});
+
+test("a seal is told as not read, since a signature may stand below it, and the frame of a table is not", () => {
+  const ring = inkWhere(600, 600, (x, y) => Math.abs(Math.hypot(x - 300, y - 300) - 110) < 4);
+  const frame = inkWhere(600, 600, (x, y) => {
+    const [beside, above] = [Math.abs(x - 300), Math.abs(y - 300)];
+    return Math.max(beside - 280, above - 110) <= 0 && Math.max(beside - 276, above - 106) > 0;
+  });
+  expect([ring, frame].map((ink) => unreadText([], ink).length)).toEqual([1, 0]);
 });
 
 test("a figure that lacks the ink of its first digits, since they were taken for the name beside it, is told", () => {

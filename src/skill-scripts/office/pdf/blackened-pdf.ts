@@ -12,7 +12,9 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
+import { decisions, isAt, numberOf } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";
+import { earlierReadings } from "./kept-readings.ts";
 import {
   boxesByLine,
   coversOf,
@@ -50,12 +52,18 @@ const boxSchema = z
 const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
 const UNFINISHED =
-  "This copy is not ready to be given away: what is framed in red is open or damaged, or may hold what was not found. Decide on each place and phrase, and run it again.";
+  "This copy is not ready to be given away: what is framed in red is open or damaged, was not checked, or may hold what was not found. Decide on each place and phrase, and run it again.";
+const TO_CHECK =
+  "These pages were not checked, mostly for lack of time. Run the same command again with what you have decided: it only does what is left, and so ends on a busy machine too. A page that still stands here then cannot be read again: look at it, and answer with --checked PAGE.";
+/** Stands in the name of an unfinished copy. */
+const DRAFT = { Han: "未完成", Arabic: "غير مكتمل", Latin: "unfinished" };
 const NO_SCAN =
   "Nothing was written: only places on scanned pages have numbers, and only in a run that looks for phrases there.";
 const OPEN_COLOR = "#e00000";
 /** In points. */
 const PAGE_FRAME = 6;
+/** In points. */
+const MOST_LINE_HEIGHT = 30;
 /** In signs, on each side. */
 const BESIDE_PLACE = 6;
 /** Fine enough for print. */
@@ -69,7 +77,9 @@ const APART = 0.15;
 const MOST_DOUBTFUL = 30;
 const MOST_STAMPED_LETTERS = 300;
 /** The shell tool ends after two minutes. */
-const MOST_READING_MS = 80_000;
+const [MOST_READING_MS, LAST_READING_MS] = [80_000, 85_000];
+/** From the beginning of the run. */
+const SEARCHING_MS = 60_000;
 /** An A4 page at 100 dots an inch has nearly a million. */
 const LEAST_SCAN_PIXELS = 800_000;
 
@@ -152,16 +162,22 @@ export async function blacken(call: OfficeCall) {
       throw refusal("NO_NUMBER", NO_SCAN, { numbers: [...toBlack, ...toOpen] });
     const startedAt = Date.now();
     const inks = new Map<number, Ink>();
+    const reader = { env: call.env, until: startedAt + LAST_READING_MS, inks };
     const scans = phrases.length
-      ? await wordsOnScans(opened, scannedPages, call.env, inks)
-      : new Map<number, ScannedWord[]>();
+      ? await wordsOnScans(opened, scannedPages, reader)
+      : new Map<number, readonly ScannedWord[]>();
     const unread = [...scans].flatMap(([page, words]) => {
       const ink = inks.get(page);
       return ink ? unreadText(words, ink).map((box) => ({ page, ...box })) : [];
     });
     boxes.push(...unread.filter((line) => toBlack.includes(numberOf(line.page, line))));
-    const { onScans, unsure, decide, takeMeant } = decisions(toBlack, toOpen);
+    const { onScans, unsure, all, decide, takeMeant, isAsked } = decisions(toBlack, toOpen);
     decide(namesOnScans(scans, phrases));
+    const isNew = ({ page, place }: PlaceOnScan) => place.some((word) => !isBlack(page, word, onScans));
+    // Whatever the machine had time for now.
+    for (const [page, ink] of inks)
+      for (const words of await earlierReadings(call.env, ink))
+        decide({ found: placesOnScan(page, words, phrases).filter(isNew), unsure: [] });
     for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
     for (const words of scans.values())
       readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
@@ -175,6 +191,10 @@ export async function blacken(call: OfficeCall) {
     };
     refuseEmpty(unsure.length);
 
+    const blacksOn = (number: number): Box[] => [
+      ...boxes.filter(({ page }) => page === number),
+      ...onScans.filter(({ page }) => page === number).flatMap(coversOf),
+    ];
     const pictures: Picture[] = [];
     const prints = new Map<number, { print: PagePrint; scale: number }>();
     const paintPage = async (number: number, marked?: readonly Box[]) => {
@@ -188,13 +208,11 @@ export async function blacken(call: OfficeCall) {
       }
       if (marked) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
       context.fillStyle = "black";
-      const covers = onScans.filter(({ page }) => page === number).flatMap(coversOf);
-      for (const box of [...boxes.filter(({ page }) => page === number), ...covers])
-        fillWholePixels(context, box, scale);
+      for (const box of blacksOn(number)) fillWholePixels(context, box, scale);
       pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
     };
     for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
-    const alike = placesOfSamePrint({ found: onScans, unsure }, prints, scans, phrases);
+    const alike = placesOfSamePrint(all, prints, scans, phrases, startedAt + SEARCHING_MS);
     const add = async (places: NamesOnScans) => {
       const pages = [...new Set(decide(places).map(({ page }) => page))];
       for (const page of pages) await paintPage(page);
@@ -217,12 +235,13 @@ export async function blacken(call: OfficeCall) {
 
     const notChecked = new Set(onScans.map(({ page }) => page));
     let stillReadable: SignOnScan[] = [];
+    let readThrough: SignOnScan[] = [];
     let cut: SignOnScan[] = [];
     const seenAgain: { page: number; word: ScannedWord }[] = [];
     for (let toRead = [...notChecked]; toRead.length; ) {
       const begunAt = Date.now();
       if (begunAt - startedAt + readingMs > MOST_READING_MS) break;
-      const readAgain = await readBack(await pdf.save(), toRead, call.env, inks);
+      const readAgain = await readBack(await pdf.save(), toRead, reader, blacksOn);
       readingMs = Date.now() - begunAt;
       for (const [page, words] of readAgain) {
         notChecked.delete(page);
@@ -233,10 +252,11 @@ export async function blacken(call: OfficeCall) {
       const isOld = ({ page }: SignOnScan) => !readAgain.has(page);
       stillReadable = [...stillReadable.filter(isOld), ...partsBeside(onScans, readAgain)];
       cut = [...cut.filter(isOld), ...figuresCut(onScans, readAgain)];
-      const isNew = ({ page, place }: PlaceOnScan) => place.some((word) => !isBlack(page, word, onScans));
-      for (const { page, phrase, place } of found)
-        if (place[0] && place.every((word) => isBlack(page, word, onScans)))
-          stillReadable.push({ text: phrase, page, word: place[0] });
+      readThrough = readThrough.filter(isOld);
+      for (const one of found)
+        if (!isNew(one))
+          for (const word of boxesByLine(one.place))
+            readThrough.push({ text: one.phrase, page: one.page, word });
       toRead = await add({ found: found.filter(isNew), unsure: [] });
       for (const page of toRead) notChecked.add(page);
       if (toRead.length) pdf = await pdfOf(pictures);
@@ -253,6 +273,7 @@ export async function blacken(call: OfficeCall) {
     const partsLeft = partsIn(readable, phrases);
     const answer = {
       pdf,
+      draft: inLanguageOf(readable, DRAFT),
       blackened,
       ...(notFound.length && { notFound }),
       ...(Object.keys(partsLeft).length && { partsLeft }),
@@ -285,12 +306,18 @@ export async function blacken(call: OfficeCall) {
       ...toBlack.filter((number) => number !== "all" && !isCovered(number)),
       ...toOpen.filter((number) => !isHit(number)),
     ];
-    const notBlack = unsure.filter(({ page, place }) => !place.every((word) => isHidden(page, word)));
+    const notBlack = unsure.filter(
+      (one) => isAsked(one) && !one.place.every((word) => isHidden(one.page, word)),
+    );
     const undecided = (signs: readonly SignOnScan[]) =>
       signs.filter(({ page, word }) => !toOpen.some((number) => isAt(number, page, word)));
     const narrow = figuresTooNarrow(onScans);
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
     const [parts, figures] = [undecided(stillReadable), undecided([...narrow, ...others])];
+    // Its number would free the name.
+    const through = readThrough.filter(
+      ({ page, word }) => !boxes.some((box) => box.page === page && isOver(box, word)),
+    );
     // It may stand there as quite other signs, at all its places.
     const answered = (call.options.absent ?? []).map(plain);
     const unanswered = notFound.filter((phrase) => !answered.includes(plain(phrase)));
@@ -306,15 +333,21 @@ export async function blacken(call: OfficeCall) {
     const open = [
       ...notRead.map(({ page, ...line }) => ({ page, boxes: [line] })),
       ...notBlack.map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
-      ...[...parts, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
+      ...[...parts, ...through, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
     ];
     const isAnywhere = unanswered.length + notHit.length > 0;
-    for (const page of new Set([...open.map((one) => one.page), ...(isAnywhere ? scannedPages : [])]))
+    // Whoever cannot have a page read answers for it after a look.
+    const looked = (call.options.checked ?? []).flatMap((pages) => pageNumbers(pages, document.numPages));
+    const [unchecked, unrecognised] = [[...notChecked], notRecognised].map((pages) =>
+      pages.filter((page) => !looked.includes(page)),
+    ) as [number[], number[]];
+    const unseen = [...unchecked, ...unrecognised];
+    for (const page of new Set([...open.map((one) => one.page), ...(isAnywhere ? scannedPages : unseen)]))
       await paintPage(
         page,
         open.filter((one) => one.page === page).flatMap((one) => one.boxes),
       );
-    const isUnfinished = open.length > 0 || isAnywhere;
+    const isUnfinished = open.length + unseen.length > 0 || isAnywhere;
     return {
       ...(isUnfinished && { unfinished: UNFINISHED }),
       ...answer,
@@ -327,11 +360,16 @@ export async function blacken(call: OfficeCall) {
           box: boxText(page, line),
         })),
       }),
-      ...(parts.length && { stillReadable: parts.map(asSign) }),
+      ...(parts.length + through.length && {
+        stillReadable: [
+          ...parts.map(asSign),
+          ...through.map(({ text, page, word }) => ({ text, box: boxText(page, word) })),
+        ],
+      }),
       ...(figures.length && { figuresCut: figures.map(asSign) }),
       ...(alsoBlack.length && { alsoBlack: alsoBlack.map(told) }),
-      ...(notChecked.size && { notChecked: [...notChecked] }),
-      notRecognised,
+      ...(unchecked.length && { notChecked: unchecked, toCheck: TO_CHECK }),
+      notRecognised: unrecognised,
       doubtfulWords,
       black: onScans
         .filter(({ isMisread }) => !isMisread)
@@ -342,9 +380,6 @@ export async function blacken(call: OfficeCall) {
     await document.destroy();
   }
 }
-
-/** A place on a scan is named by its page and its upper left corner, which the same scan gives again. */
-const numberOf = (page: number, { x, y }: Box) => [page, x, y].map(Math.round).join("-");
 
 function numbersOf(name: "black" | "open", { options }: OfficeCall): string[] {
   const numbers = (options[name] ?? []).flatMap((option) => option.split(/[\s,]+/)).filter(Boolean);
@@ -359,19 +394,17 @@ function numbersOf(name: "black" | "open", { options }: OfficeCall): string[] {
   );
 }
 
-const isAt = (number: string, page: number, { x, y, width, height }: Box) => {
-  const [there, left = 0, top = 0] = number.split("-").map(Number);
-  return there === page && left + 1 > x && left < x + width - 1 && top + 1 > y && top < y + height - 1;
+/** As many as would stand there, if they were as wide as the line is high. A seal has several lines. */
+const signsWithin = ({ x, y, width, height }: Box): Box[] => {
+  const size = Math.min(height, MOST_LINE_HEIGHT);
+  const startsIn = (from: number, length: number) =>
+    Array.from({ length: Math.ceil(length / size) }, (_, index) =>
+      Math.min(from + index * size, from + length - size),
+    );
+  return startsIn(y, height).flatMap((top) =>
+    startsIn(x, width).map((left) => ({ x: left, y: top, width: size, height: size })),
+  );
 };
-
-/** As many as would stand there, if they were as wide as the line is high. */
-const signsWithin = ({ x, y, width, height }: Box): Box[] =>
-  Array.from({ length: Math.ceil(width / height) }, (_, index) => ({
-    x: Math.min(x + index * height, x + width - height),
-    y,
-    width: height,
-    height,
-  }));
 
 const asSign = ({ page, text, word }: SignOnScan) => ({ number: numberOf(page, word), text });
 
@@ -386,30 +419,6 @@ function told({ page, phrase, place, words }: PlaceOnScan) {
   const before = join(words.slice(Math.max(0, from - BESIDE_PLACE), from));
   const within = [before, `[${text}]`, join(words.slice(to, to + BESIDE_PLACE))].join(blank);
   return { number: numberOf(page, first), text, like: phrase, within };
-}
-
-/** What the caller has said of a place holds, whatever it looks like. */
-function decisions(toBlack: readonly string[], toOpen: readonly string[]) {
-  const isNamed = (numbers: readonly string[], { page, place }: PlaceOnScan) =>
-    numbers.some((number) => place.some((word) => isAt(number, page, word)));
-  const onScans: PlaceOnScan[] = [];
-  const unsure: PlaceOnScan[] = [];
-  const decide = (places: NamesOnScans) => {
-    const isClosed = (one: PlaceOnScan) => !isNamed(toOpen, one);
-    const isKnown = ({ page, phrase, place }: PlaceOnScan) =>
-      unsure.some((one) => one.phrase === phrase && place.some((word) => isBlack(page, word, [one])));
-    const found = places.found.filter(isClosed);
-    onScans.push(...found);
-    unsure.push(...places.unsure.filter((one) => isClosed(one) && !isKnown(one)));
-    return found;
-  };
-  const takeMeant = () => {
-    const left = unsure.splice(0);
-    const isMeant = (one: PlaceOnScan) => toBlack.includes("all") || isNamed(toBlack, one);
-    unsure.push(...left.filter((one) => !isMeant(one)));
-    return left.filter(isMeant);
-  };
-  return { onScans, unsure, decide, takeMeant };
 }
 
 /** The user must not take it for finished, nor send it off. */
@@ -429,12 +438,11 @@ function markOpen(context: Painting["context"], places: readonly Box[], page: Bo
 async function readBack(
   content: Uint8Array,
   pages: readonly number[],
-  env: OfficeCall["env"],
-  inks: Map<number, Ink>,
+  ...how: [reader: Parameters<typeof wordsOnScans>[2], blacks: (page: number) => readonly Box[]]
 ) {
   const copy = await openPdf(Buffer.from(content));
   try {
-    return await wordsOnScans(copy, pages, env, inks);
+    return await wordsOnScans(copy, pages, ...how);
   } finally {
     await copy.document.destroy();
   }
@@ -473,6 +481,19 @@ function readableText(glyphs: readonly DrawnGlyph[], hidden: ReadonlySet<unknown
     hasTextFromTheRight(word) ? [...word].reverse().join("") : word,
   );
   return `${upright.join("")}\n${sideways}`;
+}
+
+/** Digits and marks tell nothing. */
+function inLanguageOf(text: string, words: Readonly<Record<"Han" | "Arabic" | "Latin", string>>): string {
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
+  // A Chinese character stands for a word.
+  const [chinese, arabic, latin] = [
+    3 * count(/\p{sc=Han}/gu),
+    count(/\p{sc=Arabic}/gu),
+    count(/\p{sc=Latin}/gu),
+  ];
+  if (Math.max(chinese, arabic) <= latin) return words.Latin;
+  return chinese > arabic ? words.Han : words.Arabic;
 }
 
 /** Shorter ones stand for many things. */

@@ -44,7 +44,7 @@ test("a Chinese name on a scan is black from its first to its last stroke, and o
     stillReadable: expect.arrayContaining([expect.objectContaining({ text: "张一鸣" })]),
   });
 
-  const made = await openPdf(readFileSync(at("b.pdf")));
+  const made = await openPdf(readFileSync(at("b - 未完成.pdf")));
   const { context, scale } = await made.paint(await made.document.getPage(1), 2);
   await made.document.destroy();
   const darkShare = (index: number) => {

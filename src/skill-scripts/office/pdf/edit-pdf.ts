@@ -1,7 +1,9 @@
+import { rm } from "node:fs/promises";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { hasReversedLetter } from "../look.ts";
+import { isAsMade } from "../made-files.ts";
 import {
   extensionOf,
   type OfficeCall,
@@ -53,11 +55,18 @@ const FORMS = [
   "merge PHOTO.jpg OUTPUT.pdf",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
-  'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"]',
+  'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
   "shrink FILE.pdf OUTPUT.pdf",
 ];
 
-const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument; unfinished?: string }>>([
+interface Edited {
+  readonly pdf: PDFDocument;
+  readonly unfinished?: string;
+  /** What the name of an unfinished one says. */
+  readonly draft?: string;
+}
+
+const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
   ["merge", merge],
   ["pages", takePages],
   ["stamp", stamp],
@@ -68,9 +77,12 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument; 
 export const editPdf = officeCommand(FORMS, async (call) => {
   const edit = EDITS.get(call.word());
   if (!edit) throw call.misuse();
-  const { pdf, unfinished, ...told } = await edit(call);
+  const { pdf, unfinished, draft: word, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
-  const { output, ...written } = await writeOutput(call.output(".pdf"), content);
+  const final = call.output(".pdf");
+  const draft = word ? `${final.slice(0, -".pdf".length)} - ${word}.pdf` : final;
+  const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
+  if (!unfinished && draft !== final && isAsMade(draft)) await rm(draft, { force: true });
   return {
     // Of an output the page makes a card that offers it to the user.
     ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),

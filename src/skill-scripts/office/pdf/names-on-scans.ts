@@ -25,7 +25,7 @@ const [SAME_PRINT, SAME_PARTS] = [0.66, 0.6];
 const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
 /** In heights of their line: what print has at least, a 1 by itself included. */
 const [DIGIT, MARK] = [0.48, 0.25];
-const MOST_SEARCHING_MS = 15_000;
+const LEAST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
 /** In percent. What is recognised so may be another word, however alike it looks. */
 const CERTAIN = 90;
@@ -90,7 +90,33 @@ export function namesOnScans(
       } else if (isLong(phrase) ? isSame || (!isRead && !index) : isDoubtful || !isRead) unsure.push(one);
     }
   }
+  const told = new Set([...found, ...unsure].map(({ phrase }) => phrase));
+  const unread = phrases.filter((phrase) => !told.has(phrase) && !isLong(phrase) && HAS_CHINESE.test(phrase));
+  const asked = new Set([...found, ...unsure].flatMap(({ place }) => place));
+  const lengthOf = (phrase: string) => [...plain(phrase)].length;
+  for (const count of new Set(unread.map(lengthOf))) {
+    const names = unread.filter((phrase) => lengthOf(phrase) === count).map((phrase) => `${phrase}?`);
+    for (const [page, words] of scans)
+      for (const place of unclearPlaces(words, count))
+        if (!place.every((word) => asked.has(word)))
+          unsure.push({ page, phrase: names.join(" "), place, words, isMisread: true });
+  }
   return { found, unsure };
+}
+
+/** As many neighbouring signs as a name has, all read badly. One that the recogniser does not know may be any of them. */
+function unclearPlaces(words: readonly ScannedWord[], count: number): ScannedWord[][] {
+  const places: ScannedWord[][] = [];
+  let run: ScannedWord[] = [];
+  for (const word of words) {
+    const isPart = isChinese(word.text) && isUnclear(word);
+    const last = run.at(-1);
+    // A line's end may part it.
+    const goesOn = isPart && last && (isBeside(last, word) || (word.x < last.x && word.y > last.y));
+    run = goesOn ? [...run.slice(1 - count), word] : isPart ? [word] : [];
+    if (run.length === count) places.push(run);
+  }
+  return places;
 }
 
 /** The signs of each place that begins with this one and is as long as the phrase. */
@@ -118,10 +144,11 @@ export function placesOfSamePrint(
   pages: ReadonlyMap<number, { readonly print: PagePrint; readonly scale: number }>,
   scans: ReadonlyMap<number, readonly ScannedWord[]>,
   phrases: readonly string[],
+  until: number,
 ): NamesOnScans & { readonly notSearched: ReadonlySet<number> } {
   const [found, unsure]: [PlaceOnScan[], PlaceOnScan[]] = [[], []];
   const notSearched = new Set<number>();
-  const endsAt = Date.now() + MOST_SEARCHING_MS;
+  const endsAt = Math.max(until, Date.now() + LEAST_SEARCHING_MS);
   for (const phrase of phrases) {
     if (isLong(phrase)) continue;
     const read = places.filter((place) => place.phrase === phrase);

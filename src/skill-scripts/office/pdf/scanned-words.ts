@@ -3,13 +3,15 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { runProgram } from "../../base/child-program.ts";
 import { type Environment, setting } from "../../base/index.ts";
+import { keptReadings, pictureKey, removeOldReadings } from "./kept-readings.ts";
 import type { openPdf } from "./shown-pages.ts";
-import { type Ink, inkOf, signsInInk } from "./signs-in-ink.ts";
+import { type Box, type Ink, inkOf, signsInInk } from "./signs-in-ink.ts";
 
 const PIXELS_PER_POINT = 3;
 const POINTS_PER_INCH = 72;
 const PICTURES = "tovix-scan-";
-/** The shell tool ends after two minutes. */
+/** In points, around a black in a picture that is packed. */
+const BLUR = 0.6;
 const LONGEST_RUN_MS = 10 * 60_000;
 
 /** In points from the top left of the page as it is shown. */
@@ -43,47 +45,70 @@ async function removeLeftPictures(): Promise<void> {
   }
 }
 
+interface Reader {
+  readonly env: Environment;
+  /** What is not read by then is missing. */
+  readonly until: number;
+  /** Tells where the words stand, and keeps that for another reading: black hides it. */
+  readonly inks: Map<number, Ink>;
+}
+
 /**
- * The words on each scanned page, and each Chinese character by itself. `inks` tells where they stand, and keeps that for
- * another reading: black hides it.
+ * The words on each scanned page, and each Chinese character by itself. What an earlier run has read is not read again.
+ *
+ * `blacks` are white for the recogniser. It takes black ones for signs, and then the whole page for nonsense.
  *
  * A page that is missing was not recognised with certainty, or not in time.
  */
 export async function wordsOnScans(
   { document, paint }: Pick<Awaited<ReturnType<typeof openPdf>>, "document" | "paint">,
   pages: readonly number[],
-  env: Environment,
-  inks = new Map<number, Ink>(),
-): Promise<Map<number, ScannedWord[]>> {
-  const found = new Map<number, ScannedWord[]>();
+  { env, until, inks }: Reader,
+  blacks: (page: number) => readonly Box[] = () => [],
+): Promise<Map<number, readonly ScannedWord[]>> {
+  const found = new Map<number, readonly ScannedWord[]>();
   const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
   if (!pages.length || !script) return found;
   await removeLeftPictures();
+  await removeOldReadings();
   const folder = await mkdtemp(path.join(tmpdir(), PICTURES));
   try {
-    const files: string[] = [];
+    const toRead: { page: number; ink: Ink; file: string; picture: string }[] = [];
     for (const page of pages) {
       const { canvas, context, width, height, scale } = await paint(
         await document.getPage(page),
         PIXELS_PER_POINT,
       );
-      const file = path.join(folder, `${page}.png`);
-      await writeFile(file, await canvas.encode("png"));
-      files.push(file);
+      context.setTransform(1, 0, 0, 1, 0, 0);
+      context.fillStyle = "white";
+      for (const box of blacks(page)) {
+        const [x, y] = [scale * (box.x - BLUR), scale * (box.y - BLUR)];
+        context.fillRect(x, y, scale * (box.width + 2 * BLUR), scale * (box.height + 2 * BLUR));
+      }
       const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
-      if (!inks.has(page))
-        inks.set(page, inkOf(context.getImageData(0, 0, across, down).data, across, down, scale));
+      const ink = inks.get(page) ?? inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
+      inks.set(page, ink);
+      const png = await canvas.encode("png");
+      const picture = pictureKey(png);
+      const known = (await keptReadings(script, ink).load())[picture];
+      if (known) {
+        found.set(page, known);
+        continue;
+      }
+      const file = path.join(folder, `${page}.png`);
+      await writeFile(file, png);
+      toRead.push({ page, ink, file, picture });
     }
-    const resolution = String(
-      Math.round(POINTS_PER_INCH * (inks.get(pages[0] ?? 0)?.scale ?? PIXELS_PER_POINT)),
-    );
+    const [first] = toRead;
+    if (!first) return found;
+    const resolution = Math.round(POINTS_PER_INCH * first.ink.scale);
+    const seconds = Math.round((until - Date.now()) / 1000);
     const { stdout } = await runProgram({ env, cwd: folder }, process.execPath, [
-      ...[script, "--words", resolution],
-      ...files,
+      ...[script, "--words", `${resolution}`, `${seconds}`],
+      ...toRead.map(({ file }) => file),
     ]);
     for (const [index, line] of stdout.trim().split("\n").entries()) {
-      const page = pages[index] ?? 0;
-      const ink = inks.get(page);
+      const read = toRead[index];
       const words: {
         text: string;
         confidence: number;
@@ -92,13 +117,16 @@ export async function wordsOnScans(
         right: number;
         bottom: number;
       }[] = JSON.parse(line || "null");
-      if (!ink || !words) continue;
+      if (!read || !words) continue;
+      const { page, ink, picture } = read;
       const { scale } = ink;
       const placed = words.map(({ text, confidence, left, top, right, bottom }) => {
         const [x, y] = [left / scale, top / scale];
         return { text, confidence, x, y, width: right / scale - x, height: bottom / scale - y };
       });
-      found.set(page, signsInInk(placed.map(endedBeforeNext), ink));
+      const signs = signsInInk(placed.map(endedBeforeNext), ink);
+      found.set(page, signs);
+      await keptReadings(script, ink).add(picture, signs);
     }
     return found;
   } finally {

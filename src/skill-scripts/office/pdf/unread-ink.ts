@@ -7,6 +7,8 @@ const CELL = 1 / 12;
 const [LEAST_HEIGHT, MOST_HEIGHT, LEAST_WIDTH, WIDEST_GAP, RIM] = [6, 18, 20, 8, 3];
 /** Of the cells around it: a ruling line that runs askew has less, and a black bar more. */
 const [LEAST_DARK, MOST_DARK] = [0.3, 0.93];
+/** In points, and as the short side of the long one. A frame is larger or longer, and a coded picture is darker. */
+const [SMALLEST_SEAL, LARGEST_SEAL, ROUND, MOST_DARK_IN_SEAL] = [70, 190, 0.75, 0.5];
 /** In points, where nothing was read that tells it. */
 const USUAL_HEIGHT = 12;
 
@@ -18,7 +20,10 @@ interface Part {
   readonly height: number;
 }
 
-/** The recogniser may leave out a whole line, and the names in it with no word about them. */
+/**
+ * The recogniser may leave out a whole line, and the names in it with no word about them. So it does with a seal's own text and with
+ * signatures below it.
+ */
 export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
   const read = words.filter(({ text }) => text !== UNREAD_SIGN);
   const heights = read.map(({ height }) => height).sort((one, other) => one - other);
@@ -32,24 +37,29 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     for (let x = 0; x < ink.width; x += 1)
       if (inkAt(ink, x, y))
         dark[Math.floor(y / ink.scale / cell) * across + Math.floor(x / ink.scale / cell)] = 1;
-  for (const { cells, height } of partsOf(dark, across, 1))
-    if (height > MOST_HEIGHT) for (const at of cells) dark[at] = 0;
+  const tall = partsOf(dark, across, 1).filter(({ height }) => height > MOST_HEIGHT);
+  for (const { cells } of tall) for (const at of cells) dark[at] = 0;
   for (const { x, y, width, height } of read)
     for (let row = Math.floor(y / cell) - RIM; row <= (y + height) / cell + RIM; row += 1)
       for (let column = Math.floor(x / cell) - RIM; column <= (x + width) / cell + RIM; column += 1)
         if (row >= 0 && row < down && column >= 0 && column < across) dark[row * across + column] = 0;
-  return partsOf(dark, across, WIDEST_GAP)
-    .filter(({ cells, width, height }) => {
-      const share = cells.length / (width * height);
-      const isLine = height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH;
-      return isLine && share > LEAST_DARK && share < MOST_DARK;
-    })
-    .map(({ left, top, width, height }) => ({
-      x: Math.max(0, left - 1) * cell,
-      y: Math.max(0, top - 1) * cell,
-      width: (width + 2) * cell,
-      height: (height + 2) * cell,
-    }));
+  const shareOf = ({ cells, width, height }: Part) => cells.length / (width * height);
+  const lines = partsOf(dark, across, WIDEST_GAP).filter((part) => {
+    const { width, height } = part;
+    const isLine = height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH;
+    return isLine && shareOf(part) > LEAST_DARK && shareOf(part) < MOST_DARK;
+  });
+  const seals = tall.filter((part) => {
+    const [short, long] = [part.width * cell, part.height * cell].sort((one, other) => one - other);
+    const isRound = short && long && short > SMALLEST_SEAL && long < LARGEST_SEAL && short > ROUND * long;
+    return isRound && shareOf(part) < MOST_DARK_IN_SEAL;
+  });
+  return [...lines, ...seals].map(({ left, top, width, height }) => ({
+    x: Math.max(0, left - 1) * cell,
+    y: Math.max(0, top - 1) * cell,
+    width: (width + 2) * cell,
+    height: (height + 2) * cell,
+  }));
 }
 
 /** Dark cells that hang together, over gaps of less than that many cells in a row. */

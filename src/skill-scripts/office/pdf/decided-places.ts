@@ -1,0 +1,60 @@
+import { isBlack, isOver, type NamesOnScans, type PlaceOnScan } from "./names-on-scans.ts";
+import type { Box } from "./signs-in-ink.ts";
+
+/** A place on a scan is named by its page and its upper left corner, which the same scan gives again. */
+export const numberOf = (page: number, { x, y }: Box) => [page, x, y].map(Math.round).join("-");
+
+export const isAt = (number: string, page: number, { x, y, width, height }: Box) => {
+  const [there, left = 0, top = 0] = number.split("-").map(Number);
+  return there === page && left + 1 > x && left < x + width - 1 && top + 1 > y && top < y + height - 1;
+};
+
+/** A number means what was told under it, and that begins there. Its other signs may belong to a name beside it. */
+const isNamed = (numbers: readonly string[], { page, place: [first] }: PlaceOnScan) =>
+  first !== undefined && numbers.some((number) => isAt(number, page, first));
+
+const isWithin = ({ page, place }: PlaceOnScan, places: readonly PlaceOnScan[]) =>
+  place.every((word) => isBlack(page, word, places));
+
+/** What the caller has said of a place holds, whatever it looks like. */
+export function decisions(toBlack: readonly string[], toOpen: readonly string[]) {
+  const onScans: PlaceOnScan[] = [];
+  const unsure: PlaceOnScan[] = [];
+  const opened: PlaceOnScan[] = [];
+  /** Whatever was decided, since other names are found by these. */
+  const all: NamesOnScans = { found: [], unsure: [] };
+  /** Answers what is black now and was not before. */
+  const decide = (places: NamesOnScans): PlaceOnScan[] => {
+    const isOpen = (one: PlaceOnScan) =>
+      isNamed(toOpen, one) ||
+      // Another reading may place its first sign a little beside.
+      isWithin(
+        one,
+        opened.filter(({ phrase }) => phrase === one.phrase),
+      );
+    const isKnown = ({ page, phrase, place }: PlaceOnScan) =>
+      unsure.some((one) => one.phrase === phrase && place.some((word) => isBlack(page, word, [one])));
+    const found = places.found.filter((one) => !isOpen(one));
+    opened.push(...[...places.found, ...places.unsure].filter(isOpen));
+    all.found.push(...places.found);
+    all.unsure.push(...places.unsure);
+    onScans.push(...found);
+    unsure.push(...places.unsure.filter((one) => !isOpen(one) && !isKnown(one)));
+    return found;
+  };
+  const takeMeant = () => {
+    const left = unsure.splice(0);
+    const isMeant = (one: PlaceOnScan) => toBlack.includes("all") || isNamed(toBlack, one);
+    unsure.push(...left.filter((one) => !isMeant(one)));
+    return left.filter(isMeant);
+  };
+  /** One that shares a sign with a name that is black was cut out wrongly. A longer one may go on behind that name. */
+  const isAsked = ({ page, place }: PlaceOnScan) =>
+    !onScans.some(
+      (one) =>
+        one.page === page &&
+        one.place.length >= place.length &&
+        place.some((word) => one.place.some((black) => isOver(black, word))),
+    );
+  return { onScans, unsure, all, decide, takeMeant, isAsked };
+}
