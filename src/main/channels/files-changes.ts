@@ -138,7 +138,10 @@ async function tellingTakenBack(
     files.length > 0 ? await context.workspaceVersionService?.copyingCommand(folder, files) : "";
   return (results) => {
     const done = doneOf(results);
-    const doubtful = copying ? [{ files: files.filter((file) => done.includes(file)), copying }] : [];
+    const doubtful =
+      copying || copying === null
+        ? [{ files: files.filter((file) => done.includes(file)), copying: copying ?? undefined }]
+        : [];
     context.fileVerdicts.add({
       ...{ kind: "taken_back", sessionId, folder, files: done },
       doubtful: doubtful.filter((one) => one.files.length > 0),

@@ -14,7 +14,7 @@ const verdictSchema = z.object({
   /** None for a whole version. */
   files: z.array(z.string()),
   /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
-  doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string() })).optional(),
+  doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string().optional() })).optional(),
   /** When the version was saved that was restored. */
   savedAt: z.number().optional(),
 });
@@ -89,7 +89,9 @@ function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdi
       ...doubtful.map(
         (one) =>
           `A command of yours ran while ${nameFiles(folder, one.files)} changed. What the user may have written there meanwhile went too. ` +
-          `Should they miss any of it, get copies from before with \`${one.copying}\`, and put back only their lines.`,
+          (one.copying
+            ? `Should they miss any of it, get copies from before with \`${one.copying}\`, and put back only their lines.`
+            : 'Should they miss any of it, "Versions" has the files from before; no command can read these.'),
       ),
     ].join(" ");
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { isPathIn } from "../../../shared/engine-plugins/index.ts";
+import { isPathIn, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
 import {
   decodeText,
   ensureWorkFolder,
@@ -470,6 +470,10 @@ export function copyingCommand({ store, root, id }: KeptVersion, files: readonly
   return `mkdir -p ${folder} && ${store.archiveCommand(id, named)} | tar -x -C ${folder}`;
 }
 
+/** Where something is private, no command can read the saved versions, which hold it too. */
+export const areVersionsClosed = (root: string, places = findPrivatePlaces(root).places): boolean =>
+  SAVED_VERSIONS.some((name) => places.includes(realPathOf(path.join(root, name))));
+
 /** For the model, with a command that brings copies of the lost files. */
 export function describeLoss(
   version: KeptVersion,
@@ -485,9 +489,12 @@ export function describeLoss(
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);
   const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
+  const remedy = areVersionsClosed(version.root, places)
+    ? 'tell the user that "Versions" brings them back: what is private here closes the saved versions to you'
+    : `get copies with \`${copyingCommand(version, named)}\`, and ${putBack}`;
   return (
     `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
-    `get copies with \`${copyingCommand(version, named)}\`, and ${putBack}. ` +
+    `${remedy}. ` +
     `Otherwise say in your answer ${otherwise}.]`
   );
 }

@@ -37,6 +37,7 @@ import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
 import { IgnoredFiles } from "./ignored-files.ts";
 import {
+  areVersionsClosed,
   COMPARED_BYTES,
   copyingCommand,
   describeLoss,
@@ -667,9 +668,9 @@ export class WorkspaceVersionService {
 
   /**
    * For the model: the command that brings copies of these files as they were last kept. Empty where the version has none of
-   * them. Never throws.
+   * them, and null where no command can read it. Never throws.
    */
-  copyingCommand(folder: string, files: readonly string[]): Promise<string> {
+  copyingCommand(folder: string, files: readonly string[]): Promise<string | null> {
     const workspace = this.#workspace(folder);
     const finding = this.#read(folder, async (store, root) => {
       if (!workspace.newest) return "";
@@ -677,7 +678,8 @@ export class WorkspaceVersionService {
       const held = files
         .map((file) => path.relative(root, file).split(path.sep).join("/"))
         .filter((one) => stored.has(one));
-      return held.length > 0 ? copyingCommand({ store, root, id }, held) : "";
+      if (held.length === 0) return "";
+      return areVersionsClosed(root) ? null : copyingCommand({ store, root, id }, held);
     });
     return finding.catch(without(""));
   }

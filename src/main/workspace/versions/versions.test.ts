@@ -413,6 +413,12 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       "1",
       ...lists.map(() => "# private\nsalaries.txt"),
     ]);
+    // The versions hold what is private too, so the model is told of no command that reads them.
+    const { capturedAt } = await service.captureBaseline(root);
+    rmSync(at("notes.txt"));
+    const told = await service.describeLossSince(root, capturedAt);
+    expect([told.includes('"notes.txt"'), told.includes("get copies")]).toEqual([true, false]);
+    expect(await service.copyingCommand(root, [at("notes.txt")])).toBeNull();
   });
 
   test("before changes are taken back, it is known which new files a version has", async () => {
