@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
-import { distinct, fieldsOf, textOf } from "../../shared/values/index.ts";
+import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
 import {
   fileNamedBy,
@@ -115,10 +115,31 @@ export function callAt(
 /** Written out once for each call: it may have changed thousands of files. */
 const wordsOf = new WeakMap<object, string>();
 
-export function namesFile(call: Pick<ChangingCall, "input">, location: string): boolean {
+export const namesFile = (call: Pick<ChangingCall, "input">, location: string): boolean =>
+  wordsIn(call).includes(JSON.stringify(path.basename(location)).slice(1, -1));
+
+function wordsIn(call: Pick<ChangingCall, "input">): string {
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
   wordsOf.set(call, words);
-  return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));
+  return words;
+}
+
+const foldersNamed = new WeakMap<object, Map<string, boolean>>();
+
+/** As a word of its own, since "out" is a part of many. The workspace itself tells nothing: each command may name it. */
+export function namesFolderOf(
+  call: Pick<ChangingCall, "input"> & { readonly folder: string },
+  location: string,
+): boolean {
+  const folder = path.dirname(location);
+  const known = foldersNamed.get(call) ?? new Map<string, boolean>();
+  foldersNamed.set(call, known);
+  const name = escapeRegExp(JSON.stringify(path.basename(folder)).slice(1, -1));
+  const word = String.raw`(?<=\\[nrt]|[^\p{L}\p{N}_.-])${name}(?![\p{L}\p{N}_.-])`;
+  const isNamed =
+    known.get(folder) ?? (isInsideFolder(call.folder, folder) && new RegExp(word, "u").test(wordsIn(call)));
+  known.set(folder, isNamed);
+  return isNamed;
 }
 
 /** Nobody types a line and saves it in less. */

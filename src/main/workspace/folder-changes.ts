@@ -95,14 +95,14 @@ export class FolderChanges {
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
       if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
-      if (!wasThere && !isRunning) this.#parts.records.of(sessionId).unclear.add(location);
+      if (!wasThere) this.#parts.records.of(sessionId).unclear.add(location);
       if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };
     const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     const rest = await findChangedFiles(this.#parts.versions, folder, {
       ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
-      ...{ isUnknown, noteBack, callOf, leave, take },
+      ...{ isUnknown, isRecorded: (location) => known.has(location), noteBack, callOf, leave, take },
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     return unclear;

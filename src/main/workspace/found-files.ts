@@ -103,6 +103,8 @@ export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
   /** Told where something has brought back what the user had there. False where more has happened to the file since. */
   noteBack?(location: string, users: Buffer): boolean;
+  /** Whether the turn has a change of it already. */
+  isRecorded(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
   /** Gets the files of which nobody knows whose they are. */
@@ -128,6 +130,7 @@ export async function findChangedFiles(
     outside = new Map(),
     isUnknown,
     noteBack = () => true,
+    isRecorded,
     callOf,
     leave,
     take,
@@ -140,19 +143,28 @@ export async function findChangedFiles(
   const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
   const different = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
-  const left = new Map(different.map((file) => [file.movedTo, file]));
+  const byPlace = new Map(different.map((file) => [file.path, file]));
+  const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
+  const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
+  const callFor = (file: TouchedFile) => {
+    const location = path.join(folder, file.path);
+    if (answers.has(file) || !isUnknown(location)) return answers.get(file);
+    const changing = callOf(location, file);
+    // Any other file that is new in a folder where commands work may be one that the user has saved there in between.
+    const isBrought = changing === undefined && !file.wasThere && movedHere.has(file.path);
+    const call = isBrought ? callThatBrought(location, folder, work) : changing;
+    answers.set(file, call);
+    return call;
+  };
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
-    const origin = file.wasThere ? undefined : left.get(file.path);
-    // What only has another place is the turn's where that has taken it from the first, and else new to nobody.
-    const earlier = origin && path.join(folder, origin.path);
-    if (earlier && isUnknown(earlier) && !callOf(earlier, origin)) continue;
-    const changing = callOf(location, file);
-    // Any other file that is new in a folder where commands work may be one that the user has saved there in between.
-    const isBrought = changing === undefined && origin !== undefined;
-    const call = isBrought ? callThatBrought(location, folder, work) : changing;
+    // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
+    // both places: half of a move that is taken back leaves the user with two files, or with none.
+    const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
+    if (other && !isRecorded(path.join(folder, other.path)) && !callFor(other)) continue;
+    const call = callFor(file);
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });
   }

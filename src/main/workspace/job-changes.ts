@@ -68,6 +68,8 @@ export class JobChanges {
         ...{ turnId, begun, calls: [call], baseline: () => heldAgainst ?? null, names: () => true },
         isUnknown: (location) =>
           written.files.includes(location) && mayBeWork(location) && !this.#isListed(location),
+        // Nothing but its results is looked at.
+        isRecorded: (location) => !written.files.includes(location),
         // One that is gone since may have got another name from the user.
         callOf: (location) => (isAsLeft(location) || existsSync(location) ? call : undefined),
         leave: () => undefined,

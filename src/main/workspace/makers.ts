@@ -1,7 +1,7 @@
 import path from "node:path";
 import { statOrNull } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { type ChangingCall, namesFile } from "./changing-call.ts";
+import { type ChangingCall, namesFile, namesFolderOf } from "./changing-call.ts";
 import { CLOCK_STEP_MS, type TurnOfCommand } from "./versions/index.ts";
 
 /** A command that a turn is about to run. */
@@ -73,6 +73,13 @@ export class Makers {
     this.#makers.set(location, { turnId, at: Date.now(), leftAt: standsSince(location) });
   }
 
+  /** Where the user has taken changes back since then. */
+  takenBackSince(time: number): string[] {
+    return [...this.#makers].flatMap(([location, { turnId, at }]) =>
+      turnId === null && at >= time ? location : [],
+    );
+  }
+
   /** Undefined where nothing was found out yet. */
   of(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
     const known = this.#makers.get(location);
@@ -81,11 +88,13 @@ export class Makers {
   }
 }
 
-/** Of several turns' commands that ran when a file changed, the one that names it has changed it. */
+/** Of several turns' commands that ran when a file changed, the one that names it has changed it, or else its folder. */
 export function isWorkOf(turnId: string, ran: readonly Command[], location: string): boolean {
+  if (ran.every((one) => one.turnId === turnId)) return ran.length > 0;
   const naming = ran.filter((one) => namesFile(one, location));
-  const likely = naming.length > 0 ? naming : ran;
-  return likely.length > 0 && likely.every((one) => one.turnId === turnId);
+  const around = naming.length > 0 ? naming : ran.filter((one) => namesFolderOf(one, location));
+  const likely = around.length > 0 ? around : ran;
+  return likely.every((one) => one.turnId === turnId);
 }
 
 /** As versions name it. */

@@ -127,6 +127,9 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const earlier = earlierOf(change, originals.get(change));
         if (!earlier || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
+        // The user has made it so, or has copied it from there meanwhile.
+        if (earlier.content === null && options.isPrivate?.(change.location))
+          throw new Error("FILE_CHANGED_SINCE");
         if (movedTo) mayLeave(movedTo, change.location);
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);

@@ -263,6 +263,39 @@ it("says where a file is now that a command has moved out of the workspace, and 
   expect(read("report.txt")).toBe("all of report.txt");
 });
 
+it("never throws away what the user has renamed: private, ignored by git, or with two conversations at work", async () => {
+  for (const name of ["Private", "Letters"]) mkdirSync(at(name));
+  put(".ignore", "# private\nPrivate\n");
+  put(".gitignore", "*.env\n");
+  const names = ["Private/pay.csv", "Letters/Ann.txt", "prices.env"];
+  for (const name of names) put(name, `content of ${name}`);
+  const baseline = await versions.captureBaseline(folder);
+  await pause(1300);
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const letGo = await changes.holdUnkept(folder, [], { ...turn, id: "bash", input: {} });
+  const startedAt = Date.now();
+  put("sum.txt", "2");
+  cpSync(at("Private/pay.csv"), at("copy.csv"));
+  renameSync(at("Private"), at("Kept 2026"));
+  renameSync(at("prices.env"), at("prices.txt"));
+  await pause(20);
+  await letGo();
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 500, input: "node sum.js > sum.txt" }];
+  const work = { baseline: () => baseline, calls, names: (name: string) => name === "sum.txt" };
+  await changes.takeFolderChanges("s1", { ...work, turnId: "t1" });
+
+  renameSync(at("Letters"), at("Letters 2026"));
+  const othersCalls = [{ id: "other", startedAt, endedAt: Date.now() + 500 }];
+  await changes.takeFolderChanges("s1", { ...work, turnId: "t2", othersCalls });
+  const open = changes.openChanges("s1").map(({ filePath }) => filePath);
+  const isPrivate = (filePath: string) => filePath === at("copy.csv");
+  await changes.rejectChanges("s1", open, { ...anywhere, isPrivate });
+  const left = readdirSync(folder, { recursive: true }).map(String);
+  const users = left.filter((name) => /^[^.].*\.\w+$/.test(name)).sort();
+  expect(users).toEqual(["Kept 2026/pay.csv", "Letters 2026/Ann.txt", "copy.csv", "prices.txt"]);
+  expect(open).not.toContain(at("Kept 2026/pay.csv"));
+});
+
 describe("taking back", () => {
   it("rejects the latest turn of a file first, byte for byte, and a script can be run again", async () => {
     put("a.txt", LATIN1);
@@ -1108,6 +1141,24 @@ describe("a reject takes back none of the work that another conversation or the 
     expect(await reject(anna)).toEqual([undefined, "old"]);
   });
 
+  it("and is no loss that the other's command is told of", async () => {
+    const nights = "Thu Dora has the night shift\nFri Emil has the night shift\n";
+    put("rota.txt", nights);
+    await beginTurns();
+    await work(anna, `${nights}Sat Finn has the first night shift\n`, ["rota.txt"]);
+    await beginTurns();
+    const end = await begin(ben, "sleep 9");
+    const since = Date.now();
+    await pause(20);
+    expect(await reject(anna, "rota.txt")).toEqual([undefined, nights]);
+    await end();
+    const meant = changes.takenBackSince(since);
+    const told = [new Set(meant), new Set<string>()].map((files) =>
+      versions.describeLossSince(folder, since, files, "ben"),
+    );
+    expect((await Promise.all(told)).map(Boolean)).toEqual([false, true]);
+  });
+
   it("where one only reads what the other's script changes, or works elsewhere meanwhile", async () => {
     put("remark.js", `change("${file}")`);
     const listed = ({ sessionId }: typeof anna) =>
@@ -1155,24 +1206,40 @@ it("lets the model name the new files that a command of another conversation may
   const [told = ""] = [await ends[0]?.(), await ends[1]?.(), await ends[2]?.()];
   expect(told).toContain('either may have made the new files in "Umsätze". ');
   const [call, other] = ["s1", "s2"].map((id) => ({ id, startedAt: capturedAt, endedAt: Date.now() }));
+  // As the next command finds them, they are there already.
+  await (await begin("s1", capturedAt))();
   const work = { turnId: "s1", baseline: () => baseline, calls: call ? [call] : [], names: () => false };
   await changes.takeFolderChanges("s1", { ...work, othersCalls: other ? [other] : [] });
   expect([changes.countUnclear("s1"), changes.countUnclear("s2")]).toEqual([2, 0]);
 });
 
-it("knows whose a new file is while another conversation's command only reads", async () => {
-  const { capturedAt } = await versions.captureBaseline(folder);
-  const begin = (sessionId: string, command: string) =>
-    changes.holdUnkept(folder, [], {
-      ...{ sessionId, turnId: sessionId, id: sessionId, turnStartedAt: capturedAt, input: { command } },
-    });
-  const [endWriting, endReading] = [await begin("s1", "node letters.js"), await begin("s2", "ls | head")];
-  await pause(20);
-  put("Ann.docx", "a letter");
-  expect([await endReading(), await endWriting()]).toEqual(["", ""]);
-  expect(changes.getDiffsForTurn("s1", "s1").map(({ fileName }) => fileName)).toEqual(["Ann.docx"]);
-  expect(changes.getDiffsForTurn("s2", "s2")).toEqual([]);
-});
+it.each([
+  ["only reads", "node letters.js", "Ann.docx", "ls | head", false],
+  [
+    "names another folder",
+    "cd 'Letters'\nnode all.js",
+    "Letters/Ann.docx",
+    "node sum.js > Letters.txt",
+    true,
+  ],
+])(
+  "knows whose a new file is while another conversation's command %s",
+  async (_, writing, file, other, isTold) => {
+    mkdirSync(at("Letters"));
+    const { capturedAt } = await versions.captureBaseline(folder);
+    const begin = (sessionId: string, command: string) =>
+      changes.holdUnkept(folder, [], {
+        ...{ sessionId, turnId: sessionId, id: sessionId, turnStartedAt: capturedAt, input: { command } },
+      });
+    const [endWriting, endOther] = [await begin("s1", writing), await begin("s2", other)];
+    await pause(20);
+    put(file, "a letter");
+    expect([(await endOther()) !== "", await endWriting()]).toEqual([isTold, ""]);
+    expect(changes.getDiffsForTurn("s1", "s1").map(({ fileName }) => fileName)).toEqual(["Ann.docx"]);
+    expect(changes.getDiffsForTurn("s2", "s2")).toEqual([]);
+    expect(changes.countUnclear("s2")).toBe(0);
+  },
+);
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
   const picture = Buffer.from([0, 1, 2, 255]);

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
@@ -9,7 +10,7 @@ import { FolderChanges } from "./folder-changes.ts";
 import type { EndedWork, VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
-import { Makers, type StartingCommand, UNCLEAR } from "./makers.ts";
+import { Makers, type StartingCommand } from "./makers.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import { RecordedChanges, type RecordedChangesOptions } from "./recorded-changes.ts";
@@ -97,6 +98,11 @@ export class TurnFileChanges {
     return this.#makers.withoutMade(folder, files);
   }
 
+  /** What went there is no loss of a command that has run meanwhile. */
+  takenBackSince(time: number): readonly string[] {
+    return this.#makers.takenBackSince(time);
+  }
+
   takeJobChanges(sessionId: string, turnId: string, jobIds: readonly string[]): Promise<unknown> | undefined {
     return this.#jobs.take(sessionId, turnId, jobIds);
   }
@@ -151,8 +157,11 @@ export class TurnFileChanges {
 
   /** How many new files stay whatever the user rejects, since another conversation may have made them as well. */
   countUnclear(sessionId: string): number {
+    const known = new Set(
+      this.#records.conversations().flatMap(([, { changes }]) => changes.map(({ location }) => location)),
+    );
     const { unclear } = this.#records.of(sessionId);
-    return [...unclear].filter((location) => this.#makers.of(location, []) === UNCLEAR).length;
+    return [...unclear].filter((location) => !known.has(location) && existsSync(location)).length;
   }
 
   removeAcceptedDiff(sessionId: string, filePath: string): void {

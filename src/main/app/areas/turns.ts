@@ -167,7 +167,10 @@ export function wireTurns(app: Needs): TurnsArea {
     },
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
-    describeLossSince: (...command) => fileChanges.describeLossSince(...command),
+    describeLossSince(folder, since, meant = new Set(), turnId) {
+      const notLost = new Set([...meant, ...fileChanges.takenBackSince(since)]);
+      return fileChanges.describeLossSince(folder, since, notLost, turnId);
+    },
   });
 
   app.connectLearning(createLearningGuides({ sessions, skills: app.skills }));

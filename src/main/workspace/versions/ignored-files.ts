@@ -378,9 +378,14 @@ export class IgnoredFiles {
     });
   }
 
-  /** Which of these files hold what there is a copy of from then. */
+  /**
+   * Which of these files hold what there is a copy of from then. Where nothing stands in the earlier place, it is the file itself
+   * under another name, and nothing would be left without it.
+   */
   async findCopies(since: number, files: readonly string[]): Promise<string[]> {
-    const copies = await this.#copiesAt(since);
+    const kept = await this.#copiesAt(since);
+    const standing = new Set((await this.#examineAll(kept.map(({ file }) => file))).map(({ file }) => file));
+    const copies = kept.filter(({ file }) => standing.has(file));
     const found = await mapFew(copies.length > 0 ? await this.#examineAll(files) : [], async (one) => {
       for (const copy of copies)
         if (
