@@ -9,14 +9,17 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it } from "vitest";
+import { ZipFile } from "yazl";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { noteCopy } from "../config/index.ts";
 import {
+  closeCopiesElsewhere,
   emptyStagingFolder,
   FileStagingManager,
   findPrivatePlaces,
@@ -29,6 +32,7 @@ import {
   keepSentCopies,
   lookForPrivatePlaces,
   resolveLiveFilePath,
+  takeListedPlaces,
   withLiveFilePath,
   withOpenCopies,
 } from "./index.ts";
@@ -289,6 +293,45 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
   await followPrivatePlaces(folder);
   expect(isClosed(path.join(moved, "12.csv"))).toBe(true);
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [moved] });
+});
+
+it("keeps private what was copied before other private things got another name, packed, or copied to Documents", async () => {
+  const home = path.join(dataFolderForTest(), "home");
+  const folder = path.join(home, "Work");
+  const at = (name: string) => path.join(folder, name);
+  for (const each of [at("Wages"), path.join(home, "Documents")]) mkdirSync(each, { recursive: true });
+  writeFileSync(at("Wages/12.csv"), "Ann,4200");
+  writeFileSync(at("sick.txt"), "Ann, until Monday");
+  writeFileSync(at(".ignore"), "# private\nWages\nsick.txt\n");
+  // As a turn ends.
+  takeListedPlaces();
+  await followPrivatePlaces(folder);
+  expect(takeListedPlaces()).toEqual(["Wages", "sick.txt"]);
+
+  await pause(20);
+  cpSync(at("sick.txt"), at("rota.txt"));
+  const elsewhere = path.join(home, "Documents/sick.txt");
+  cpSync(at("sick.txt"), elsewhere);
+  for (const [name, packed] of [
+    ["backup.zip", "Wages/12.csv"],
+    ["letters.zip", ".ignore"],
+  ] as const) {
+    const zip = new ZipFile();
+    zip.addFile(at(packed), packed);
+    zip.end();
+    writeFileSync(at(name), await buffer(zip.outputStream));
+  }
+  renameSync(at("Wages"), at("Wages 2026"));
+  const { closed } = await lookForPrivatePlaces(folder);
+  expect([...closed].sort()).toEqual(["Wages 2026", "backup.zip", "rota.txt"]);
+  await closeCopiesElsewhere(folder);
+  expect(findPrivatePlaces(folder).places).toContain(realPathOf(elsewhere));
+
+  // What the user takes off the list is open, and what the application has put there is no news.
+  const list = readFileSync(at(".ignore"), "utf8");
+  writeFileSync(at(".ignore"), list.replace("backup.zip\n", ""));
+  expect((await lookForPrivatePlaces(folder)).closed).toEqual([elsewhere]);
+  expect(takeListedPlaces()).toEqual([]);
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

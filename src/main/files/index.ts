@@ -10,5 +10,12 @@ export {
 } from "./live-path.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
-export { followPrivatePlaces, lookForPrivatePlaces, type PrivateNews } from "./renamed-private-places.ts";
+export {
+  closeCopiesElsewhere,
+  followPrivatePlaces,
+  lookForPrivateCopies,
+  lookForPrivatePlaces,
+  type PrivateNews,
+  takeListedPlaces,
+} from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";

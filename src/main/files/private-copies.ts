@@ -7,7 +7,7 @@ import type { Dirent, Stats } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
-import { JsonDocument } from "../base/index.ts";
+import { errorMessage, getLogger, JsonDocument, withZipArchive, type ZipEntry } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** In one look, so that no turn waits for it. The rest follows at the next ones. */
@@ -38,23 +38,33 @@ export interface NamedPlace {
   readonly folder: string;
   readonly name: string;
 }
+interface ListedPlace extends NamedPlace {
+  /** When it came on the list. */
+  readonly since: number;
+}
 interface FoundFile {
   readonly place: string;
   readonly stats: Stats;
 }
+interface Sought {
+  readonly secrets: ReadonlyMap<string, number>;
+  readonly sizes: ReadonlySet<number>;
+  readonly reader: Reader;
+}
 
 /**
  * The new files of these folders that hold what a private place does, or did when it was last there; a folder that holds nothing
- * else stands for them. What stood openly before as well, such as a letterhead, is no secret. `listedAt` tells when a folder's
- * list was last written.
+ * else stands for them, and an archive for what it holds. What stood openly before as well, such as a letterhead, is no secret.
  */
 export async function findPrivateCopies(
   folders: readonly string[],
-  named: readonly NamedPlace[],
-  { skipped, listedAt }: { readonly skipped: readonly string[]; listedAt(folder: string): number },
+  named: readonly ListedPlace[],
+  skipped: readonly string[],
 ): Promise<NamedPlace[]> {
   const reader = new Reader();
-  const closed = new Map(named.map(({ folder, name }) => [path.join(folder, name).normalize(), folder]));
+  const closed = new Map(
+    named.map(({ folder, name, since }) => [path.join(folder, name).normalize(), since]),
+  );
   const known = document.readOr({ files: {}, opened: [] });
   const files: Contents["files"] = {};
   const opened = new Set(known.opened);
@@ -75,7 +85,7 @@ export async function findPrivateCopies(
     if (!digest) continue;
     if (!earlier) opened.delete(digest);
     const above = closedAbove(place);
-    const since = knownPlaces.has(above) ? ctimeMs : Math.max(ctimeMs, listedAt(closed.get(above) ?? ""));
+    const since = knownPlaces.has(above) ? ctimeMs : Math.max(ctimeMs, closed.get(above) ?? 0);
     files[place] = { size, changedAt, digest, since: earlier?.digest === digest ? earlier.since : since };
   }
   const places = await findAlike(folders, closed, { files, opened, skipped, reader });
@@ -87,7 +97,7 @@ export async function findPrivateCopies(
 /** Notes them among `files`: the user may take them off the list before the next look. */
 async function findAlike(
   folders: readonly string[],
-  closed: ReadonlyMap<string, string>,
+  closed: ReadonlyMap<string, number>,
   {
     files,
     opened,
@@ -99,9 +109,7 @@ async function findAlike(
     readonly reader: Reader;
   },
 ): Promise<NamedPlace[]> {
-  const secrets = new Map<string, number>();
-  for (const { digest, since } of Object.values(files))
-    if (!opened.has(digest)) secrets.set(digest, Math.min(since, secrets.get(digest) ?? since));
+  const secrets = secretsIn(files, opened);
   const sizes = new Set(Object.values(files).map(({ size }) => size));
   if (secrets.size === 0) return [];
   const others = await filesIn(folders, { skipped, isLeftOut: (place) => closed.has(place.normalize()) });
@@ -117,10 +125,79 @@ async function findAlike(
     else secrets.delete(digest);
   }
   const found = copies.filter(({ digest }) => secrets.has(digest));
+  const places = found.map(({ place }) => place);
   for (const { place, stats, digest, since } of found)
     files[place] = { size: stats.size, changedAt: stats.mtimeMs, digest, since };
-  const places = found.map(({ place }) => place);
+  for (const { place, stats, holds } of await archivesWith(others, { secrets, sizes, reader })) {
+    const digest = await reader.digestOf(place, stats);
+    if (!digest || opened.has(digest)) continue;
+    const since = secrets.get(holds) ?? stats.ctimeMs;
+    files[place] = { size: stats.size, changedAt: stats.mtimeMs, digest, since };
+    places.push(place);
+  }
   return withWholeFolders(folders, places, others);
+}
+
+/** Since when each content is private. */
+function secretsIn(files: Contents["files"], opened: ReadonlySet<string>): Map<string, number> {
+  const secrets = new Map<string, number>();
+  for (const { digest, since } of Object.values(files))
+    if (!opened.has(digest)) secrets.set(digest, Math.min(since, secrets.get(digest) ?? since));
+  return secrets;
+}
+
+/** Those that were packed since, each with one of the contents. What has a password opens to nobody else either. */
+async function archivesWith(
+  all: readonly FoundFile[],
+  { secrets, sizes, reader }: Sought,
+): Promise<(FoundFile & { readonly holds: string })[]> {
+  const found = [];
+  const oldest = Math.min(...secrets.values());
+  for (const archive of all) {
+    const { place, stats } = archive;
+    if (!/\.zip$/i.test(place) || stats.ctimeMs <= oldest) continue;
+    const finding = withZipArchive(place, MOST_LOOKED_AT, async (entries) => {
+      for (const entry of entries.values()) {
+        const digest = sizes.has(entry.declaredBytes) ? await reader.digestIn(archive, entry) : "";
+        if (stats.ctimeMs > (secrets.get(digest) ?? Number.POSITIVE_INFINITY)) return digest;
+      }
+      return "";
+    });
+    const holds = await finding.catch((error) => {
+      getLogger("files").info("%s was not looked through: %s", place, errorMessage(error));
+      return "";
+    });
+    if (holds) found.push({ ...archive, holds });
+  }
+  return found;
+}
+
+/**
+ * The same in folders that have no list, each with the private file whose content it holds. What has stood there from before is
+ * left as it is.
+ */
+export async function findCopiesElsewhere(
+  folders: readonly string[],
+  which: { readonly skipped: readonly string[]; isLeftOut(place: string): boolean },
+): Promise<{ readonly place: string; readonly original: string }[]> {
+  const { files, opened } = document.readOr({ files: {}, opened: [] });
+  const secrets = secretsIn(files, new Set(opened));
+  if (secrets.size === 0) return [];
+  const reader = new Reader();
+  const sizes = new Set(Object.values(files).map(({ size }) => size));
+  const originals = new Map(Object.entries(files).map(([place, { digest }]) => [digest, place]));
+  const all = await filesIn(folders, which);
+  const copies = [];
+  for (const file of all) {
+    const holds = sizes.has(file.stats.size) ? await reader.digestOf(file.place, file.stats) : "";
+    if (file.stats.ctimeMs > (secrets.get(holds) ?? Number.POSITIVE_INFINITY))
+      copies.push({ ...file, holds });
+  }
+  const archives = await archivesWith(all, { secrets, sizes, reader });
+  return [...copies, ...archives].map(({ place, holds }) => ({
+    place,
+    original: originals.get(holds) ?? "",
+  }));
 }
 
 /** Of one file in a folder the folder tells nothing: others may come. */
@@ -185,29 +262,46 @@ class Reader {
   #left = MOST_READ_BYTES;
 
   /** Empty for what can't be read now. */
-  async digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
-    const key = `${size}:${mtimeMs}:${place}`;
-    const known = digests.get(key);
-    if (known !== undefined) return known;
-    if (this.#left <= 0) return "";
-    const file = await open(place).catch(() => null);
-    if (!file) return "";
-    try {
-      const hash = createHash("sha256").update(`${size}:`);
+  digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
+    return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
+      const file = await open(place);
       const block = Buffer.alloc(BLOCK_BYTES);
-      const step = Math.max(BLOCK_BYTES, (size - BLOCK_BYTES) / (BLOCKS - 1));
-      for (let start = 0; start < size; start += step) {
-        const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, Math.floor(start));
-        hash.update(block.subarray(0, bytesRead));
-        this.#left -= bytesRead;
+      try {
+        return await this.#digest(size, async (start) => {
+          const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, start);
+          return block.subarray(0, bytesRead);
+        });
+      } finally {
+        await file.close();
       }
-      const digest = hash.digest("base64");
-      digests.set(key, digest);
-      return digest;
-    } catch {
-      return "";
-    } finally {
-      await file.close();
+    });
+  }
+
+  digestIn({ place, stats }: FoundFile, entry: ZipEntry): Promise<string> {
+    const size = entry.declaredBytes;
+    return this.#once(`${stats.size}:${stats.mtimeMs}:${place}:${entry.name}`, async () => {
+      if (size > this.#left) return undefined;
+      const content = await entry.read();
+      return this.#digest(size, async (start) => content.subarray(start, start + BLOCK_BYTES));
+    });
+  }
+
+  async #once(key: string, read: () => Promise<string | undefined>): Promise<string> {
+    const known = digests.get(key);
+    if (known !== undefined || this.#left <= 0) return known ?? "";
+    const digest = await read().catch(() => undefined);
+    if (digest) digests.set(key, digest);
+    return digest ?? "";
+  }
+
+  async #digest(size: number, readAt: (start: number) => Promise<Buffer>): Promise<string> {
+    const hash = createHash("sha256").update(`${size}:`);
+    const step = Math.max(BLOCK_BYTES, (size - BLOCK_BYTES) / (BLOCKS - 1));
+    for (let start = 0; start < size; start += step) {
+      const block = await readAt(Math.floor(start));
+      hash.update(block);
+      this.#left -= block.length;
     }
+    return hash.digest("base64");
   }
 }

@@ -6,11 +6,18 @@ import { appendFileSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
-import { PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  JsonDocument,
+  realPathOf,
+  statOrNull,
+} from "../base/index.ts";
 import { noteCopy, userDataPath, userFolders } from "../config/index.ts";
-import { findPrivateCopies } from "./private-copies.ts";
+import { findCopiesElsewhere, findPrivateCopies } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 const MOST_LOOKED_AT = 20_000;
@@ -19,13 +26,21 @@ const SKIPPED_NAMES = ["node_modules", ".git", ".tovix-work"];
 /** In the home folder, of programs too. */
 const PROGRAMS_FOLDER = /^(?:\..*|Library|AppData)$/;
 
-/** By the workspace's folder and the name in its list. */
-const identities = z.record(z.string(), z.record(z.string(), z.string()));
-type Identities = z.output<typeof identities>;
+const place = z.object({
+  identity: z.string(),
+  /** When it came on a list, under its first name. The list's own date changes with each other line. */
+  since: z.number(),
+});
+/** By the workspace's folder and the name in its list. Earlier versions of the application kept the identity alone. */
+const knownPlaces = z.record(
+  z.string(),
+  z.record(z.string(), place.or(z.string().transform((identity) => ({ identity, since: 0 })))),
+);
+type KnownPlaces = z.output<typeof knownPlaces>;
 
-const document = new JsonDocument<Identities>({
+const document = new JsonDocument<KnownPlaces>({
   file: () => userDataPath("private-places.json"),
-  parse: (content) => identities.safeParse(content).data,
+  parse: (content) => knownPlaces.safeParse(content).data,
   backup: "same",
 });
 
@@ -41,8 +56,11 @@ const sought = new Set<string>();
 /** Of two at once, both would put it on the list. */
 let latest: Promise<unknown> = Promise.resolve();
 
-/** What was found outside of the workspaces, or to hold the same, since a turn last began. */
+/** What is private for the sake of something else since a turn last began: it is that, or holds the same. */
 const closed = new Set<string>();
+/** What somebody has put on a list that nobody was told of, and what the application has put there itself. */
+const listed = new Set<string>();
+const followed = new Set<string>();
 
 /** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
@@ -66,16 +84,48 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     return news;
   });
 
+/** What is newly on a list, by its names. Each is told once. */
+export function takeListedPlaces(): readonly string[] {
+  const names = [...listed];
+  listed.clear();
+  return names;
+}
+
+export const lookForPrivateCopies = (workspace: string): Promise<void> =>
+  inOrder(() => closeCopies(workspace));
+
+/** In the user's own folders too, where there may be very many files, so no turn waits for this. */
+export async function closeCopiesElsewhere(workspace: string): Promise<void> {
+  try {
+    const { workspaces } = findPrivatePlaces(workspace);
+    const folders = userFolders().filter(
+      (folder) => !workspaces.some((own) => isFolderOrInside(own, folder)),
+    );
+    const isOfPrograms = (place: string) =>
+      folders.includes(path.dirname(place)) && PROGRAMS_FOLDER.test(path.basename(place));
+    const isLeftOut = (place: string) => workspaces.includes(place) || isOfPrograms(place);
+    const copies = await findCopiesElsewhere(folders, { skipped: SKIPPED_NAMES, isLeftOut });
+    const { places } = findPrivatePlaces(workspace);
+    const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
+    for (const { place, original } of copies.filter((copy) => isOpen(copy.place))) {
+      noteCopy(place, [original]);
+      closed.add(place);
+    }
+  } catch (error) {
+    getLogger("files").warn("copies of private files elsewhere were not looked for: %s", errorMessage(error));
+  }
+}
+
 async function closeCopies(workspace: string): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
-    const listOf = (folder: string) => path.join(folder, PASSED_OVER_LIST);
+    const known = document.readOr({});
     const named = folders.flatMap((folder) =>
-      privateNamesIn(readTextIfAny(listOf(folder))).map((name) => ({ folder, name })),
+      privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
+        return { folder, name, since: known[folder]?.[name]?.since ?? listedAt(folder) };
+      }),
     );
-    const listedAt = (folder: string) => statOrNull(listOf(folder))?.mtimeMs ?? 0;
-    const copies = await findPrivateCopies(folders, named, { skipped: SKIPPED_NAMES, listedAt });
-    for (const { folder, name } of copies) {
+    for (const { folder, name } of await findPrivateCopies(folders, named, SKIPPED_NAMES)) {
       addToList(folder, name);
       closed.add(name);
     }
@@ -83,6 +133,8 @@ async function closeCopies(workspace: string): Promise<void> {
     getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
   }
 }
+
+const listedAt = (folder: string): number => statOrNull(path.join(folder, PASSED_OVER_LIST))?.mtimeMs ?? 0;
 
 function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
   const result = latest.then(work);
@@ -95,21 +147,26 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
     const folders = findPrivatePlaces(workspace).workspaces;
     const read = document.read();
     const known = read.state === "ok" ? read.value : {};
-    const now: Identities = {};
-    const note = (folder: string, name: string, identity: string) => {
-      now[folder] = { ...now[folder], [name]: identity };
+    const now: KnownPlaces = {};
+    const note = (folder: string, name: string, place: KnownPlaces[string][string]) => {
+      now[folder] = { ...now[folder], [name]: place };
     };
-    const left = new Map<string, { readonly folder: string; readonly name: string }>();
+    const left = new Map<
+      string,
+      { readonly folder: string; readonly name: string; readonly since: number }
+    >();
     for (const folder of folders) {
       for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
         const identity = await identityOf(path.join(folder, name));
-        if (identity) note(folder, name, identity);
-        // Something new may stand there already, as this year's table in the place of last year's.
         const before = known[folder]?.[name];
-        if (before && before !== identity) left.set(before, { folder, name });
+        const since = before?.since ?? listedAt(folder);
+        if (identity) note(folder, name, { identity, since });
+        if (identity && !before && !followed.has(path.join(folder, name))) listed.add(name);
+        // Something new may stand there already, as this year's table in the place of last year's.
+        if (before && before.identity !== identity) left.set(before.identity, { folder, name, since });
       }
     }
-    for (const identity of Object.values(now).flatMap(Object.values)) left.delete(identity);
+    for (const { identity } of Object.values(now).flatMap(Object.values)) left.delete(identity);
     if (forgets) sought.clear();
     const wanted = new Set([...left.keys()].filter((identity) => !sought.has(identity)));
     if (wanted.size > 0) {
@@ -117,7 +174,8 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
         const from = left.get(identity);
         if (folders.includes(folder)) {
           addToList(folder, name);
-          note(folder, name, identity);
+          note(folder, name, { identity, since: from?.since ?? 0 });
+          closed.add(name);
         } else if (from) {
           // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.
           noteCopy(path.join(folder, name), [path.join(from.folder, from.name)]);
@@ -128,9 +186,9 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
     }
     const lost = [...left].filter(([, { folder, name }]) => !now[folder]?.[name]);
     if (!forgets) {
-      for (const [identity, { folder, name }] of lost) {
+      for (const [identity, { folder, name, since }] of lost) {
         sought.add(identity);
-        note(folder, name, identity);
+        note(folder, name, { identity, since });
       }
     }
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
@@ -168,6 +226,7 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
 }
 
 function addToList(folder: string, name: string): void {
+  followed.add(path.join(folder, name));
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";

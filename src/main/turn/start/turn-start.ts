@@ -1,5 +1,5 @@
 import type { Attachment } from "../../../shared/records/index.ts";
-import { lookForPrivatePlaces } from "../../files/index.ts";
+import { closeCopiesElsewhere, lookForPrivatePlaces } from "../../files/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
 import { takeInWaitingSkills } from "../finish/terminal/learned-skills.ts";
@@ -48,6 +48,7 @@ async function startTurn(
   keepWorkspaceAsItIs(turn);
   // The user may have renamed or copied what they keep private.
   const news = turn.project?.path ? await lookForPrivatePlaces(turn.project.path) : null;
+  if (turn.project?.path) void closeCopiesElsewhere(turn.project.path);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.

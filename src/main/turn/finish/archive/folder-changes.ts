@@ -3,6 +3,7 @@ import type { ToolRecord, WorkspaceVersionBaseline } from "../../../../shared/re
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { fieldsOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside } from "../../../base/index.ts";
+import { followPrivatePlaces } from "../../../files/index.ts";
 import { placesTakenAway } from "../../../runtime/index.ts";
 import { changingCalls } from "../../../workspace/index.ts";
 import { jobsFoundEnded, type TurnServices } from "../../model/index.ts";
@@ -29,6 +30,8 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
   const calls = changingCalls(tools);
   const folder = workspaceFolderOf(services, sessionId);
   if (!turnId || !folder) return;
+  // What the user has renamed of it meanwhile is still theirs.
+  if (tools.length > 0) await withinTime(followPrivatePlaces(folder), COMPARISON_WAIT_MS, () => undefined);
   const taking = services.workspace.takeJobChanges(sessionId, turnId, jobsFoundEnded(tools));
   if (taking) await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
   const { baseline, isBrokenOff, othersTools = [] } = turn;

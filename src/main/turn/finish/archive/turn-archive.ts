@@ -5,7 +5,7 @@ import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../s
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import { followPrivatePlaces } from "../../../files/index.ts";
+import { lookForPrivateCopies } from "../../../files/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
@@ -63,8 +63,8 @@ function followUp(
 
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
-  // The turn may have begun to keep something private.
-  void followPrivatePlaces(workspacePath);
+  // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
+  void lookForPrivateCopies(workspacePath);
   index.afterTurn(workspacePath, record.fileChanges);
   saveVersion(services, sessionId, workspacePath, record).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),

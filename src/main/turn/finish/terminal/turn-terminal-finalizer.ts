@@ -1,8 +1,10 @@
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
+import { firstNames } from "../../../../shared/values/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
+import { takeListedPlaces } from "../../../files/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -148,7 +150,7 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     othersTools: toolsOfNeighbours(core, sessionId),
     baseline: () => state.workspaceVersionBaseline,
   });
-  const draft = draftAnswer(ending);
+  const draft = draftAnswer(ending.type === "turn.completed" ? withListedPlaces(ending) : ending);
   const hasMadeDocument = draft.record.artifacts.some(({ kind, isMoved }) => kind === "file" && !isMoved);
   const check = whenToCheckAnswerOf(ending);
   if (check === "now" || (ending.type === "turn.completed" && hasMadeDocument))
@@ -158,6 +160,14 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
   };
   await ending.core.services.loopRounds.giveWay();
   return { ...draft, ...late };
+}
+
+/** Whoever has just made something private would take all that they have of it for closed. */
+function withListedPlaces(ending: Ending): Ending {
+  const names = takeListedPlaces();
+  if (names.length === 0) return ending;
+  const note = { code: "NEWLY_PRIVATE", params: { names: firstNames(names) } };
+  return { ...ending, payload: { ...ending.payload, notes: [...(ending.payload.notes ?? []), note] } };
 }
 
 /** The calls of the other conversations in the same folder. */
