@@ -30,6 +30,8 @@ export interface Span {
   readonly footnote?: readonly Span[];
   /** Stands among the words of a table's cell. */
   readonly picture?: Picture;
+  /** The text names a picture of an older document in this way, which stays there or goes. */
+  readonly oldPicture?: "stays" | "goes";
 }
 
 export interface TableBlock {
@@ -135,7 +137,10 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   /** Whether its only first-level heading was taken for the title. */
   readonly isTitleFromHeading: boolean;
   /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
-  readonly warning: { readonly tagsShownAsText?: readonly string[] };
+  readonly warning: {
+    readonly tagsShownAsText?: readonly string[];
+    readonly picturesShownAsText?: readonly string[];
+  };
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
 }
@@ -149,6 +154,9 @@ export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "column
 
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
+
+/** As the extracted text names one, with its description. */
+const OLD_PICTURE = /^\[(?:(No picture)|Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)?)\](?![([])/;
 
 const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*\n*/is;
 const ALIGNMENT = /(?:\balign\s*=\s*["']?|text-align\s*:\s*)(left|center|right)/i;
@@ -228,6 +236,15 @@ const markdown = new Marked({
       tokenizer(source) {
         const [raw, text = "", href] = PICTURE.exec(source) ?? [];
         return raw && href?.includes(" ") ? { type: "image", raw, text, href } : undefined;
+      },
+    },
+    {
+      name: "oldPicture",
+      level: "inline",
+      start: (source) => source.search(/\[(?:No p|P)icture\b/),
+      tokenizer(source) {
+        const [raw, gone] = OLD_PICTURE.exec(source) ?? [];
+        return raw ? { type: "oldPicture", raw, text: raw, oldPicture: gone ? "goes" : "stays" } : undefined;
       },
     },
     {
@@ -349,11 +366,15 @@ export async function manuscriptOf(
 }
 
 function warningOf(tokens: Token[]): Manuscript["warning"] {
-  const tags: string[] = [];
+  const [tags, pictures]: [string[], string[]] = [[], []];
   markdown.walkTokens(tokens, (token) => {
     if (token.type === "html") tags.push(...(plainText(spansOf([token])).match(/<[a-z][^<>]*>/gi) ?? []));
+    if (token.type === "oldPicture") pictures.push(token.raw);
   });
-  return tags.length ? { tagsShownAsText: distinct(tags) } : {};
+  return {
+    ...(tags.length > 0 && { tagsShownAsText: distinct(tags) }),
+    ...(pictures.length > 0 && { picturesShownAsText: distinct(pictures) }),
+  };
 }
 
 /** More is a year. */
@@ -487,19 +508,27 @@ function isBelowItem(tokens: readonly Token[], index: number): boolean {
 const goingOn = (block: Block, itemLevel: number): Block =>
   block.kind === "paragraph" ? { itemLevel, ...block } : block;
 
-/** A picture on a line of its own stands between the lines around it. Others follow the text. */
+const isShown = ({ type }: Token) => type === "image" || type === "oldPicture";
+
+/** Pictures on a line of their own stand between the lines around it, in their order. Others follow the text. */
 async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise<Block[]> {
   const parts: Token[][] = [[]];
-  tokens.forEach((token, index) => {
-    const [before, after] = [tokens[index - 1]?.raw ?? "\n", tokens[index + 1]?.raw ?? "\n"];
-    const isLine = token.type === "image" && /\n\s*$/.test(before) && /^\s*\n/.test(after);
-    if (isLine) parts.push([token], []);
-    else parts.at(-1)?.push(token);
-  });
+  for (let from = 0; from < tokens.length; ) {
+    const isOfLine = (token: Token) => isShown(token) || /^[ \t]+$/.test(token.raw);
+    const end = tokens.findIndex((token, index) => index >= from && !isOfLine(token));
+    const line = tokens.slice(from, end < 0 ? undefined : end);
+    const to = from + Math.max(1, line.length);
+    const [before, after] = [tokens[from - 1]?.raw ?? "\n", tokens[to]?.raw ?? "\n"];
+    if (line.some(isShown) && /\n\s*$/.test(before) && /^\s*\n/.test(after)) parts.push(line, []);
+    else parts.at(-1)?.push(...tokens.slice(from, to));
+    from = to;
+  }
   const blocks: Block[] = [];
   for (const [index, part] of parts.entries()) {
+    const isLine = index % 2 === 1;
     // The line ends beside a picture belong to neither text.
-    const spans = spansOf(part.filter(({ type }) => type !== "image")).map((span, place, { length }) => {
+    const words = isLine ? [] : part.filter(({ type }) => type !== "image");
+    const spans = spansOf(words).map((span, place, { length }) => {
       const text = index > 0 && place === 0 ? span.text.replace(/^\n/, "") : span.text;
       const isEnd = index < parts.length - 1 && place === length - 1;
       return { ...span, text: isEnd ? text.replace(/\n$/, "") : text };
@@ -513,6 +542,7 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
           picture: await pictureOf(token, load),
           caption: token.text.replace(/<br\s*\/?>/gi, "\n"),
         });
+      else if (isLine && isShown(token)) blocks.push({ kind: "paragraph", spans: spansOf([token]) });
   }
   return blocks;
 }
@@ -621,7 +651,11 @@ export const withFittedTables = (
     if (block.kind !== "table") return block;
     const rows = rowsOfKinds.get(kindOf(block)) ?? [];
     const texts = rows.map((row) =>
-      row.map((spans) => (spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans))),
+      row.map((spans) =>
+        spans.some(({ picture, oldPicture }) => picture || oldPicture)
+          ? AS_WIDE_AS_A_PICTURE
+          : plainText(spans),
+      ),
     );
     const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
     const room = {
@@ -679,9 +713,10 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
     }
     const formula = formulaOf(token);
     if (formula) return [formula];
-    const { footnote, picture, text } = token as Tokens.Generic;
+    const { footnote, picture, oldPicture, text } = token as Tokens.Generic;
     if (footnote) return [{ text, script: "sup", footnote }];
     if (picture) return [{ text: "", picture }];
+    if (oldPicture) return [{ text, oldPicture }];
     switch (token.type) {
       case "strong":
         return spansOf(token.tokens, { ...marks, bold: true });

@@ -26,10 +26,6 @@ import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut, textO
 
 const UNITS_PER_POINT = 12_700;
 const UNITS_PER_PIXEL = 9525;
-export const OLD_PICTURE_ELSEWHERE =
-  `"${OLD_PICTURE}" is an old picture only above the caption that it has, or as the last of the text where it stands right above "before". ` +
-  `A first caption for one is written without it, with the words right above its place as "after". Elsewhere, write its file, which lies in word/media of the document.`;
-
 const WORDS_STAY = refusal(
   "CAPTION_WITHOUT_PICTURE",
   "The caption would stand there without a picture. To take out a whole figure, write no text at all, and name the paragraphs above and below the figure with its caption.",
@@ -84,6 +80,12 @@ export function resize(drawing: Element, size: Size): void {
     one.setAttribute("cx", String(Math.round(size.width)));
     one.setAttribute("cy", String(Math.round(size.height)));
   }
+}
+
+/** A picture that is wider gets smaller. */
+export function narrowTo(width: number, picture: Element): void {
+  const size = sizeOf(picture);
+  if (size.width > width && width > 0) resize(picture, { width, height: (size.height * width) / size.width });
 }
 
 /** As wide as the other, if that has a width. `room` is the height of the page, in points. */
@@ -208,14 +210,6 @@ interface Exchange {
   readonly exchange: (text: Element, drawingOf: (paragraph: Element) => Element) => string[];
 }
 
-/** The extracted text names pictures that stand side by side in one line. */
-export function partNames(block: Manuscript["blocks"][number]): Manuscript["blocks"] {
-  const names = block.kind === "paragraph" ? plainText(block.spans).match(/\[[^\]]+\]|\S/g) : null;
-  return names?.every((text) => text === OLD_PICTURE || text === NO_PICTURE)
-    ? names.map((text) => ({ kind: "paragraph", spans: [{ text }] }))
-    : [block];
-}
-
 /** The pictures at the end of a new text take the places of those that stand there. Null where there are none. */
 export function placeForPictures(
   { after, before, title, blocks, page }: Manuscript,
@@ -227,6 +221,7 @@ export function placeForPictures(
   const isOld = (block: Block) => isCalled(block, OLD_PICTURE);
   const isGone = (block: Block) => isCalled(block, NO_PICTURE);
   const isShown = (block: Block) => block.kind === "picture" || isOld(block) || isGone(block);
+  const hasMarks = blocks.some((block) => isOld(block) || isGone(block));
   const inTable = title ? null : figureInTable(neighbours.body, { after, before }, blocks);
   if (inTable) {
     const exchange: Exchange["exchange"] = (text, drawingOf) => {
@@ -249,7 +244,8 @@ export function placeForPictures(
   const places = standing.pictures.filter(({ length }) => length);
   const most = places.at(-1);
   if (!most) {
-    if (standing.isBelowOther && blocks[0]?.kind === "picture") throw oldStays(`below "${after}"`);
+    if (standing.isBelowOther && blocks[0]?.kind === "picture" && !hasMarks)
+      throw oldStays(`below "${after}"`);
     return null;
   }
 
@@ -273,8 +269,7 @@ export function placeForPictures(
     const isInDoubt = isNamed
       ? blocks.some((one, index) => one.kind === "picture" && !isCaptioned(index))
       : !isWithWords;
-    if (isInDoubt && blocks.some(isOld)) throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
-    if (isInDoubt) throw oldStays(before ? `above "${before}"` : `below "${after}"`);
+    if (isInDoubt && !hasMarks) throw oldStays(before ? `above "${before}"` : `below "${after}"`);
     return null;
   }
   const first = blocks.findIndex((one) => !isOld(one));

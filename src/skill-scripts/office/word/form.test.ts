@@ -359,6 +359,32 @@ test.each([
   ],
   // With the lines around a whole figure, too, its caption stays.
   ["See", "Middle", "[Picture] ![](n.png)", [10, 20, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  ["See", "Figure 1: Old", "![](n.png) [Picture]", [20, 11, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  // As the extracted text shows them, with a description, in a table, or above a line on their parts.
+  [
+    "See",
+    "Middle",
+    "[Picture: A lake]  ![](n.png)\n\n(a) One (b) Two\n\nFigure 1: Old",
+    [10, 20, 12, 13],
+    "\\(b\\) TwoFigure 1: Old",
+    ["[Picture]"],
+  ],
+  [
+    "Middle",
+    "End",
+    "| [Picture] |\n|---|\n| (b) Right |\n\nFigure 2: Pair",
+    [10, 11, 13],
+    "Middle.\\(b\\) RightFigure 2: Pair",
+    ["[Picture] | (a) Left"],
+  ],
+  [
+    "Middle",
+    "Figure 2: Pair",
+    "| ![](n.png) | [Picture] |\n|---|---|\n| (a) New | (b) Right |",
+    [10, 11, 20, 13],
+    "Middle.\\(a\\) New\\(b\\) RightFigure 2: Pair",
+    ["[Picture] | (a) Left"],
+  ],
   ["See", "Middle", "[Picture] [No picture]", [10, 12, 13], "Figure 1: Old", ["[Picture]"]],
   ["Middle", "(a) Left", "[No picture]", [10, 11, 13], "Middle.\\(b\\) Right", ["[Picture]", "(a) Left"]],
   ["(b) Right", "End", "Figure 2: New", [10, 11, 12, 13], "RightFigure 2: New", ["Figure 2: Pair"]],
@@ -440,6 +466,7 @@ test.each([
   ["See", "Figure 1: Old", "![](n.png)\n\nWords below.", 'right above "Figure 1: Old" would stay'],
   ["See", "Figure 1: Old", "", 'name "Middle." as "before"'],
   ["See", "Figure 1: Old", "[Picture] [Picture]", "leaves everything as it is"],
+  ["See", "Middle", "| [Picture] | A |\n|---|---|\n| B | C |", "still to be placed: 2, in the new text: 1"],
   ["See", "Middle", "[No picture] [No picture]", "without a picture"],
   ["(a) Left", "(b) Right", "", 'taken out by "[No picture]"'],
 ])("between %j and %j, %j is refused with the way to say what is meant", async (after, before, text, way) => {

@@ -2,6 +2,7 @@
  * A new text in the user's own document: its styles, header, footer, page and floating pictures stay, and the text
  * between them is replaced.
  */
+import { createHash } from "node:crypto";
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { ACCENT, COLOURS, hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
@@ -19,9 +20,9 @@ import { fitInto, type Picture } from "../picture.ts";
 import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, plainText, withFittedTables } from "../text/manuscript.ts";
 import {
+  beside,
   CAPTION,
   captionLineOf,
-  isNoPicture,
   isOldPicture,
   isPicture,
   isSequence,
@@ -31,20 +32,16 @@ import {
   styleNamed,
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import {
-  isFloating,
-  OLD_PICTURE_ELSEWHERE,
-  partNames,
-  placeForPictures,
-  widthOf,
-} from "./exchanged-pictures.ts";
+import { isFloating, placeForPictures, widthOf } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { captionsIn, unitFinder, unitsOf } from "./figure-units.ts";
 import { keepFigures } from "./kept-figures.ts";
+import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
+import { bringOldPictures, isTableOfOldPictures, withPlainMarks } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
-import { picturesIn } from "./pictures.ts";
+import { linesIn, picturesIn } from "./pictures.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 import { keepLow, turnPages } from "./turned-pages.ts";
 
@@ -69,10 +66,12 @@ const joined = (pieces: readonly Element[]) => pieces.map(({ textContent }) => t
 const textOf = (element: Element) => joined(piecesOf(element));
 
 /** A picture is called as in the extracted text. Cells in one word would look like a password. */
-const seenIn = (block: Element): string => {
-  const lines = block.localName === "tbl" ? elementsIn(block, "p").map(textOf).filter(Boolean) : [];
-  if (textOf(block).trim()) return lines.join(" | ") || textOf(block);
-  return hasOtherThanText(block) ? "[Picture]" : "";
+const seenIn = (block: Element, others: ReadonlySet<string> = new Set()): string => {
+  const lines = block.localName === "tbl" ? elementsIn(block, "p") : [block];
+  return lines
+    .map((line) => (textOf(line).trim() ? textOf(line) : hasOtherThanText(line) ? OLD_PICTURE : ""))
+    .filter((words) => words && !others.has(words))
+    .join(" | ");
 };
 
 /** With what is written over it. */
@@ -140,14 +139,17 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const letters = Number(valOf(sizes[0])) / 2 || 10;
   const { side, most } = await lookOfPictures(form);
   const blocks = manuscript.blocks
-    .flatMap(partNames)
+    .map(withPlainMarks)
     .map((block) =>
       block.kind === "picture"
         ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
         : block,
     );
+  const { picturesShownAsText: _, ...warning } = manuscript.warning;
   return {
     ...manuscript,
+    // Here they name pictures of the document.
+    warning,
     blocks: withFittedTables(blocks, { size: letters, page, columns: 1 }),
     page,
     // The form's page has its own.
@@ -269,6 +271,7 @@ export async function putInto(
     unitOf: unitFinder(childrenOf(body)),
   });
   const links = await copyLinks(form, made, MAIN);
+  const before = exchanged && (await shownIn(form));
   const goneAtEnd =
     exchanged?.exchange(bodyOf(source), (paragraph) => {
       const [drawing] = elementsIn(paragraph, "drawing");
@@ -277,17 +280,17 @@ export async function putInto(
       return copy;
     }) ?? [];
   if (exchanged && !exchanged.others) {
+    if ((await shownIn(form)) === before) throw SAME_PICTURE;
     numberDrawings(document);
     await forgetOldText(form, document);
     return goneAtEnd;
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
-  const { replaced, figures, neighbours, unitOf, ...found } = placeIn(
-    body,
-    manuscript,
-    labelsOf(manuscript.blocks),
-  );
+  const { replaced, figures, pictures, neighbours, unitOf, ...found } = placeIn(body, manuscript, {
+    captions: labelsOf(manuscript.blocks),
+    hasPicturesAtEnd: isTableOfOldPictures(manuscript.blocks.at(-1)),
+  });
   const place = exchanged?.place ?? found.place;
   const leftOut = new Map(
     replaced
@@ -368,6 +371,9 @@ export async function putInto(
   await keepLinesTogether(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
+  // A caption belongs to the pictures above those lines, which its readers pass by until it has its number.
+  const ofParts = copies.filter(isLineOfParts);
+  for (const line of ofParts) leavingBlocks.add(line);
   const parted = partCaptions(document, copies);
   const kept = await keepFigures(
     form,
@@ -377,14 +383,26 @@ export async function putInto(
   );
   for (const block of [...kept.blocks.values()].flat()) leavingBlocks.delete(block);
   const fresh = parted.filter((copy) => !kept.blocks.has(copy));
-  if (fresh.some((copy) => isOldPicture(copy) || isNoPicture(copy)))
-    throw refusal("PICTURE_WITHOUT_PLACE", OLD_PICTURE_ELSEWHERE);
+  const staying = new Set([...kept.gone.keys()].flatMap(picturesIn));
+  const brought = bringOldPictures(
+    fresh,
+    pictures.filter((one) => isInFile(one) && !staying.has(one)),
+    manuscript.page.height,
+  );
+  const again = new Set(fresh.flatMap((one) => [one, ...linesIn(one)]).map(textOf));
+  for (const [line, words] of brought.gone) leftOut.set(line, words);
+  for (const block of leftOut.keys())
+    if (!brought.gone.has(block) && brought.left.has(block)) leftOut.set(block, seenIn(block, again));
   await countNewCaptions(
     form,
-    fresh.filter((copy) => !isHeading(copy, styles)),
+    fresh.filter((copy) => isInFile(copy) && !isHeading(copy, styles)),
   );
-  const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? copy);
-  const gone = replaced.flatMap((block) => (kept.gone.has(block) ? (kept.ends.get(block) ?? []) : block));
+  for (const line of ofParts) leavingBlocks.delete(line);
+  const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? brought.blocks.get(copy) ?? copy);
+  const gone = replaced.flatMap((block) => {
+    if (kept.gone.has(block)) return kept.ends.get(block) ?? [];
+    return brought.gone.has(block) ? [] : block;
+  });
   keepFloating(
     gone.filter((block) => !figures.includes(block)),
     standing[0],
@@ -406,6 +424,29 @@ export async function putInto(
   return [...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)), ...goneAtEnd]
     .filter(Boolean)
     .slice(0, 40);
+}
+
+const SAME_PICTURE = refusal(
+  "NOTHING_CHANGED",
+  "The new picture is the very same as the old one, so all would be as before. See whether its file is the one that is meant.",
+);
+
+/** The words and the pictures themselves, by what is in their files. */
+async function shownIn(form: OfficePackage): Promise<string> {
+  const links = new Map(
+    elementsIn(await linksOf(form, MAIN), "Relationship").map((link) => [link.getAttribute("Id"), link]),
+  );
+  const shown = elementsIn(await form.part(MAIN), "*").map(async (one) => {
+    if (one.localName === "t") return one.textContent;
+    const link = one.localName === "blip" && links.get(one.getAttribute("r:embed"));
+    const name = link && targetOf(MAIN, link);
+    return name && form.has(name)
+      ? createHash("sha256")
+          .update(await form.bytes(name))
+          .digest("hex")
+      : "";
+  });
+  return (await Promise.all(shown)).join("");
 }
 
 /** Each picture has a number of its own, and a new one may have brought one that is taken. */
@@ -435,7 +476,7 @@ const isBareTitleRule = (block: Element) =>
   !textOf(block) && elementsIn(block, "pStyle").some((style) => valOf(style) === "Byline");
 
 /** Comments, notes and pictures of the replaced text lie in parts of their own, and are nobody else's business. */
-async function forgetOldText(form: OfficePackage, document: Document): Promise<void> {
+export async function forgetOldText(form: OfficePackage, document: Document): Promise<void> {
   const used = String(document);
   const isUsed = (link: Element) => used.includes(`"${link.getAttribute("Id")}"`);
   const gone = elementsIn(await linksOf(form, MAIN), "Relationship").filter((link) => {
@@ -509,6 +550,13 @@ function neighboursIn(body: Element, blocks: readonly Element[], { after, before
   );
 }
 
+/** "(a) Before  (b) After", right below pictures and above their caption. */
+const isLineOfParts = (line: Element): boolean =>
+  line.localName === "p" &&
+  /^\s*[(（]?a[)）]/i.test(textOf(line)) &&
+  [isPicture, isOldPicture].some((isShown) => isShown(beside(line, "previousSibling"))) &&
+  Boolean(CAPTION.exec(textOf(beside(line, "nextSibling") ?? line))?.[2]);
+
 /** A picture that stands or floats in the paragraph of its caption. */
 const hasOwnCaption = (block: Element): boolean =>
   picturesIn(block).length > 0 &&
@@ -521,8 +569,19 @@ function labelsOf(blocks: Manuscript["blocks"]): string[] {
   return labels.every((label) => label !== undefined) ? labels.flatMap((label) => label ?? []) : [];
 }
 
+interface Ending {
+  /** The labels of a new text that is nothing but a caption. */
+  readonly captions: readonly string[];
+  /** Whether it ends with a table of old pictures, and no caption. */
+  readonly hasPicturesAtEnd: boolean;
+}
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
-function placeIn(body: Element, { after, before }: Place, captions: readonly string[] = []) {
+function placeIn(
+  body: Element,
+  { after, before }: Place,
+  { captions, hasPicturesAtEnd }: Ending = { captions: [], hasPicturesAtEnd: false },
+) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   const [above, below] = neighboursIn(body, blocks, { after, before });
   const firstText = blocks.findIndex((block) => textOf(block).trim());
@@ -531,8 +590,10 @@ function placeIn(body: Element, { after, before }: Place, captions: readonly str
   const units = unitsOf(blocks);
   const unitOf = (index: number) => units.find(({ places }) => places.includes(index))?.places ?? [];
   const areApart = unitOf(above) !== unitOf(below);
+  const isOfPictures = (index: number) => index < below && picturesIn(blocks[index] as Element).length > 0;
+  const shown = hasPicturesAtEnd ? unitOf(below).findLast(isOfPictures) : undefined;
   const [last, first] = areApart
-    ? [unitOf(above).at(-1) ?? above, unitOf(below)[0] ?? below]
+    ? [unitOf(above).at(-1) ?? above, shown === undefined ? (unitOf(below)[0] ?? below) : shown + 1]
     : [above, below];
   // A new caption takes the place of the old one, though that belongs to the figure above.
   const isOld = (index: number) =>
@@ -556,10 +617,16 @@ function placeIn(body: Element, { after, before }: Place, captions: readonly str
   if (after) while (from < to && isEmpty(from) && !(from > last + 1 && isPartOfRoom(from))) from += 1;
   if (before) while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
   const end = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
+  const figures = blocks.filter((block, index) => isFigure(index) || hasOwnCaption(block));
   return {
     place: blocks[to] ?? end,
     replaced: blocks.slice(from, to),
-    figures: blocks.filter((block, index) => isFigure(index) || hasOwnCaption(block)),
+    figures,
+    /** All between the two lines, but for those that float beside the text. */
+    pictures: blocks
+      .slice(above + 1, below < 0 ? undefined : below)
+      .filter((block) => !isFloating(block) || figures.includes(block))
+      .flatMap(picturesIn),
     neighbours: [blocks[above], blocks[below]],
     unitOf: unitFinder(blocks, units),
   };
@@ -629,7 +696,7 @@ function keepSections(
   if (!breaks.length) return;
   const breakOf = (one: Element) => breaks.find((block) => elementsIn(block, "sectPr").includes(one));
   const kept = childrenOf(body).filter((block) => !replaced.includes(block));
-  const hasText = (from: number, to?: number) => kept.slice(from, to).some(seenIn);
+  const hasText = (from: number, to?: number) => kept.slice(from, to).some((block) => seenIn(block));
   const starts = new Map<Element, Element>();
   let from = 0;
   for (const one of hasFront ? sections.slice(0, sections.indexOf(section)) : []) {

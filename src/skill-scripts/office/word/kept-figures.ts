@@ -81,6 +81,8 @@ export async function keepFigures(
     const drawn = picturesAbove(line.paragraph);
     const things = unitOf(paragraph).filter((one) => picturesIn(one).length);
     const pictures = things.flatMap(picturesIn);
+    // Words between them and their caption set them apart from it.
+    if (!pictures.length) continue;
     const isOneForOne = drawn.length === pictures.length;
     // In a new text, notes over an old picture may say nothing of the new one.
     if (!isExchange && !drawn.some(isOldPicture)) {

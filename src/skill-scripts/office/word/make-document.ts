@@ -113,7 +113,7 @@ export const makeWordDocument = officeCommand(
       ...toCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
-      ...manuscript.warning,
+      ...fitted.warning,
     };
   },
 );

@@ -64,13 +64,14 @@ export function takePictureOut(picture: Element): string[] {
   const paragraph = nearest(holder, ["p"]);
   const column = columnOf(picture);
   if (column) return takeColumnOut(column);
+  const words = takeWordsBelow(picture);
   const run = nearest(holder, ["r"]);
   const isBlank = (one: Element | undefined) =>
     one?.localName === "r" &&
     !hasText(one) &&
     childrenOf(one).every(({ localName }) => ["rPr", "t", "tab"].includes(localName ?? ""));
   remove(holder);
-  if (!run || !paragraph || hasText(run) || picturesIn(run).length) return [];
+  if (!run || !paragraph || hasText(run) || picturesIn(run).length) return words;
   // The gap to the other picture would leave that beside the middle.
   const runs = childrenOf(run.parentNode as Element);
   const place = runs.indexOf(run);
@@ -79,7 +80,24 @@ export function takePictureOut(picture: Element): string[] {
   const isLeft = hasText(paragraph) || picturesIn(paragraph).length || elementsIn(paragraph, "sectPr").length;
   const isAlone = nearest(paragraph, ["tc"]) && named("p", paragraph.parentNode as Element).length === 1;
   if (!isLeft && !isAlone) remove(paragraph);
-  return [];
+  return words;
+}
+
+/** Among several rows of pictures, its name in the row of words below has nothing to name any more. */
+function takeWordsBelow(picture: Element): string[] {
+  const [cell, table] = [nearest(picture, ["tc"]), nearest(picture, ["tbl"])];
+  const rows = cell && table ? rowsOf(table) : [];
+  const place = rows.findIndex((cells) => cell && cells.includes(cell));
+  const [own = [], below = []] = [rows[place], rows[place + 1]];
+  const isRowOfNames = below.length === own.length && !below.some((one) => picturesIn(one).length);
+  const areOnlyPictures = own.every((one) => !hasText(one) && picturesIn(one).length < 2);
+  const named = cell && below[own.indexOf(cell)];
+  if (!named || own.length < 2 || !isRowOfNames || !areOnlyPictures) return [];
+  const words = linesIn(named)
+    .map(textOf)
+    .filter((line) => line.trim());
+  remove(...elementsIn(named, "r"));
+  return words;
 }
 
 interface Column {
