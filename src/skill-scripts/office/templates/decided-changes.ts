@@ -10,7 +10,7 @@ import { dropComments } from "../word/notes.ts";
 import { placeOf } from "./changed-places.ts";
 import { wholeWords } from "./differences.ts";
 import { COMMENT_MARKS, COMMENTS, joinWithNext, removeRow, textOfComment } from "./final-text.ts";
-import { childOf, childrenOf, nearest, textPartsOf } from "./paragraphs.ts";
+import { childOf, childrenOf, nearest, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { liftRemoval } from "./tracked-changes.ts";
 
 type Verdict = "accept" | "reject";
@@ -67,7 +67,8 @@ export class DecidedChanges {
     for (const { name, verdict } of asked.filter((one) => authors.has(one.name)))
       for (const mark of decided.#marks) if (authorOf(mark) === name) decided.#verdicts.set(mark, verdict);
     for (const { name, verdict } of asked.filter((one) => !authors.has(one.name))) {
-      const marks = name.trim() ? decided.#marksAt(name.trim()) : new Set<Element>();
+      const atWords = name.trim() ? decided.#marksAt(name.trim()) : new Set<Element>();
+      const marks = atWords.size ? atWords : decided.#marksAbove(name.trim());
       if (!marks.size) throw noSuchChange(name, [...authors]);
       for (const mark of marks) decided.#verdicts.set(mark, verdict);
     }
@@ -150,6 +151,16 @@ export class DecidedChanges {
     const moves = new Set([...found].flatMap((mark) => this.#moves.get(mark) ?? []));
     for (const [mark, name] of this.#moves) if (moves.has(name)) found.add(mark);
     return found;
+  }
+
+  /** A picture has no words, so a caption that nobody has changed names the changes of its figure or table. */
+  #marksAbove(words: string): Set<Element> {
+    const [figure, another] = this.#figures.filter(({ blocks, things }) =>
+      blocks.some((block) => !things.includes(block) && words && textOfParagraph(block).includes(words)),
+    );
+    if (!figure || another) return new Set();
+    this.places.set(words, [...figure.lines]);
+    return new Set(figure.things.flatMap((thing) => elementsIn(thing, "*").filter(isMark)));
   }
 
   /** Of a figure or a table that one person added or struck out with its captions, which nobody wants without it. */

@@ -60,8 +60,12 @@ function leaveStruckOut(block: Element, tracking: Tracking): void {
   const last = Math.max(0, ...pictures.map((one) => Number(one.getAttribute("id")) || 0));
   for (const [index, one] of elementsIn(left, "docPr").entries())
     one.setAttribute("id", String(last + index + 1));
-  for (const run of elementsIn(left, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
-  markWhole(left, "del", tracking);
+  strikeBlock(left, tracking);
+}
+
+export function strikeBlock(block: Element, tracking: Tracking): void {
+  for (const run of elementsIn(block, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
+  markWhole(block, "del", tracking);
 }
 
 function markWhole(block: Element, kind: "ins" | "del", tracking: Tracking): void {

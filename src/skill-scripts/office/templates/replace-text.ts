@@ -1,18 +1,25 @@
 import { readFile } from "node:fs/promises";
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
+import {
+  elementsIn,
+  extensionOfDocument,
+  OfficePackage,
+  PACKAGE_EXTENSIONS,
+  TEMPLATES,
+} from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { pdfStays } from "../pdf/bold-words.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
-import { showsWords, watchFields } from "../word/changed-fields.ts";
+import { showsWords, watchFields, watchNewReferences } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
-import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
+import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
+import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
@@ -53,6 +60,7 @@ import {
 } from "./paragraphs.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
+import { strikeFigures } from "./struck-figures.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
@@ -118,11 +126,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
   const { changes: wordings, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
   const placed = everywhere ? wordings : looks.prepare(wordings);
-  const changes = canHaveNotes ? partTitles(placed) : placed;
+  const phrases = canHaveNotes ? partTitles(placed) : placed;
   const output = call.outputOf(source, extensionOfDocument(source));
   const tracking = author
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
+  const isWord = canHaveNotes && !language;
+  const contentBefore = isWord ? contentOf(await textPartsOf(file)) : "";
   const decided = isDeciding ? await DecidedChanges.of(file, { accept, reject, final }) : null;
   if (decided) await keepPlacesOfMoved(file, decided.isLeaving);
   const renewReferences = await watchReferences(file, final);
@@ -131,6 +141,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
+  const { changes, places: struck } = canHaveNotes
+    ? await strikeFigures(file, phrases, tracking)
+    : { changes: phrases, places: new Map<string, string[]>() };
   const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -152,6 +165,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const cell of paragraphs)
     if (cell.localName !== "p" && anyLine.test(textOfParagraph(cell)))
       for (const piece of piecesOf(cell)) piece.textContent = asTyped(piece.textContent ?? "");
+  const addReferences = canHaveNotes ? watchNewReferences(paragraphs) : null;
   const renewLooks = extensionOf(source).startsWith(".do")
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
@@ -170,6 +184,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   renewLooks?.(tracking);
+  const isNew = (words: string) =>
+    Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
+  addReferences?.(
+    paragraphs.filter((one) => isInFile(one) && textOfParagraph(one) !== before.get(one)),
+    isNew,
+    tracking,
+  );
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
@@ -190,6 +211,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)
     : null;
   if (isWorkbook) await followCells(file, wholeTexts);
+  for (const [phrase, captions] of struck) places.set(phrase, captions);
   for (const phrase of numbering.replaced) unseen.add(phrase);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
@@ -222,6 +244,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);
+  if (struck.size && !author) await forgetOldText(file, await file.part(MAIN));
   // Tracked changes keep the old words on purpose, but for those that nobody saw.
   const gone = author
     ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? [])
@@ -232,10 +255,17 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A final text goes to others.
   const properties = final ? await propertiesOf(file) : {};
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
+  const isAsBefore =
+    isWord &&
+    !commentsRemoved.length &&
+    Object.entries(given).every(([phrase, text]) => phrase === text) &&
+    contentOf(await textPartsOf(file)) === contentBefore;
+  if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   const content = await file.save();
   const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
     ...written,
+    ...(isAsBefore && { unchanged: NOTHING_TO_DECIDE }),
     replaced: {
       phrases: new Set([...places.keys(), ...unseen]).size,
       ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
@@ -259,6 +289,26 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(properties).length > 0 && { properties }),
   };
 });
+
+const NOTHING_CHANGED = refusal(
+  "NOTHING_CHANGED",
+  "Nothing was written, since each phrase stands for itself, and all would be as before.",
+);
+
+const NOTHING_TO_DECIDE =
+  "The file had no tracked changes or comments, so the new one says the same. See whether it is the file that is meant.";
+
+/** What a reader may see change: words, fields, and marks of changes. */
+const contentOf = (parts: readonly Document[]) =>
+  parts
+    .flatMap((part) => elementsIn(part, "*"))
+    .map(({ localName, textContent }) => {
+      if (localName === "t") return textContent;
+      return /^(?:instrText|fldSimple|ins|del|move\w+|\w+Change)$/.test(localName ?? "")
+        ? `<${localName}>`
+        : "";
+    })
+    .join("");
 
 const plainPhrase = (phrase: readonly [string, string]) =>
   phrase.map((text) => text.replace(/<\/?\d+>/g, "")) as [string, string];

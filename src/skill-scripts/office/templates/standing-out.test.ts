@@ -102,6 +102,21 @@ test("a translated sentence tells which links and looks it has lost, and which w
   expect(mended).not.toHaveProperty("notTranslated");
 });
 
+test("a new wording raises what it marks so, and a source that it names is one of the references to it", async () => {
+  const place = `<w:bookmarkStart w:id="1" w:name="Ito"/>${run("It rained.")}<w:bookmarkEnd w:id="1"/>`;
+  const source = `<w:fldSimple w:instr="REF Ito \\r \\h">${run("[6]", RAISED)}</w:fldSimple>`;
+  const { change, at } = await desk([place + source, run("It snowed.")]);
+  for (const named of ["[6]", "<sup>[6]</sup>"])
+    for (const option of ["", " --track Ann"]) {
+      await change(`a.docx c.json b.docx${option}`, {
+        "It snowed.": `It snowed${named} 10<sup>2</sup> days.`,
+      });
+      expect(await shown(at("b.docx"))).toEqual(["It rained.^[6]^", "It snowed^[6]^ 10^2^ days."]);
+      const made = (await JSZip.loadAsync(readFileSync(at("b.docx")))).file("word/document.xml");
+      expect((await made?.async("string"))?.match(/REF Ito/g)).toHaveLength(2);
+    }
+});
+
 test("marked words of a new sentence take the looks and links of the old ones, in any order", async () => {
   const { change, at } = await desk();
   const changes = {

@@ -146,6 +146,31 @@ function bringBackReference(
   if (tracking) for (const field of fieldsIn(paragraph)) if (field.mark === simple) withCode(field);
 }
 
+/**
+ * To be called before a change, and its answer after that, with the paragraphs that have other words now. Where a new wording
+ * names what the document's own references lead to, such as "[6]" or "Figure 2", it is one of them, with their look.
+ */
+export function watchNewReferences(paragraphs: readonly Element[]) {
+  const fields = paragraphs.flatMap((paragraph) =>
+    fieldsIn(paragraph)
+      .filter((field) => placeNamedBy(field) && /^\s*REF\s/i.test(field.instruction))
+      .map((field) => ({ ...referenceOf(paragraph, field), place: placeNamedBy(field) })),
+  );
+  const known = new Map(fields.map((one) => [one.words, one]));
+  const isCertain = ({ words, place }: (typeof fields)[number]) =>
+    /^\[\p{N}+\]$|^\p{L}.*\s.*\p{N}$/u.test(words) &&
+    fields.every((one) => one.words !== words || one.place === place);
+  return (changed: readonly Element[], isNew: (words: string) => boolean, tracking: Tracking | null) => {
+    for (const one of [...known.values()].filter((each) => isCertain(each) && isNew(each.words)))
+      for (const paragraph of changed.filter((each) => linesOfParagraph(each).includes(one.words)))
+        bringBackReference(
+          paragraph,
+          { ...one, runs: one.runs.map((run) => run.cloneNode(true) as Element) },
+          tracking,
+        );
+  };
+}
+
 /** Where the field's own text stands within its new one. */
 function placeIn(field: Field, was: string): number {
   const [first, second] = [...textOfField(field).matchAll(wholeWords(was))];

@@ -37,7 +37,7 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
 }
 
 const WITHOUT_CAPTION =
-  'Their pictures or tables are still there. To take out the whole of one, run make_docx.cjs on the old file, with the paragraphs above and below it as "after" and "before" and no text. That leaves no tracked change.';
+  'Their pictures or tables are still there. To take out the whole of one, run it again from the old file with a line more before the caption: { "[Picture]\\nFigure 2. Lakes": "" }, or "[Table]" for a table.';
 
 /** To be called before a change of the `file`. Its answer after that names captions that went alone. */
 export async function watchFigures(

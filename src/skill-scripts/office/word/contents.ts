@@ -51,7 +51,7 @@ interface Contents {
   /** The first mark of its field, which stays. */
   readonly mark: Element;
   /** By their headings. */
-  readonly lines: ReadonlyMap<Element, Line>;
+  readonly lines: Map<Element, Line>;
   /** Further lines of a heading, as one has that somebody moved and another moved back. */
   readonly doubles: readonly Element[];
   /** Lines whose places are gone, with their headings or without them: whoever writes one anew takes its place away. */
@@ -138,7 +138,19 @@ export async function watchContents(
   const isOld = (one: Element) => textIn("all rejected", one).trim() !== "";
   const order = inOrder();
   const old = new Set(order.filter(isOld));
+  const struck = paragraphs.filter((one) => !textOfParagraph(one) && elementsIn(one, "delText").length);
+  /** A line that was struck out stands there again when somebody refuses that. */
+  const bringLinesBack = ({ lines, models, kindOf }: Contents) => {
+    const [known] = lines.values();
+    for (const element of known ? struck : []) {
+      const isLine = textOfParagraph(element) && styleOf(element) === styleOf(known?.element as Element);
+      const { paragraph } = (isLine && placeNamed(placeNamedIn(element) ?? "")) || {};
+      if (paragraph && !lines.has(paragraph) && models.has(kindOf(paragraph)))
+        lines.set(paragraph, { element, shows: "heading" });
+    }
+  };
   const renewAll = (clauses: ClauseNumbers, tracking: Tracking | null) => {
+    all.forEach(bringLinesBack);
     const present = inOrder();
     const isSameOrder = order.filter((one) => present.includes(one)).every((one, at) => one === present[at]);
     const change = {

@@ -117,34 +117,60 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
         last = Math.max(last, end);
       }
     }
-    for (const [paragraph, text] of changed) if (text.includes(START)) setTitles(paragraph, tracking);
+    for (const [paragraph, text] of changed) if (text.includes(END)) setTitles(paragraph, tracking);
   };
 }
 
-/** Letters that no text has, nor a font of icons, stand around a title until its words are in the file. */
+/** Letters that no text has, nor a font of icons, stand around words with a look of their own until these are in the file. */
 const [START, END] = ["\u{10E000}", "\u{10E001}"];
+const RAISED = "\u{10E002}";
+const LOWERED = "\u{10E003}";
+const BOLD = "\u{10E004}";
+const ANY_START = `[${START}${RAISED}${LOWERED}${BOLD}]`;
+/** As in a new text. */
+const TAGS = new Map([
+  ["sup", RAISED],
+  ["sub", LOWERED],
+  ["b", BOLD],
+  ["strong", BOLD],
+  ["i", START],
+  ["em", START],
+]);
+const TAGGED = /<(sup|sub|b|strong|i|em)>([^<>\n]+)<\/\1>/gi;
 const TITLE = /(?<![\p{L}\p{N}*])\*(?=\S)([^*\n]*\p{L}[^*\n]*)(?<=\S)\*(?![\p{L}\p{N}*])/gu;
 /** "其中*C*为" and "0.02*x*": Chinese has no blanks beside it. "0.85*和0.92*" and "a*b*c" mean their asterisks. */
 const SYMBOL = /(?<![\p{Lu}\p{Ll}*])\*(?=[\p{Lu}\p{Ll}])([^*\n\p{Lo}]+)(?<=\S)\*(?![\p{Lu}\p{Ll}\p{Nd}*])/gu;
 
-const MARKED = new RegExp(`${START}[^${END}]*${END}`, "gu");
+const MARKED = new RegExp(`${ANY_START}[^${END}]*${END}`, "gu");
+
+/** Where the file itself has such a tag, it stays. */
+const withoutTags = (phrase: string, text: string) =>
+  phrase.search(TAGGED) >= 0
+    ? text
+    : text.replace(TAGGED, (_, tag, words) => `${TAGS.get(tag.toLowerCase())}${words}${END}`);
 
 /** As in a new text, `*Rain*` is in italics. Where the file itself has asterisks, they stay. */
 export const partTitles = (changes: Readonly<Record<string, string>>): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(changes).map(([phrase, text]) => [
-      phrase,
-      phrase.includes("*")
-        ? text
-        : [TITLE, SYMBOL].reduce((all, pattern) => all.replace(pattern, `${START}$1${END}`), text),
-    ]),
+    Object.entries(changes).map(([phrase, wording]) => {
+      const text = withoutTags(phrase, wording);
+      return [
+        phrase,
+        phrase.includes("*")
+          ? text
+          : [TITLE, SYMBOL].reduce((all, pattern) => all.replace(pattern, `${START}$1${END}`), text),
+      ];
+    }),
   );
 
-/** A chart knows no italics for some of its words. */
+/** A chart knows no looks for some of its words. */
 export function leaveAsterisks(parts: readonly Document[]): void {
   for (const piece of parts.flatMap((part) => elementsIn(part, "t")))
-    if (piece.textContent?.includes(START))
-      piece.textContent = piece.textContent.replace(/[\u{10E000}\u{10E001}]/gu, "*");
+    if (piece.textContent?.includes(END))
+      piece.textContent = piece.textContent.replace(MARKED, (all) => {
+        const words = all.slice(START.length, -END.length);
+        return all.startsWith(START) ? `*${words}*` : words;
+      });
 }
 
 function setTitles(paragraph: Element, tracking: Tracking | null): void {
@@ -152,23 +178,35 @@ function setTitles(paragraph: Element, tracking: Tracking | null): void {
     const end = index + all.length - END.length;
     for (const run of runsAt(paragraph, end, END.length)) takeOut(run);
     for (const run of runsAt(paragraph, index + START.length, end - index - START.length))
-      slant(run, tracking);
+      setLook(run, all.slice(0, START.length), tracking);
     for (const run of runsAt(paragraph, index, START.length)) takeOut(run);
   }
 }
 
-function slant(run: Element, tracking: Tracking | null): void {
+function setLook(run: Element, start: string, tracking: Tracking | null): void {
   const look = childOf(run, "rPr") ?? (run.insertBefore(elementLike(run, "rPr"), run.firstChild) as Element);
-  if (childOf(look, "i")) return;
+  const names = { [START]: ["i", "iCs"], [BOLD]: ["b", "bCs"] }[start] ?? ["vertAlign"];
+  if (names[0] !== "vertAlign" && childOf(look, names[0] ?? "")) return;
   const former = look.cloneNode(true);
-  const next = childrenOf(look).find(({ localName }) => !BEFORE_ITALICS.includes(localName ?? "")) ?? null;
-  for (const name of ["i", "iCs"]) look.insertBefore(elementLike(run, name), next);
+  remove(
+    ...childrenOf(look).filter(({ localName }) => localName === "vertAlign" && names.includes(localName)),
+  );
+  const isBehind = ({ localName }: Element) =>
+    names.includes("vertAlign")
+      ? BEHIND_RAISED.includes(localName ?? "")
+      : !BEFORE_ITALICS.slice(0, start === BOLD ? 2 : undefined).includes(localName ?? "");
+  const next = childrenOf(look).find(isBehind) ?? null;
+  for (const name of names) {
+    const one = look.insertBefore(elementLike(run, name), next) as Element;
+    if (name === "vertAlign") one.setAttribute("w:val", start === RAISED ? "superscript" : "subscript");
+  }
   if (tracking && !isOwn(run, "ins", tracking))
     look.appendChild(markLike(run, "rPrChange", tracking)).appendChild(former);
 }
 
 /** Word wants the settings of a run in their order. */
 const BEFORE_ITALICS = ["rStyle", "rFonts", "b", "bCs"];
+const BEHIND_RAISED = ["rtl", "cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"];
 
 const byStart = (one: { start: number }, other: { start: number }) => one.start - other.start;
 
