@@ -20,7 +20,14 @@ export function keepNumbersOfLineInOrder(texts: readonly Text[]): void {
     const start = end - part.length;
     const [first, last] = [ends.findIndex((one) => one > start), ends.findIndex((one) => one >= end)];
     const [from, to] = [texts[first], texts[last]];
-    if (index % 2 && from && to) {
+    if (index % 2 && from && from === to) {
+      // Much faster than a range, each of which has to follow all later changes of the page.
+      const kept = from.splitText(start - (ends[first - 1] ?? 0));
+      kept.splitText(part.length);
+      const element = directed("bdo", "ltr", []);
+      kept.replaceWith(element);
+      element.append(kept);
+    } else if (index % 2 && from && to) {
       const range = document.createRange();
       range.setStart(from, start - (ends[first - 1] ?? 0));
       range.setEnd(to, end - (ends[last - 1] ?? 0));

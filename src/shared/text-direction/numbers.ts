@@ -1,13 +1,19 @@
 /* Numbers in groups, which Arabic words around them would take apart: telephone numbers, codes and ratios. */
 
+/** With the digits of all scripts, a long expression held up the first Arabic answer on the page until it was compiled. */
+function withOwnDigits({ source, flags }: RegExp): RegExp {
+  return new RegExp(source.replaceAll("\\p{Nd}", "[\\d٠-٩۰-۹]"), flags);
+}
+
 /**
  * Digits in groups, as telephone, card and policy numbers, codes such as 2026-031, 10 000 and the ratio 1 : 10 have them. In
  * a file's name, words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway.
  */
-const GROUPS =
-  /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _–-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_=?&–-])(?:(?:\+\p{Nd}+ ?\(\p{Nd}+\) ?|\([+0]\p{Nd}+\) ?|0\p{Nd}{1,2} ?[/-] ?(?=\p{Nd}{3} )|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/–]))?|\p{Nd}+(?:[/.]\p{Nd}+)*[\u2011–-]\p{Nd}+(?:[/._\u2011–-]\p{Nd}+)*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_–-](?!\p{sc=Arabic})|[.,:]\p{N})/gu;
+const GROUPS = withOwnDigits(
+  /(?<!\p{N}[.,:]?)\p{Nd}+(?: : \p{Nd}+)+(?![.,:]?\p{N})|(?<![\p{sc=Latin}\p{N}][ _–-]?|[\p{N}][.,:]|(?<!\p{sc=Arabic})[/_=?&–-])(?:(?:\+\p{Nd}+ ?\(\p{Nd}+\) ?|\([+0]\p{Nd}+\) ?|0\p{Nd}{1,2} ?[/-] ?(?=\p{Nd}{3} )|\+?\p{Nd}+[ _\u2011-])\p{Nd}+(?:[ _\u2011-]\p{Nd}+)*(?:[.,]\p{Nd}{1,2}(?![\p{N}.,:/–]))?|\p{Nd}+(?:[/.]\p{Nd}+)*[\u2011–-]\p{Nd}+(?:[/._\u2011–-]\p{Nd}+)*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[/_–-](?!\p{sc=Arabic})|[.,:]\p{N})/gu,
+);
 /** It keeps its order together with its unit. */
-const QUANTITY = /^\p{Nd}{1,3}(?: \p{Nd}{3})+ ?\p{sc=Latin}/u;
+const QUANTITY = withOwnDigits(/^\p{Nd}{1,3}(?: \p{Nd}{3})+ ?\p{sc=Latin}/u);
 const FIRST_ZERO = /^[0٠]\p{Nd}/u;
 
 /** Of Arabic digits too. */

@@ -31,8 +31,9 @@ const KINDS: readonly (readonly [Kind, RegExp])[] = [
   ["relation", /^(?:[=≠≡∝∈<>≤≥≈]|\P{N}{0,5}[→⇒⟶←⇐⟵⇌⇄↔⇔]|<?[-=]{1,2}>|[<>]=)$/u],
   ["operator", /^[-−–+×÷*/·±∓]$/],
   ["unit", /^[%‰٪°↑↓\p{Sc}]$/u],
-  // "2-propanol" is one name.
-  ["word", /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}{2}|\p{Ll}{5})|[@_]\p{L}|\.\p{L}{2}/u],
+  // "2-propanol" is one name. As one expression, both forms take ten times as long to compile.
+  ["word", /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}|\p{Ll}{4})\p{Ll}/u],
+  ["word", /(?:[@_]|\.\p{L})\p{L}/u],
   ["operand", /[\p{L}\p{N}]/u],
 ];
 const kindOf = (text: string): Kind => KINDS.find(([, form]) => form.test(text))?.[0] ?? "border";
