@@ -8,6 +8,10 @@ const IN_LINE =
 const HAS_DIRECTION = /\sdir\s*=|(?<![\w-])direction\s*:/i;
 const IS_FROM_RIGHT = /\sdir\s*=\s*["']?rtl|(?<![\w-])direction\s*:\s*rtl/i;
 
+/** What stands around the words. Some mails have no body of their own, and an answer may quote one that has. */
+const HEAD = /^(?:\s+|<!--.*?-->|<!doctype\b[^>]*>|<(?:html|body)\b[^>]*>|<head\b.*?<\/head\s*>)*/is;
+const TAIL = /(?:<\/(?:html|body)\s*>\s*)*$/i;
+
 const ENTITY = /&(?:#\d+|#x[\da-f]+|[a-z]\w*);|./gisu;
 const ENTITIES: Readonly<Record<string, string>> = {
   ...{ nbsp: "\u00a0", lt: "<", gt: ">", amp: "&", quot: '"', le: "≤", ge: "≥", deg: "°", minus: "−" },
@@ -43,8 +47,8 @@ export function withOrderInHtml(html: string, text: string): string {
   }
   written += inOrder([...line, html.slice(end)], direction);
   if (!isOpen) return written;
-  const [head = ""] = /^.*<body\b[^>]*>/is.exec(written) ?? [];
-  const [tail = ""] = /<\/body\s*>.*$/is.exec(written) ?? [];
+  const [head = ""] = HEAD.exec(written) ?? [];
+  const [tail = ""] = TAIL.exec(written) ?? [];
   return `${head}<div dir="rtl">${written.slice(head.length, written.length - tail.length)}</div>${tail}`;
 }
 
