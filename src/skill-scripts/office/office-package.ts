@@ -1,6 +1,6 @@
 /* Word, Excel and PowerPoint files are zip archives of XML parts. Editing the parts keeps all that libraries drop. */
 import { readFile } from "node:fs/promises";
-import { DOMParser, type Document, type Element, XMLSerializer } from "@xmldom/xmldom";
+import { DOMParser, type Document, type Element, type Node, XMLSerializer } from "@xmldom/xmldom";
 import JSZip from "jszip";
 import { LOCKED_OFFICE_FILE } from "../../shared/locked-files/index.ts";
 import { extensionOf, refusal } from "./office-call.ts";
@@ -113,9 +113,19 @@ export class OfficePackage {
 const textOf = (part: Document): string => new XMLSerializer().serializeToString(part);
 
 /** By the name without its prefix, which each writer chooses for itself. */
-export const elementsIn = (parent: Document | Element, name: string): Element[] => [
-  ...parent.getElementsByTagNameNS("*", name),
-];
+export function elementsIn(parent: Document | Element, name: string): Element[] {
+  // The library's own list is a live one, and copies itself: a long document took a third longer.
+  const found: Element[] = [];
+  const search = ({ firstChild }: Node) => {
+    for (let node = firstChild; node; node = node.nextSibling) {
+      if (node.nodeType !== node.ELEMENT_NODE) continue;
+      if (name === "*" || node.localName === name) found.push(node as Element);
+      search(node);
+    }
+  };
+  search(parent);
+  return found;
+}
 
 /** An element of the same vocabulary as `sibling`, not yet in the document. */
 export function elementLike(sibling: Element, name: string, text = ""): Element {
