@@ -94,6 +94,7 @@ describe("a short follow-up", () => {
     ],
     [[...ON_ENGINE, asked("two")], "did NOT finish (it was interrupted)"],
     [[...ON_ENGINE, asked("two")], "is not repeated before the user"],
+    [[...ON_ENGINE, asked("keep it after all")], "newer than all in the summary: keep it after all"],
   ])("is told how the turn before ended: %#", (messages, line) => {
     expect(follow("继续", messages).text).toContain(line);
   });

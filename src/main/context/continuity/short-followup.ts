@@ -1,7 +1,7 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
 import { addLayersToEngineText } from "../../engine-text/index.ts";
-import { historyLines, isUnfinished, writeHistoryBlock } from "./history-block.ts";
+import { historyLines, isUnfinished, messageText, writeHistoryBlock } from "./history-block.ts";
 import TERSE_WORDS from "./terse-words.json";
 
 export interface FollowupQuestion {
@@ -13,6 +13,7 @@ export interface FollowupQuestion {
 const MAX_MESSAGES = 8;
 const MAX_BLOCK_CHARS = 4000;
 const FOLLOWUP_CHARS = 200;
+const REQUEST_CHARS = 600;
 
 const TERSE = new RegExp(`^(?:[?？]+|(?:${Object.values(TERSE_WORDS).flat().join("|")})[.!]?)$`, "i");
 const AT_MOST_THREE_CHARACTERS = /^(?:\S\s*){1,3}$/;
@@ -60,7 +61,7 @@ function buildShortFollowupContext(
   const recent = messages.slice(-MAX_MESSAGES);
   return writeHistoryBlock(
     {
-      opening: [...INTRODUCTION, previousTurnLine(recent.at(-1)), ...RULES],
+      opening: [...INTRODUCTION, previousTurnLine(recent), ...RULES],
       summary: { title: "Session summary:", text: summaryText },
       history: { title: "Recent visible conversation:", lines: historyLines(recent, "(incomplete)") },
       closing: [
@@ -74,8 +75,14 @@ function buildShortFollowupContext(
 }
 
 /** A request without an answer is what a crash or an early stop leaves behind. */
-function previousTurnLine(last: ConversationMessage | undefined): string {
+function previousTurnLine(recent: readonly ConversationMessage[]): string {
+  const last = recent.at(-1);
   if (!last || (last.role === "assistant" && !isUnfinished(last))) return COMPLETED;
   const end = /^turn\.(failed|stalled|interrupted)$/.exec(last.record?.terminal ?? "");
-  return unfinished(end?.[1] ?? "was interrupted");
+  const request = recent.findLast(({ role }) => role === "user");
+  // The summary is written when a turn has ended, so it still has the one before for the latest.
+  const latest = request
+    ? `\nIts request, newer than all in the summary: ${shorten(messageText(request), REQUEST_CHARS)}`
+    : "";
+  return unfinished(end?.[1] ?? "was interrupted") + latest;
 }
