@@ -4119,6 +4119,55 @@ test("a new month and a new customer join the charts and the sums, and a total j
   expect([await references("p.xlsx"), await references("p.xlsx", 2)]).toEqual(old);
 });
 
+test("a formula in a new column or row is only written where it means the same cells, however they are counted", async () => {
+  const headers = (...names: string[]) => names.map((header) => ({ header }));
+  const stock = [
+    ["Findings", 10, 2, "signed"],
+    ["Kidnapped", 20, 1, null],
+  ];
+  const year = [
+    ["In", 100, 200, "=SUM(B2:C2)"],
+    ["Out", 40, 50, "=SUM(B3:C3)"],
+    ["Left", "=B2-B3", "=C2-C3", "=D2-D3"],
+  ];
+  const bill = [
+    ["Hours", 2, 50, "=B2*C2"],
+    ["Travel", 1, 50, "=B3*C3"],
+    ["Total", null, null, "=SUM(D2:D3)"],
+    ["Member rate", 0.1],
+  ];
+  const books = headers("Title", "Price", "Qty", "Notes");
+  const { run, at } = desk({
+    "w.json": {
+      sheets: [
+        { name: "Stock", columns: books, rows: stock },
+        { name: "Year", columns: headers("", "Jan", "Feb", "Sum"), rows: year },
+        { name: "Bill", columns: headers("Item", "Number", "Price", "Sum"), rows: bill },
+      ],
+    },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  const column = (...insertColumn: unknown[]) => ({ insertColumn });
+  const cases: [change: object, isClear: boolean][] = [
+    [{ "Stock!C1": column("Sale", "=B2*0.75", "=B3*0.75", "=SUM(C2:C3)") }, true],
+    [{ "Stock!C1": column("Sale", '=IF(D2="signed",B2,B2*0.75)') }, false],
+    [{ "Stock!C1": column("Sale", '=IF(E2="signed",B2,B2*0.75)') }, false],
+    [{ "Stock!C1": column("Value", "=B2*C2") }, false],
+    [{ "Stock!C1": column("Price of one", 5, 20, "=B4/SUM(C2:C3)") }, false],
+    [{ "Year!D1": column("Mar", 300, 60, "=D2-D3") }, true],
+    [{ "Year!D1": column("Mar", 300, "=D2/2") }, false],
+    [{ "Bill!A4": { insert: [["Print", 3, 9, "=B4*C4"]] } }, true],
+    [{ "Bill!A4": { insert: [["Half of all", null, "=B4/2"]] } }, false],
+    [{ "Bill!A4": { insert: [["Discount", null, null, "=-SUM(D2:D3)*B5"]] } }, false],
+    [{ "Bill!A4": { insert: [["Discount", null, null, "=-D3*Year!B2"]] }, "Year!B1": column("Dec") }, false],
+  ];
+  for (const [change, isClear] of cases) {
+    writeFileSync(at("c.json"), JSON.stringify(change));
+    const answer = await run(setCells, "w.xlsx c.json c.xlsx");
+    expect(answer, JSON.stringify(change)).toMatchObject(isClear ? { set: 4 } : { error: "TWO_RUNS_NEEDED" });
+  }
+});
+
 test("a balance runs on through new rows, and a new subtotal is in no sum, or the sum is named", async () => {
   const columns = [{ header: "Item" }, { header: "In", total: "sum" }, { header: "Balance", total: "=C5" }];
   const rows = [

@@ -291,16 +291,17 @@ export function refuseOverTotals(xml: string, lists: SheetRequest["lists"]): voi
 function refuseUnclearFormulas(requests: ReadonlyMap<string, SheetRequest>): void {
   const lines = [...requests.values()].flatMap((one) => [...one.insertions, ...one.newColumns]);
   const check = (sheet: string, changes: readonly Change[], own?: Insertion) => {
-    const isOther = (one: Insertion) => !own || (one !== own && one.sheet === sheet);
     for (const { column, row, value } of changes) {
       if (!isFormula(value)) continue;
-      if (lines.some((one) => isOther(one) && formulaAfter(value, sheet, one, () => true) !== value))
-        throw twoRunsNeeded(`The formula for "${sheet}!${cellName(column, row)}" names`);
+      if (lines.some((one) => one !== own && formulaAfter(value, sheet, one, () => true) !== value))
+        throw twoRunsNeeded(
+          `The formula for "${sheet}!${cellName(column, row)}" names cells that the same run moves.`,
+        );
     }
   };
   for (const [sheet, { changes, insertions, newColumns }] of requests) {
     check(sheet, changes);
-    // Those of a new line are written for where it will stand, which another one moves.
+    // `refuseUnclearPlaces` looks at what a new line itself moves.
     for (const one of insertions) check(sheet, changesOf(one.values, one.column, one.at), one);
     for (const one of newColumns)
       check(
@@ -315,11 +316,11 @@ function refuseUnclearFormulas(requests: ReadonlyMap<string, SheetRequest>): voi
   }
 }
 
-const twoRunsNeeded = (what: string) =>
-  refusal(
-    "TWO_RUNS_NEEDED",
-    `Nothing was written. ${what} cells that the same run moves. Put in the column first, then the rows, and the rest in a last run, each with the places that it finds.`,
-  );
+const WITHOUT_THE_REST =
+  "Put in the column first, then the rows, and the rest in a last run, each with the places that it finds.";
+
+export const twoRunsNeeded = (what: string, remedy = WITHOUT_THE_REST) =>
+  refusal("TWO_RUNS_NEEDED", `Nothing was written. ${what} ${remedy}`);
 
 /** All places are named as the file has them, and what stands below new rows moves down. */
 function makeRoom(request: SheetRequest): void {
@@ -338,7 +339,7 @@ function makeRoom(request: SheetRequest): void {
   const cut = request.lists.find(
     ({ columns, rows }) => isCut(columns, newColumns) || isCut(rows, insertions),
   );
-  if (cut) throw twoRunsNeeded(`The values for "${cut.place}" reach over`);
+  if (cut) throw twoRunsNeeded(`The values for "${cut.place}" reach over cells that the same run moves.`);
   const movedBy = (lines: readonly Insertion[], place: number) =>
     lines.reduce((sum, one) => sum + (one.at < place ? one.count : 0), place);
   const down = (row: number) => movedBy(insertions, row + 1) - 1;

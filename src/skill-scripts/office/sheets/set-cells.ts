@@ -70,6 +70,7 @@ import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { asRemark, numbersTurned, readRemarksFromLeft, writeAsTyped } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
+import { refuseUnclearPlaces } from "./unclear-places.ts";
 
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
@@ -236,9 +237,12 @@ async function makeRoom(
   newColumns: readonly NewColumn[],
   styles: CellStyles,
 ): Promise<void> {
-  for (const [sheet, { lists }] of requests)
-    if (lists.some(({ values = [] }) => values.length > 1))
-      refuseOverTotals(await workbook.text(parts.get(sheet) ?? ""), lists);
+  for (const [sheet, request] of requests) {
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    const { lists } = request;
+    if (lists.some(({ values = [] }) => values.length > 1)) refuseOverTotals(xml, lists);
+    refuseUnclearPlaces(xml, request);
+  }
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
     const xml = await workbook.text(parts.get(insertion.sheet) ?? "");
     insertion.isFirst = areFirst(xml, insertion.at);
