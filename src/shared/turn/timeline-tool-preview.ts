@@ -11,7 +11,7 @@ import {
 import { isCharacterDraftTool } from "./character-draft-tool.ts";
 import { isLearnedSystemTool, learnedToolWords } from "./learned-tool.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
-import { readToolInput } from "./tool-input.ts";
+import { mailRecipients, readToolInput } from "./tool-input.ts";
 import { writtenFiles } from "./written-files.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "save_attachment" | "send_mail";
@@ -283,7 +283,9 @@ function ownToolLabel(
   const words = server.wording === "browser" ? browserStep(tool) : named;
   if (!Object.hasOwn(mediaLabels, words)) return "";
   const label = mediaLabels[words as keyof PreviewWords];
-  const subject = [textOf(input.to), jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
+  // A newsletter's readers must leave room for its subject.
+  const recipients = cut(mailRecipients(input));
+  const subject = [recipients, jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
     .filter(Boolean)
     .join(" · ");
   return withSubject(label, subject) || label.replace(/[:：]$/, "");

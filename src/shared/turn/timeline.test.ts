@@ -128,6 +128,11 @@ it.each([
   ["webfetch", { url: "https://www.a.test/b" }, "WebFetch www.a.test/b"],
   ["skill", { name: "tovix-docx" }, "Skill docx"],
   ["mail_send_mail", { to: "li@a.test", subject: "Invoice", text: "Hi" }, "Send mail: li@a.test · Invoice"],
+  [
+    "mail_send_mail",
+    { to: "me@a.test", cc: "li@a.test", bcc: ["xi@a.test", "bo@a.test"], subject: "News" },
+    "Send mail: me@a.test, li@a.test, xi@a.test, bo@a.test · News",
+  ],
   ["mail_search_mail", { accountId: "mail_1", from: "Li" }, "Search mail Li"],
   ["tovix_fi_sample_file", { path: "/my data/big.log" }, "Look into file big.log"],
   [

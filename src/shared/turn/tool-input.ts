@@ -1,3 +1,5 @@
+import { type LooseRecord, textOf } from "../values/index.ts";
+
 /**
  * The names under which tools take the same thing, the engine's own spelling first. Permission requests and
  * other tool servers spell them differently.
@@ -20,6 +22,10 @@ export function readToolInput(input: unknown, field: ToolInputField): string {
   }
   return "";
 }
+
+/** All to whom a mail goes, copies and hidden copies too. */
+export const mailRecipients = ({ to, cc, bcc }: LooseRecord): string =>
+  [to, cc, bcc].flat().map(textOf).filter(Boolean).join(", ");
 
 export interface TextEdit {
   readonly oldText: string;

@@ -2,7 +2,13 @@ import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { directionOf, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
-import { isFileWritingTool, readToolInput, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
+import {
+  isFileWritingTool,
+  mailRecipients,
+  readToolInput,
+  showHiddenSigns,
+  tellOfMail,
+} from "../../../shared/turn/index.ts";
 import { distinct, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import {
   besideEachOther,
@@ -260,14 +266,11 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
   return card;
 }
 
-const recipientsOf = (input: LooseRecord = {}): string =>
-  [input.to, input.cc, input.bcc].flat().map(textOf).filter(Boolean).join(", ");
-
 /** Many have a copy of each mail sent to their own office, so copies tell nothing. */
 function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
   const all = mails.flatMap(({ input }) =>
     distinct(
-      recipientsOf({ to: input?.to })
+      mailRecipients({ to: input?.to })
         .toLowerCase()
         .match(/[^\s<>,;:"]+@[^\s<>,;:"]+/g) ?? [],
     ),
@@ -276,7 +279,7 @@ function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
 }
 
 function mailInShort(input: LooseRecord = {}): Line {
-  const facts = [recipientsOf(input), withoutOrderSigns(textOf(input.subject))]
+  const facts = [mailRecipients(input), withoutOrderSigns(textOf(input.subject))]
     .filter(Boolean)
     .map((fact) => besideLabel(showHiddenSigns(fact)));
   const files = recordsOf(input.attachments).map(({ path, filename }) =>
