@@ -82,12 +82,10 @@ function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
   return status === "added" && !movedFrom && !types.has("del") && types.size < 2;
 }
 
-function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string {
+function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
   if (movedTo) return t("diff.fileMoved", { file: isolatedPath(inWorkspace(movedTo)) });
   if (movedFrom) return t("diff.fileMovedHere", { file: isolatedPath(inWorkspace(movedFrom)) });
-  return t(
-    userWork === "perhaps" && status === "modified" ? "diff.fileModifiedMeanwhile" : STATUS_TEXTS[status],
-  );
+  return t(STATUS_TEXTS[status]);
 }
 
 /** With its last slash; files of one name are told apart by it. */
