@@ -73,8 +73,12 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
     exportLine(launch.variables),
+    // Of a line that it can't read, the shell shows all that stands there.
     ...(isBash
-      ? [`[ "$1" != -c ] || { line=$2; shift 2; set -- -c ${quoted(TELL_FAILED_STEPS)}"$line" "$@"; }`]
+      ? [
+          `[ "$1" != -c ] || ! ${quoted(launch.shell)} -nc "$2" 2>/dev/null ||`,
+          `{ line=$2; shift 2; set -- -c ${quoted(TELL_FAILED_STEPS)}"$line" "$@"; }`,
+        ]
       : []),
     `exec ${startWords(launch, [launch.shell]).map(quoted).join(" ")} "$@"`,
   ].join("\n");

@@ -5,9 +5,9 @@
  */
 export const TELL_FAILED_STEPS = [
   "tovix_failed=()",
-  // The first line of a step says which one it was.
-  `trap 'tovix_failed+=("[exit code $?: \${BASH_COMMAND%%$'"'\\n'"'*}]")' ERR`,
-  `trap 'tovix_tell "$?" "\${PIPESTATUS[@]}" >&2' EXIT`,
+  // The first line of a step says which one it was. A shell that shows its steps, as after `set -x`, would show these too.
+  `trap '{ tovix_failed+=("[exit code $?: \${BASH_COMMAND%%$'"'\\n'"'*}]"); } 2>/dev/null' ERR`,
+  `trap '{ tovix_tell "$?" "\${PIPESTATUS[@]}" >&3; } 3>&2 2>/dev/null' EXIT`,
   [
     `tovix_tell() { local count=\${#tovix_failed[@]}`,
     // The code of the last one stands with the result already.

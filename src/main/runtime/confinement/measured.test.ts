@@ -414,7 +414,7 @@ describe.skipIf(process.platform !== "linux").each([
     renameSync(at("new.tmp"), at("pay.txt"));
     rmSync(at("diary"), { recursive: true });
     for (const name of ["diary/1.txt", "later/plan.txt", "saved"]) place.write(name, SECRET);
-    expect((await running).output).toMatch(/^(?:.*denied\n){3}$/);
+    expect((await running).output).toMatch(/^(?:.*denied\n){3}(?:\[exit code 1: cat .*\n)*$/);
 
     place.write(".ignore", "# private\ndiary\n");
     await expect

@@ -86,6 +86,8 @@ it.each([
   ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
   ["false; exit 3", 3, "[exit code 1: false]\n"],
   ["echo; (exit 3)", 3, ""],
+  ["set -x; false; true", 0, "+ false\n+ true\n[exit code 1: false]\n"],
+  ["echo )", 2, "line 1: `echo )'\n"],
 ])("tells which steps of a command line have failed on the way: %s", (line, code, told) => {
   const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
   const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {} };
