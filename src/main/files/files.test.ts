@@ -304,9 +304,9 @@ it("keeps private what was copied before other private things got another name, 
   writeFileSync(at("sick.txt"), "Ann, until Monday");
   writeFileSync(at(".ignore"), "# private\nWages\nsick.txt\n");
   // As a turn ends.
-  takeListedPlaces();
   await followPrivatePlaces(folder);
-  expect(takeListedPlaces()).toEqual(["Wages", "sick.txt"]);
+  expect(takeListedPlaces(path.join(home, "Documents"))).toEqual([]);
+  expect(takeListedPlaces(folder)).toEqual(["Wages", "sick.txt"]);
 
   await pause(20);
   cpSync(at("sick.txt"), at("rota.txt"));
@@ -331,7 +331,7 @@ it("keeps private what was copied before other private things got another name, 
   const list = readFileSync(at(".ignore"), "utf8");
   writeFileSync(at(".ignore"), list.replace("backup.zip\n", ""));
   expect((await lookForPrivatePlaces(folder)).closed).toEqual([elsewhere]);
-  expect(takeListedPlaces()).toEqual([]);
+  expect(takeListedPlaces(folder)).toEqual([]);
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

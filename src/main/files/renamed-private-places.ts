@@ -59,7 +59,7 @@ let latest: Promise<unknown> = Promise.resolve();
 /** What is private for the sake of something else since a turn last began: it is that, or holds the same. */
 const closed = new Set<string>();
 /** What somebody has put on a list that nobody was told of, and what the application has put there itself. */
-const listed = new Set<string>();
+const listed = new Map<string, string>();
 const followed = new Set<string>();
 
 /** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
@@ -84,11 +84,11 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     return news;
   });
 
-/** What is newly on a list, by its names. Each is told once. */
-export function takeListedPlaces(): readonly string[] {
-  const names = [...listed];
-  listed.clear();
-  return names;
+/** What is newly on the workspace's own list, by its names. Each is told once, and to nobody who works elsewhere. */
+export function takeListedPlaces(workspace: string): readonly string[] {
+  const own = [...listed].filter(([, folder]) => folder === realPathOf(workspace));
+  for (const [place] of own) listed.delete(place);
+  return own.map(([place, folder]) => path.relative(folder, place));
 }
 
 export const lookForPrivateCopies = (workspace: string): Promise<void> =>
@@ -161,7 +161,8 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
         const before = known[folder]?.[name];
         const since = before?.since ?? listedAt(folder);
         if (identity) note(folder, name, { identity, since });
-        if (identity && !before && !followed.has(path.join(folder, name))) listed.add(name);
+        const isNew = identity && !before && !followed.has(path.join(folder, name));
+        if (isNew) listed.set(path.join(folder, name), folder);
         // Something new may stand there already, as this year's table in the place of last year's.
         if (before && before.identity !== identity) left.set(before.identity, { folder, name, since });
       }

@@ -164,7 +164,8 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
 
 /** Whoever has just made something private would take all that they have of it for closed. */
 function withListedPlaces(ending: Ending): Ending {
-  const names = takeListedPlaces();
+  const folder = workspaceFolderOf(ending.core.services, ending.sessionId);
+  const names = folder ? takeListedPlaces(folder) : [];
   if (names.length === 0) return ending;
   const note = { code: "NEWLY_PRIVATE", params: { names: firstNames(names) } };
   return { ...ending, payload: { ...ending.payload, notes: [...(ending.payload.notes ?? []), note] } };
