@@ -28,9 +28,14 @@ interface Parts {
 /** What each command does, from its start to its end. */
 export class CommandChanges {
   readonly #parts: Parts;
+  readonly #comparing = new Set<Promise<unknown>>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
+  }
+
+  async whenCompared(): Promise<void> {
+    await Promise.all(this.#comparing);
   }
 
   /**
@@ -89,7 +94,9 @@ export class CommandChanges {
         .catch((error) => {
           log.warn("the changes of a command are not recorded: %s", errorMessage(error));
           return [];
-        });
+        })
+        .finally(() => this.#comparing.delete(taking));
+      this.#comparing.add(taking);
       const unclear = await withinTime(taking, COMPARISON_WAIT_MS, () => []);
       for (const { location } of this.#parts.records.ofTurn(sessionId, turnId)) {
         const stoodSince = command.beforeJobs.get(location);

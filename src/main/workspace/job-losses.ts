@@ -20,6 +20,8 @@ interface Parts {
   readonly records: RecordedChanges;
   readonly versions: Pick<WorkspaceVersionService, "describeLossSince" | "saveBesideJobs">;
   readonly findJobsAtWork: () => readonly JobAtWork[];
+  /** Ends when what commands have changed is found, for which their results wait. */
+  readonly whenCompared: () => Promise<unknown>;
 }
 
 /** Has the model told of what background jobs have cost beside the next command's result, whether it asks about them or not. */
@@ -46,7 +48,8 @@ export class JobLosses {
     const jobs = findJobs();
     if (jobs.length > 0) void versions.saveBesideJobs(folder, () => findJobs().length > 0);
     if (isOfJob) return told;
-    const looking = this.#looks.get(folder) ?? this.#look(folder, jobs);
+    const { whenCompared } = this.#parts;
+    const looking = this.#looks.get(folder) ?? whenCompared().then(() => this.#look(folder, jobs));
     this.#looks.set(folder, looking);
     const ofJobs = await withinTime(looking, LOOK_WAIT_MS, () => null);
     if (ofJobs !== null) this.#looks.delete(folder);

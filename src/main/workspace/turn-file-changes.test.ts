@@ -242,6 +242,7 @@ it("says where a file is now that a command has moved out of the workspace, and 
   const [stick, archive] = [folderForTest(), folderForTest()];
   for (const name of ["report.txt", "old.txt"]) put(name, `all of ${name}`);
   writeFileSync(path.join(archive, "old.txt"), "all of old.txt");
+  mkdirSync(path.join(stick, "letters"));
   const baseline = await versions.captureBaseline(folder);
   await pause(1100);
   const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now() };
@@ -251,14 +252,14 @@ it("says where a file is now that a command has moved out of the workspace, and 
     input: {},
   });
   const startedAt = Date.now();
-  renameSync(at("report.txt"), path.join(stick, "2026.txt"));
+  renameSync(at("report.txt"), path.join(stick, "letters/2026.txt"));
   rmSync(at("old.txt"));
   await end();
   const calls = [{ id: "mv", startedAt, endedAt: Date.now() }];
   const work = { turnId: "t1", baseline: () => baseline, calls, names: () => true };
   await changes.takeFolderChanges("s1", work);
   const now = Object.fromEntries(changes.openChanges("s1").map((file) => [file.fileName, file.movedTo]));
-  expect(now).toEqual({ "report.txt": path.join(stick, "2026.txt"), "old.txt": undefined });
+  expect(now).toEqual({ "report.txt": path.join(stick, "letters/2026.txt"), "old.txt": undefined });
   await changes.rejectChange("s1", at("report.txt"), anywhere);
   expect(read("report.txt")).toBe("all of report.txt");
 });

@@ -66,7 +66,8 @@ export class TurnFileChanges {
     this.#tools = new ToolChanges({ records, others, review, beforeJobs });
     this.#commands = new CommandChanges({ records, makers, others, folders, beforeJobs, versions, order });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
-    this.#jobLosses = new JobLosses({ records, versions, findJobsAtWork });
+    const whenCompared = () => this.#commands.whenCompared();
+    this.#jobLosses = new JobLosses({ records, versions, findJobsAtWork, whenCompared });
     this.#rejects = new Rejects({ records, makers, earlier, versions });
   }
 

@@ -27,16 +27,16 @@ export async function findOutside(
 ): Promise<ReadonlyMap<string, string>> {
   const found = new Map<string, string>();
   const sizes = new Set([...gone.values()].map(({ size }) => size));
-  const open = new Map(folders.map((folder) => [realPathOf(folder), { hasCome: false }]));
+  const open = new Map(folders.map((folder) => [realPathOf(folder), { hasCome: false, hasNews: true }]));
   let budget = MOST_LOOKED_AT;
-  for (const [folder, { hasCome }] of open) {
+  for (const [folder, { hasCome, hasNews }] of open) {
     const listed = readdir(folder, { withFileTypes: true });
     const entries = ((await unlessMissing(unlessClosed(listed))) ?? []).filter(
       ({ name }) => !name.startsWith("."),
     );
     budget -= entries.length;
     if (budget < 0 || found.size === gone.size) break;
-    const names = entries.flatMap((entry) => (entry.isFile() ? entry.name : []));
+    const names = hasNews ? entries.flatMap((entry) => (entry.isFile() ? entry.name : [])) : [];
     for (const file of await examineFiles(folder, names)) {
       if (!sizes.has(file.size) || older.has(file.absolute)) continue;
       if (!hasCome && file.changedAt < since - CLOCK_STEP_MS) continue;
@@ -47,10 +47,12 @@ export async function findOutside(
     for (const entry of entries) {
       const place = path.join(folder, entry.name);
       if (!entry.isDirectory() || place === root || open.has(place)) continue;
-      const stats = await examine(place);
-      // One that was moved here has a new date, and its content has not.
+      const { ctimeMs = 0, mtimeMs = 0 } = (await examine(place)) ?? {};
       open.set(place, {
-        hasCome: hasCome || (stats ? stats.ctimeMs >= since && stats.mtimeMs < since : false),
+        // One that was moved here has a new date, and its content has not.
+        hasCome: hasCome || (ctimeMs >= since && mtimeMs < since),
+        // What comes into a folder changes its date. So most of an archive need not be looked at, which would take seconds.
+        hasNews: hasCome || ctimeMs >= since - CLOCK_STEP_MS,
       });
     }
   }

@@ -37,7 +37,7 @@ export class SavedBesideJobs {
   #isAtWork = () => false;
   #timer: NodeJS.Timeout | undefined;
 
-  /** Calls `save` with the files that have changed, until a look finds no job at work. */
+  /** Calls `save` with the files that have changed, as long as a job is at work. */
   follow(
     root: string,
     { folders }: Pick<VersionListing, "folders">,
@@ -50,7 +50,9 @@ export class SavedBesideJobs {
       this.#timer = undefined;
       const files = [...this.#changed];
       this.#changed.clear();
-      void save(files);
+      // What the user saves after the last job is no work that one could have cost.
+      if (this.#isAtWork()) void save(files);
+      else this.#stop();
     };
     const note = (folder: string) => (_: string, name: string | null) => {
       if (!name) return;
@@ -122,11 +124,16 @@ export class SavedBesideJobs {
       this.#states.delete(file.relative);
       lost.set(state.version, [...(lost.get(state.version) ?? []), file.relative]);
     }
-    if (this.#watchers.length > 0 && !this.#isAtWork()) {
-      for (const watcher of this.#watchers) watcher.close();
-      this.#watchers = [];
+    if (!this.#isAtWork()) {
+      this.#stop();
       this.#states.clear();
     }
     return lost;
+  }
+
+  #stop(): void {
+    for (const watcher of this.#watchers) watcher.close();
+    this.#watchers = [];
+    this.#isAtWork = () => false;
   }
 }

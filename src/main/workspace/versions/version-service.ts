@@ -781,7 +781,7 @@ export class WorkspaceVersionService {
   ): Promise<ReadonlyMap<string, string>> {
     if (files.length === 0) return new Map();
     const finding = this.#read(folder, async (store, root) => {
-      const { stored } = await store.filesOf(revision);
+      const stored = await storedIn(this.#workspace(folder), store, revision);
       const gone = files.flatMap((file) => {
         const held = stored.get(file);
         return held?.size ? [[file, held] as const] : [];
@@ -819,9 +819,7 @@ export class WorkspaceVersionService {
     return this.#read(folder, async (store) => {
       const copies = await workspace.ignored.read(revision, paths);
       if (copies) return copies;
-      if (workspace.read?.id !== revision)
-        workspace.read = { id: revision, stored: (await store.filesOf(revision)).stored };
-      return readStored(store, revision, paths, workspace.read.stored);
+      return readStored(store, revision, paths, await storedIn(workspace, store, revision));
     });
   }
 
@@ -1171,6 +1169,16 @@ function pairMoved(files: readonly string[], places: readonly string[]): [from: 
     const to = moved.get(from) ?? left.shift() ?? places[0];
     return to ? [[from, to]] : [];
   });
+}
+
+/** Of the version that was read last, this is known. */
+async function storedIn(
+  workspace: Workspace,
+  store: VersionStore,
+  id: string,
+): Promise<StoredFiles["stored"]> {
+  if (workspace.read?.id !== id) workspace.read = { id, stored: (await store.filesOf(id)).stored };
+  return workspace.read.stored;
 }
 
 async function readStored(

@@ -791,7 +791,11 @@ test("git: what the user saves while a background job runs is kept, and told whe
   const { root, at, write, service, begin } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
   const { capturedAt } = await begin();
   let isAtWork = true;
-  await service.saveBesideJobs(root, () => isAtWork);
+  let looks = 0;
+  await service.saveBesideJobs(root, () => {
+    looks += 1;
+    return isAtWork;
+  });
   const latest = () => readFileSync(at(`${VAULT}/refs/beside/latest`), "utf8");
   const save = async (name: string, content: string) => {
     const before = existsSync(at(`${VAULT}/refs/beside/latest`)) && latest();
@@ -801,17 +805,20 @@ test("git: what the user saves while a background job runs is kept, and told whe
   const mine = `${made}Ring Aoife when the tide gauge is dead, her number is on the door.\n`;
   await save("docs/on-call.md", mine);
   await save("plan.md", "one\nAsk Niamh for the holiday list of the second crane.\n");
-  await save(
-    "plan.md",
-    "one\nNiamh has sent the holiday list, so the second crane stands still on Monday.\n",
-  );
+  const plan = "one\nNiamh has sent the holiday list, so the second crane stands still on Monday.\n";
+  await save("plan.md", plan);
   write("docs/on-call.md", made);
   const told = await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`);
   expect(told).toContain('without what had been saved there since: "docs/on-call.md". ');
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/docs/on-call.md`), "utf8")).toBe(mine);
+  // What the user writes after its end, and takes back, it has not cost.
   isAtWork = false;
+  const before = looks;
+  write("plan.md", `${plan}The third one has a new lamp, which Cormac has paid for himself.\n`);
+  await expect.poll(() => looks).toBeGreaterThan(before);
+  write("plan.md", plan);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
 });
 
