@@ -52,7 +52,7 @@ function markOf(className: string): HTMLElement {
 }
 
 /** Keeps apart what Arabic words would turn. */
-const rightwardMark = () => markOf("runs-rightward");
+export const rightwardMark = () => markOf("runs-rightward");
 
 const BEHIND_NAME = /(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u;
 /** In a sentence, the slash between two numbers is that of a date. */

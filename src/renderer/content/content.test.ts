@@ -719,12 +719,12 @@ test("a list stays on its side while the Arabic names of its files are written",
   expect([...new Set(sides)]).toEqual(["ltr"]);
 });
 
-test("signs, codes and foreign cells keep their order in Arabic, and a range is none", async () => {
+test("signs, codes and foreign cells keep their order in Arabic, and so do ranges", async () => {
   await render(
     "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031، شحنة 1.6×10<sup>-19</sup> **C** تقريبًا\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| Turn it off. | أطفئه |",
   );
   expect(await host().locator("bdo").allTextContents()).toEqual([
-    ...["−15.6٪", "-270.50", "2026-031", "1.6×10-19 C"],
+    ...["−15.6٪", "-270.50", "10-20", "5%-10%", "20°-25°", "2026-12-28", "2026-031", "1.6×10-19 C"],
     ...["+8%", "-$1,200"],
   ]);
   expect(await host().locator("td > bdi[dir=ltr]").allTextContents()).toEqual([
@@ -738,8 +738,8 @@ test("a table or a list of quantities runs as the answer around it, and a headin
   await render(
     "جدول المواد لكل مجموعة من الطلاب:\n\n| المادة | لكل مجموعة | المجموع |\n|--|--|--|\n| HCl | 25 mL | 80–89 |\n| NaOH | 50 mL | 300 mL |\n\n- 150 mL HCl\n- 300 mL NaOH\n- قطارة",
   );
-  expect(await host().locator('[dir="ltr"]:not(bdi)').count()).toBe(0);
-  expect(await host().locator("td > bdi").allTextContents()).toContain("80–89");
+  expect(await host().locator('[dir="ltr"]:not(bdi, bdo)').count()).toBe(0);
+  expect(await host().locator("td > bdo").allTextContents()).toEqual(["80–89"]);
 
   await render(
     "These are all the substances that we use:\n\n| المادة | Volume |\n|--|--|\n| Hydrochloric acid | 25 mL |",
@@ -767,6 +767,19 @@ test("an equation in Arabic words is read from the right, and its formulas from 
     ["8", "≥", "الحرارة", "≥", "2"],
     ["C", "O", "2", "↑", "ملح", "←", "حمض"],
   ]);
+});
+
+test("a unit stands behind its formula in Arabic", async () => {
+  await render("السرعة $D = 7$ IU/h في اليوم");
+  const [formula, unit] = await host()
+    .locator(".markdown-math-inline")
+    .evaluate((formula) => {
+      const unit = document.createRange();
+      unit.setStart(formula.nextSibling as Text, 1);
+      unit.setEnd(formula.nextSibling as Text, 4);
+      return [formula, unit].map((one) => one.getBoundingClientRect().left);
+    });
+  expect(unit).toBeGreaterThan(formula as number);
 });
 
 test("a fenced message is read as a letter, and what is no message as code", async () => {

@@ -3,7 +3,7 @@
  * little: a sign that a typeface lacks comes before or after its line, and some writers draw Arabic from the left.
  */
 
-import { numberOf, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
+import { partsInOrder, withGroupsApart } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { shiftedFigure } from "./shifted-figures.ts";
 
@@ -70,7 +70,6 @@ const BEFORE_COMMA = / (?=[.,:;!?])/g;
 const NUMBER_OF_POINT = /أ -\d\d?$/u;
 /** It is read from the right where an Arabic word is calculated with, as in "4200 JOD = 350 × شهر 12". */
 const EQUALS = / = (?=[^\p{L}]* [-−+×÷*/] أ)/gu;
-const RANGE = /^(\p{Nd}+)-(\p{Nd}+)$/u;
 
 export const hasTextFromTheRight = (text: string): boolean => LETTER.test(text);
 
@@ -269,10 +268,7 @@ function seenFromTheRight(signs: readonly Sign[]): Sign[] {
       (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });
-  return stretches
-    .map(({ kinds, stretch }) => (isTurnedRange(kinds) ? rangeFromTheRight(kinds, stretch) : stretch))
-    .reverse()
-    .flat();
+  return stretches.reverse().flatMap(({ stretch }) => stretch);
 }
 
 const seenFromTheLeft = (signs: readonly Sign[]): Sign[] =>
@@ -333,16 +329,4 @@ function opens(text: string, position: number, isOpen: boolean): boolean {
   return begins === isOutside(1) ? !isOpen : begins;
 }
 
-/** A range rises, while a code such as 2026-031 keeps its order. */
-function isTurnedRange(kinds: string): boolean {
-  const [, first = "", second = ""] = RANGE.exec(kinds) ?? [];
-  const [one, other] = [numberOf(first), numberOf(second)];
-  return one > other && !/^[0٠]/.test(second) && (one < 3 * other || !isNumberInGroups(kinds));
-}
-
 const isNumberInGroups = (kinds: string): boolean => withGroupsApart(kinds).length > 1;
-
-function rangeFromTheRight(kinds: string, stretch: readonly Sign[]): Sign[] {
-  const hyphen = kinds.indexOf("-");
-  return [...stretch.slice(hyphen + 1), ...stretch.slice(hyphen, hyphen + 1), ...stretch.slice(0, hyphen)];
-}

@@ -6,8 +6,9 @@ import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
  * right in Arabic.
  */
 const IS_EXPRESSION =
-  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]| [/·] |^[\d.,]+ ?°$|^\d+ (?:: )?\d|^[[\]].*\d ?;|-$/u;
-const IS_PROSE = /\p{L} \p{L}+ \p{L}/u;
+  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]| [/·] |^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
+/** It runs from the left by itself. */
+const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
 /** It says the same from either side, as in "3 × 5 = 15 دينار". */
 const IS_CALCULATION = /^[\d.,%()=×*+]+ [\d.,%()=×*+\s]+$/u;
 const IS_COMPARISON = /^[<>≤≥≈±]$/;
@@ -86,16 +87,27 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const before = group[index - 1];
     const phrase = phrases.at(-1);
     const isNext = IS_NUMBER.test(before?.text ?? "") && /^[-−+]?\d/.test(token.text);
-    const isThousand = isNext && /^\d{3}$/.test(token.text);
+    // As in "10 000" or "1 1/2".
+    const goesOn = isNext && /^(?:\d{3}|\d\/\d)$/.test(token.text);
     // In a list, the unit of the last one is that of all.
-    if (isNext && !isThousand && /^\d/.test(token.text)) return phrases;
-    const isCode = [before, token].some((one) => one?.kind === "code") && !isComparison(before);
+    if (isNext && !goesOn && /^\d/.test(token.text)) return phrases;
+    const isCode =
+      (token.kind === "code" && before?.kind !== "relation") ||
+      (before?.kind === "code" && !/^[\p{L}%‰°=]/u.test(token.text));
     const next = group[index + 1];
-    // As in "2 L Acetone", but not in "25 JOD Samir 30 JOD".
-    const isCounted = before?.kind === "operand" && /\p{L}$/u.test(before.text) && (!next || isJoint(next));
+    // As in "2 L Acetone" or "5 % Dextrose", but not in "25 JOD Samir 30 JOD".
+    const isCounted =
+      before &&
+      /^(?:operand|unit)$/.test(before.kind) &&
+      /[\p{L}%]$/u.test(before.text) &&
+      (!next || isJoint(next));
     const isName =
-      token.kind === "word" && !isJoint(before) && !isCounted && !phrase?.some(({ kind }) => kind === "word");
-    if (!phrase || (isNext && !isThousand) || isCode || isName) phrases.push([token]);
+      token.kind === "word" &&
+      !isJoint(before) &&
+      !isCounted &&
+      !/^\p{Ll}/u.test(token.text) &&
+      !phrase?.some(({ kind }) => kind === "word");
+    if (!phrase || (isNext && !goesOn) || isCode || isName) phrases.push([token]);
     else phrase.push(token);
   }
   return phrases;
@@ -111,26 +123,26 @@ const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
 
 /**
  * A text from the right in parts. Those at odd places are read from the left as a whole, and Arabic words before them would
- * turn them around.
+ * turn them around. So are the numbers that are `named`.
  */
-export function partsInOrder(text: string): string[] {
+export function partsInOrder(text: string, named?: readonly string[]): string[] {
   const parts: string[] = [];
   let end = 0;
-  for (const stretch of stretchesOf(tokensOf(text))) {
+  for (const stretch of stretchesOf(tokensOf(text, named))) {
     const groups = groupsOf(stretch);
     // Side by side, foreign ones would run from the left again.
     const areMany = groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
     for (const group of groups) {
       const isBeforeWord = group === groups.at(-1) && stretch.after?.kind === "arabic";
       const phrases = phrasesOf(group).map(withoutLooseEnds);
-      for (const [index, phrase] of phrases.entries()) {
+      for (const phrase of phrases) {
         const [first] = phrase;
         const last = phrase.at(-1);
         if (!first || !last) continue;
         const own = text.slice(first.start, endOf(last));
         const isOfWords = isBeforeWord || groups.length > 1;
         const isApart = areMany && /\p{L}/u.test(own);
-        if (!isApart && !isKept(phrase, own, phrases[index + 1]?.[0], isOfWords)) continue;
+        if (!isApart && !isKept(phrase, own, isOfWords)) continue;
         parts.push(text.slice(end, first.start), own);
         end = endOf(last);
       }
@@ -139,18 +151,12 @@ export function partsInOrder(text: string): string[] {
   return [...parts, text.slice(end)];
 }
 
-function isKept(
-  phrase: readonly Token[],
-  text: string,
-  next: Token | undefined,
-  isOfWords: boolean,
-): boolean {
+function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boolean {
   if (phrase.some(({ kind }) => kind === "code")) return true;
   // From its first letter on, such a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
   if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /[+%‰↑↓]$|^\d+\.\p{L}\S*$/u.test(text);
   if (isOfWords && IS_CALCULATION.test(text)) return false;
-  const goesOn = next?.kind === "word" && /^\p{Ll}/u.test(next.text) && /\p{L}$/u.test(text);
-  return IS_EXPRESSION.test(text) && !IS_PROSE.test(text) && !goesOn;
+  return IS_EXPRESSION.test(text) && !IS_PROSE.test(text);
 }
 
 const ARROWS = ["→⇒⟶", "←⇐⟵"] as const;
@@ -180,8 +186,8 @@ export function withArrowsTurned(texts: readonly string[], direction: "ltr" | "r
 }
 
 /** The same of each of the texts that make up a line. A power may be one of its own. */
-export function partsOfLineInOrder(texts: readonly string[]): string[][] {
-  const parts = partsInOrder(texts.join("")).entries();
+export function partsOfLineInOrder(texts: readonly string[], named?: readonly string[]): string[][] {
+  const parts = partsInOrder(texts.join(""), named).entries();
   let [place, rest] = [0, ""];
   return texts.map((text) => {
     const own = [""];

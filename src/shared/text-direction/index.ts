@@ -3,7 +3,7 @@ import { withGroupsApart } from "./numbers.ts";
 
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-export { numberOf, withGroupsApart } from "./numbers.ts";
+export { withGroupsApart } from "./numbers.ts";
 
 export type Direction = "ltr" | "rtl";
 
@@ -224,12 +224,12 @@ export const isFigure = (text: string): boolean =>
  */
 export function withDigitsInOrder(kept: string, between = "أ"): string {
   const start = /[\p{sc=Arabic}\p{sc=Hebrew}\u0640]/u.test(between) ? "\u200e" : "\u200f\u200e";
-  const end = /[\p{L}\p{N}]$/u.test(kept) ? "" : "\u200e";
+  const end = /[\p{L}\p{N}](?<![¼-¾⅐-⅞])$/u.test(kept) ? "" : "\u200e";
   return start + kept.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
 }
 
-export const withAllDigitsInOrder = (text: string): string =>
-  partsInOrder(text)
+export const withAllDigitsInOrder = (text: string, named?: readonly string[]): string =>
+  partsInOrder(text, named)
     .map((part, index, parts) =>
       index % 2 && !parts[index - 1]?.endsWith("\u200e")
         ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined)
@@ -298,7 +298,7 @@ export function numbersOfLine(line: string): number[] {
  * For the texts that make up one line from the left. Behind an Arabic word, the parts of 0341 555-0177 would change places
  * there, and "9-17 Uhr" would fall apart.
  */
-export function withNumbersInPlace(texts: readonly string[]): string[] {
+export function withNumbersInPlace(texts: readonly string[], named?: readonly string[]): string[] {
   const line = texts.join("");
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line)) return [...texts];
   const signs = line.split("");
@@ -308,7 +308,7 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   const isPlain = places.length === 1 && /^\+?\p{Nd}+\s*$/u.test(line.slice(places[0]));
   for (const place of isPlain ? [] : places) mark(place, "\u200e");
   let start = 0;
-  for (const [index, part] of withGroupsApart(line).entries()) {
+  for (const [index, part] of withGroupsApart(line, named).entries()) {
     const end = start + part.length;
     const isOfLine = places.some((place) => place >= start && place < end);
     // A phrase must not be parted at a number of its own.
@@ -335,8 +335,9 @@ export const asTyped = (text: string): string =>
 /** A price or a date is written with marks that keep their place among Arabic words. */
 const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 
-/** "kg 5" tells the same, and "x = 2" stays as it is. */
-const IS_READABLE = /^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}]$/su;
+/** "kg 5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
+const IS_READABLE =
+  /^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}]$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string): boolean {

@@ -44,10 +44,10 @@ const lengthOf = (form: RegExp, text: string, start: number): number => {
 };
 
 /** The lengths of what is one thing whatever stands in it, by the places where it begins. */
-function wholesIn(text: string) {
+function wholesIn(text: string, named: readonly string[]) {
   const codes = new Map<number, number>();
   let place = 0;
-  for (const [index, { length }] of withGroupsApart(text).entries()) {
+  for (const [index, { length }] of withGroupsApart(text, named).entries()) {
     if (index % 2) codes.set(place, length);
     place += length;
   }
@@ -76,9 +76,9 @@ const JOINT_AT_WORD = /^[-−–+×÷*/·±=<>≤≥≈→←]/;
 const OWN_SIGN = /^[-−+±<>≤≥≈]/;
 const PREFIX = /^(?:[وف]|\p{L}+\u0640)$/u;
 
-export function tokensOf(text: string): Token[] {
+export function tokensOf(text: string, named: readonly string[] = []): Token[] {
   const tokens: Token[] = [];
-  const { codes, brackets } = wholesIn(text);
+  const { codes, brackets } = wholesIn(text, named);
   const isList = /^\s*(?:[A-Za-z]|\d{1,2})- /.test(text);
 
   const isBorder = (place: number) =>
@@ -136,7 +136,9 @@ export function tokensOf(text: string): Token[] {
   };
 
   for (let place = 0; place < text.length; ) {
-    const word = codes.has(place) ? 0 : lengthOf(ARABIC, text, place);
+    let word = codes.has(place) ? 0 : lengthOf(ARABIC, text, place);
+    // Arabic digits belong to the script of a word such as "و" before them.
+    for (let length = 1; length < word; length += 1) if (codes.has(place + length)) word = length;
     const mark = word || codes.has(place) ? 0 : lengthOf(MARK, text, place);
     if (BLANK.test(text.charAt(place))) place += 1;
     else {

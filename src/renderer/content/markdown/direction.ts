@@ -9,7 +9,13 @@ import {
   partsInOrder,
   withArrowsTurned,
 } from "../../../shared/text-direction/index.ts";
-import { el, keepNumbersBehindNames, keepNumbersOfLineInOrder, namesInOrder } from "../../base/index.ts";
+import {
+  el,
+  keepNumbersBehindNames,
+  keepNumbersOfLineInOrder,
+  namesInOrder,
+  rightwardMark,
+} from "../../base/index.ts";
 
 const FIRST_LINE = ":scope > p:first-child";
 const BLOCKS_OF_WORDS =
@@ -18,6 +24,8 @@ const INNER_BLOCKS = `p, pre, hr, table, div, ${BLOCKS_OF_WORDS}`;
 const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const KEPT_AS_WRITTEN = "pre, bdo, .katex";
 const NAMES_AND_CODE = `code, .markdown-local-file-link, .markdown-folder, ${KEPT_AS_WRITTEN}`;
+/** In letters. A longer expression goes on in the next line, where it would not fit into a narrow window. */
+const LONGEST_IN_LINE = 40;
 const LINES = "td, th, li, p, h1, h2, h3, h4, h5, h6";
 
 /** Turns the blocks that are written in another script than what is around them, as a translation or a draft is. */
@@ -178,6 +186,8 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
     turnArrows(line, host);
     keepNumbersOfLineInOrder(line);
   }
+  for (const kept of tree.querySelectorAll("bdo"))
+    if (kept.textContent.length > LONGEST_IN_LINE) kept.classList.add("is-long");
 }
 
 function turnArrows(line: readonly Text[], host: HTMLElement): void {
@@ -189,6 +199,15 @@ function turnArrows(line: readonly Text[], host: HTMLElement): void {
   );
   for (const [index, text] of words.entries())
     if (text.data !== turned[index]) text.data = turned[index] ?? "";
+}
+
+/** As in "$D = 7$ IU/h". In a text from the right, the unit would stand before its figure. */
+export function keepUnitsBehindFormulas(tree: DocumentFragment, host: HTMLElement): void {
+  for (const formula of tree.querySelectorAll(".markdown-math-inline")) {
+    const isFromRight = (formula.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
+    const behind = formula.nextSibling instanceof Text ? formula.nextSibling.data : "";
+    if (isFromRight && /^\s?[%‰°]?\s?\p{sc=Latin}/u.test(behind)) formula.before(rightwardMark());
+  }
 }
 
 /** Those in Arabic words are set from the left too. */

@@ -7,6 +7,7 @@ import {
   keepForeignLinesInOrder,
   keepNumbersInOrder,
   keepPathsInOrder,
+  keepUnitsBehindFormulas,
   turnBlocks,
   turnCells,
   turnEquations,
@@ -36,6 +37,7 @@ export function enhanceRenderedMarkdown(
   keepPathsInOrder(tree);
   keepAmountsBesideNames(tree, host);
   keepNumbersInOrder(tree, host);
+  keepUnitsBehindFormulas(tree, host);
   turnEquations(tree);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";

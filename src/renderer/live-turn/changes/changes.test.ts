@@ -247,7 +247,7 @@ test("a file shows what waits of all tasks, and its name in order behind an Arab
     "+first",
   ]);
   const places = await bench.page.locator(".diff-file-label").evaluate((label) => {
-    const name = label.lastChild ?? label;
+    const name = label.querySelector("bdo:last-of-type")?.firstChild ?? label;
     const parts = ["2026", "09", "05", "txt"].map((part) => {
       const start = name.textContent?.indexOf(part) ?? 0;
       const range = document.createRange();

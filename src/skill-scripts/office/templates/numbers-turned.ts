@@ -25,12 +25,16 @@ const HOW_TO_MEND =
 export async function numbersInText(content: Uint8Array, name: string) {
   const file = await OfficePackage.open(content, name);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
-  const texts = distinct(paragraphs.map(textOfParagraph).filter(turnsNumbers));
+  const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
+  const texts = distinct(lines.filter(turnsNumbers));
   return texts.length > 0 && { numbersTurned: { texts: texts.slice(0, MAX_LISTED), message: HOW_TO_MEND } };
 }
 
 const numbersGivenAgain = (changes: Readonly<Record<string, string>>) =>
   Object.keys(changes).filter((phrase) => changes[phrase] === phrase && /\p{Nd}/u.test(phrase));
+
+/** Words around one keep their own order. */
+const isNumber = (phrase: string) => !/\p{L}/u.test(phrase);
 
 /** Mends those that the `changes` replace by themselves. */
 export function mendNumbersGivenAgain(
@@ -42,7 +46,7 @@ export function mendNumbersGivenAgain(
   for (const paragraph of again.length ? paragraphs : []) {
     const text = textOfParagraph(paragraph);
     if (paragraph.localName === "p" && again.some((phrase) => text.includes(phrase)))
-      keepNumbers(paragraph, directionSet(paragraph, styles));
+      keepNumbers(paragraph, directionSet(paragraph, styles), again.filter(isNumber));
   }
 }
 
@@ -57,9 +61,10 @@ export function mendTrackedNumbers(
     const text = textOfParagraph(paragraph);
     const lines = linesOfParagraph(paragraph);
     const named = again.filter((phrase) => lines.includes(phrase));
-    const turned = named.length && turnsNumbers(text) ? named : [];
+    const isReversed = directionSet(paragraph, styles) === "rtl";
+    const turned = named.length && (isReversed || turnsNumbers(text)) ? named : [];
     if (text === before.get(paragraph) && !turned.length) continue;
-    if (directionSet(paragraph, styles) === "rtl") writeNumbersAgain(paragraph, turned, tracking);
+    if (isReversed) writeNumbersAgain(paragraph, turned, tracking);
     else
       for (const phrase of turned) {
         const [run] = runsAt(paragraph, linesOfParagraph(paragraph).indexOf(phrase), phrase.length);
@@ -80,7 +85,7 @@ function writeNumbersAgain(paragraph: Element, again: readonly string[], trackin
     return { text: formulaAround(piece) ? "\n".repeat(text.length) : text, isFresh: isNew(piece) };
   });
   const fresh = pieces.flatMap(({ text, isFresh }) => Array.from({ length: text.length }, () => isFresh));
-  const parts = partsInOrder(pieces.map(({ text }) => text).join(""));
+  const parts = partsInOrder(pieces.map(({ text }) => text).join(""), again.filter(isNumber));
   let at = fresh.length;
   // From the end, so that the others keep their places.
   for (let index = parts.length - 1; index > 0; index -= 1) {

@@ -199,6 +199,14 @@ test("a number that stands turned in a file of another program is told, and mend
     expect(await texts("b.docx")).toEqual(["Rechnung / فاتورة \u200e2027-003"]);
     expect(await told("b.docx")).toBe(false);
   }
+  // Nothing but its name tells that it is one number.
+  const room = new Paragraph({ text: "الغرفة 12 34 في الطابق", bidirectional: true });
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children: [room] }] })));
+  write("c.json", { "12 34": "12 34" });
+  for (const tracked of ["", " --track Anna"]) {
+    await run(replaceText, `a.docx c.json b.docx${tracked}`);
+    expect(await texts("b.docx")).toEqual(["الغرفة \u200e12\u00a034 في الطابق"]);
+  }
 });
 
 test("in tracked changes a corrected number is written again as a whole, and so is one that is named again", async () => {

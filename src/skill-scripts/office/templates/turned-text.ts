@@ -25,9 +25,11 @@ import {
   formulaAround,
   linesOfParagraph,
   nearest,
+  piecesAndBreaksOf,
   piecesOf,
   setText,
   textOfParagraph,
+  textOfPiece,
 } from "./paragraphs.ts";
 import { markLike, runWith, type Tracking, trackFormat } from "./tracked-changes.ts";
 
@@ -196,19 +198,24 @@ function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null)
 }
 
 /** An equation has an order of its own. */
-const partsOfPieces = (pieces: readonly Element[]): string[][] =>
+const partsOfPieces = (pieces: readonly Element[], named?: readonly string[]): string[][] =>
   partsOfLineInOrder(
     pieces.map((piece) => {
-      const text = piece.textContent ?? "";
+      const text = textOfPiece(piece);
       return formulaAround(piece) ? "\n".repeat(text.length) : text;
     }),
+    named,
   );
 
 /** Word goes by the run that a number stands in, so each expression gets a run of its own. */
-function keepDigitsInOrder(paragraph: Element, tracking: Tracking | null = null): Set<Element> {
+function keepDigitsInOrder(
+  paragraph: Element,
+  tracking: Tracking | null = null,
+  named?: readonly string[],
+): Set<Element> {
   const runs = new Set<Element>();
-  const pieces = piecesOf(paragraph);
-  for (const [index, parts] of partsOfPieces(pieces).entries()) {
+  const pieces = piecesAndBreaksOf(paragraph);
+  for (const [index, parts] of partsOfPieces(pieces, named).entries()) {
     let rest = pieces[index];
     let start = 0;
     for (let place = 1; rest && place < parts.length; place += 2) {
@@ -259,12 +266,12 @@ async function turnOnSlide(
   if (isReversed) keepNumbersInOrder(paragraph);
 }
 
-function keepNumbersInOrder(paragraph: Element): void {
-  if (paragraph.prefix === "w") for (const run of keepDigitsInOrder(paragraph)) runFromLeft(run);
+function keepNumbersInOrder(paragraph: Element, named?: readonly string[]): void {
+  if (paragraph.prefix === "w") for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run);
   else
     for (const piece of piecesOf(paragraph)) {
       const text = piece.textContent ?? "";
-      const inOrder = withAllDigitsInOrder(text);
+      const inOrder = withAllDigitsInOrder(text, named);
       if (inOrder !== text) setText(piece, inOrder);
     }
 }
@@ -276,10 +283,10 @@ export function runFromLeft(run: Element): void {
   set(settings, "rtl", "0");
 }
 
-/** Those that Arabic words in the same line would turn. */
-export function keepNumbers(paragraph: Element, direction: Direction): void {
-  if (direction === "ltr") keepNumbersInPlace(paragraph);
-  else keepNumbersInOrder(paragraph);
+/** Those that Arabic words in the same line would turn, and the `named` ones. */
+export function keepNumbers(paragraph: Element, direction: Direction, named?: readonly string[]): void {
+  if (direction === "ltr") keepNumbersInPlace(paragraph, undefined, named);
+  else keepNumbersInOrder(paragraph, named);
 }
 
 /** Of a workbook's cells. In an Arabic one, they run from the right. */
@@ -311,10 +318,14 @@ export function directionSet(paragraph: Element, styles: Document | null): Direc
 
 const isOn = (value: string | null) => !/^(?:0|false|off)$/.test(value ?? "");
 
-function keepNumbersInPlace(paragraph: Element, isOwn: (piece: Element) => boolean = () => true): void {
+function keepNumbersInPlace(
+  paragraph: Element,
+  isOwn: (piece: Element) => boolean = () => true,
+  named?: readonly string[],
+): void {
   const pieces = piecesOf(paragraph);
   const texts = pieces.map((piece) => piece.textContent ?? "");
-  for (const [index, text] of withNumbersInPlace(texts).entries()) {
+  for (const [index, text] of withNumbersInPlace(texts, named).entries()) {
     const piece = pieces[index];
     if (piece && text !== texts[index] && isOwn(piece)) piece.textContent = text;
   }
