@@ -312,7 +312,7 @@ function run(element: Element): Part[] {
   // KaTeX puts invisible signs between a function and its argument.
   const text = textOf(element).replace(/[\u2061-\u2064]/g, "");
   if (!text) return [];
-  if (element.localName === "mtext") return [words(text)];
+  if (element.localName === "mtext") return scriptsOf(text).map(words);
   const variant = element.getAttribute("mathvariant") ?? "";
   const isPlain = variant === "normal" || (element.localName === "mi" && text.length > 1);
   if (isHalfOperation(element) || isBracket(element) || (isPlain && /^\p{L}+$/u.test(text)))
@@ -339,6 +339,19 @@ const isBracket = (element: Element) =>
 /** Upright, as units and the names of functions are. LibreOffice would read a command in "lim", and slant "kg". */
 const literal = (text: string) =>
   part("r", part("rPr", setting("lit", "1"), setting("sty", "p")), textPart(text));
+
+const FOREIGN =
+  /(\s*(?:\([^()\p{sc=Arabic}\p{sc=Hebrew}]+\)|\p{sc=Latin}[^()\p{sc=Arabic}\p{sc=Hebrew}]*)(?=\s|$)\s*)/u;
+
+/** As they stand from the left. LibreOffice leaves out the unit where "السرعة (mL/h)" is one text. */
+const scriptsOf = (text: string): string[] =>
+  directionOfFirstWord(text) === "ltr"
+    ? [text]
+    : text
+        .split(FOREIGN)
+        .map((part, index) => (index % 2 ? part.replace(/^(\s*)(.*?)(\s*)$/su, "$3$2$1") : part))
+        .filter(Boolean)
+        .reverse();
 
 /** They are not read as mathematics. */
 const words = (text: string) => part("r", part("rPr", setting("nor", "1")), textPart(text));

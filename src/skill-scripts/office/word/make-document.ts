@@ -466,6 +466,8 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
  */
 const withLineEnds = (text: string) => text.replace(/(?<=\d)\u00a0(?=\d)/g, " ");
 
+const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
+
 /** Words alone are in order on either side. */
 const isExpression = (text: string) =>
   !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) && /\p{L}/u.test(text) && /[\p{N}\p{S}\p{P}]/u.test(text);
@@ -499,7 +501,12 @@ function paragraph(
       : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
-      if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
+      if (formula) {
+        const own = equation(formula.tex, formula.isDisplayed && !hasWords);
+        // Else the unit behind it would stand before it.
+        const hasUnit = isReversed && BEGINS_WITH_UNIT.test(spans[place + 1]?.text ?? "");
+        return hasUnit ? [new TextRun({ text: "\u200e", rightToLeft: false }), own] : [own];
+      }
       if (footnote)
         return [
           new FootnoteReferenceRun({
