@@ -61,12 +61,6 @@ export class FolderChanges {
         .commandsAt(changedAt, folder)
         .some((one) => one.turnId === turnId && one.beforeJobs.has(location) && namesFile(one, location)) &&
       hasJobMade(location, changedAt);
-    await this.#completeChanges(
-      sessionId,
-      folder,
-      work,
-      (location) => hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
-    );
     const callOf: Search["callOf"] = (location, { wasThere }) => {
       const changedAt = lastChangeOf(location);
       const isJobs = isOfJob(location, changedAt);
@@ -84,6 +78,16 @@ export class FolderChanges {
       if (isRunning && call) this.#parts.makers.note(location, turnId);
       return call;
     };
+    await this.#completeChanges(
+      sessionId,
+      folder,
+      { ...work, baseline },
+      {
+        isItsWork: (location) =>
+          hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
+        hasMovedTo: (location) => Boolean(callOf(location, { wasThere: false })),
+      },
+    );
     const mayBeWork = workIn(folder, sessionId);
     const isUnknown = (location: string) =>
       !known.has(location) &&
@@ -141,13 +145,20 @@ export class FolderChanges {
     sessionId: string,
     folder: string,
     work: EndedWork,
-    isItsWork: (location: string) => boolean,
+    { isItsWork, hasMovedTo }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean>,
   ): Promise<void> {
-    const changed = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
+    const differing = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
       const { location, entry } = change;
       const call = callThatChanged(location, work);
       const after = call && isItsWork(location) ? contentIfReadable(location) : undefined;
       return !call || after === undefined || digestOf(after) === entry.digest ? [] : { change, call, after };
+    });
+    const gone = differing.flatMap(({ change, after }) => (after === null ? change : []));
+    const places = await this.#findElsewhere(folder, work, gone);
+    // Somebody else has given it another name: to bring it back under the old one would leave two.
+    const changed = differing.filter(({ change }) => {
+      const place = places.get(change);
+      return !place || hasMovedTo(place);
     });
     const present = changed.map(({ change, after }) => ({ change, ...presentIn(folder, change, after) }));
     // What is in a stash comes back with it.
@@ -166,6 +177,29 @@ export class FolderChanges {
         ...{ toolId: call.id, before: before?.content, after },
       });
     }
+  }
+
+  /** The new places of files that are gone, which hold what the turn had left in them. */
+  async #findElsewhere(
+    folder: string,
+    { baseline }: Pick<EndedWork, "baseline">,
+    gone: readonly Change[],
+  ): Promise<ReadonlyMap<Change, string>> {
+    const { revisionId, capturedAt = 0 } = (gone.length > 0 && baseline()) || {};
+    if (!revisionId) return new Map();
+    const different = await this.#parts.versions.touchedSince(folder, revisionId, { capturedAt });
+    const added = different.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path)));
+    const found = gone.flatMap((change) => {
+      const { location, entry } = change;
+      const place = added.find(
+        (one) =>
+          // Its folder has another name, or it has.
+          (path.basename(one) === path.basename(location) || path.dirname(one) === path.dirname(location)) &&
+          digestOf(contentIfReadable(one)) === entry.digest,
+      );
+      return place ? [[change, place] as const] : [];
+    });
+    return new Map(found);
   }
 
   /**

@@ -1185,6 +1185,33 @@ describe("a reject takes back none of the work that another conversation or the 
     await changes.takeFolderChanges("ben", { turnId: "ben", baseline: () => null, calls, names: () => true });
     expect(changes.openChanges("ben").map(({ fileName }) => fileName)).toEqual(["made.txt"]);
   });
+
+  it("nor brings back a folder that the user has renamed while both were at work", async () => {
+    mkdirSync(at("Rules"));
+    for (const name of ["pay", "leave"]) put(`Rules/${name}.txt`, `about ${name}`);
+    await beginTurns();
+    const startedAt = Date.now();
+    await work(anna, "about sick pay", ["Rules/pay.txt"]);
+    const ends = [await begin(anna, "sleep 9; ls bills"), await begin(ben, "sleep 9; cat out/*.csv | wc -l")];
+    renameSync(at("Rules"), at("House rules"));
+    await ends[0]?.();
+    await versions.findUnkept(folder);
+    await ends[1]?.();
+    const [annas, bens] = [anna, ben].map(({ turnId: id }) => [{ id, startedAt, endedAt: Date.now() }]);
+    for (const [id, calls = [], othersCalls] of [
+      ["ben", bens, annas],
+      ["anna", annas, bens],
+    ] as const) {
+      const work = { turnId: id, baseline: () => null, calls, othersCalls, names: () => false };
+      await changes.takeFolderChanges(id, work);
+    }
+    const files = ["anna", "ben"].map((id) => changes.openChanges(id).map(({ filePath }) => filePath));
+    expect(files).toEqual([[at("Rules/pay.txt")], []]);
+    // What the assistant has written there is not brought back beside the renamed file.
+    const [result] = await changes.rejectChanges("anna", files.flat(), anywhere);
+    expect([result?.error, existsSync(at("Rules"))]).toEqual(["FILE_CHANGED_SINCE", false]);
+    expect(read("House rules/pay.txt")).toBe("about sick pay");
+  });
 });
 
 it("lets the model name the new files that a command of another conversation may have made as well, and counts those for the user", async () => {

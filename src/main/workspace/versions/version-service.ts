@@ -517,12 +517,17 @@ export class WorkspaceVersionService {
       // Of what goes later, nobody knows whether the turn's commands have taken it away.
       const gone = hasRun ? [] : await findGone(root, touched);
       const files = [...present.map((file) => ({ ...file, isGone: false })), ...gone];
-      const others = othersOf(
+      const theirs = othersOf(
         files.filter(
           ({ relative, changedAt, size, isClosed }) =>
             written.get(relative) !== changedAt && size <= MAX_FILE_BYTES && !isClosed,
         ),
       );
+      if (theirs.length === 0) return;
+      // With the new place of a moved file alone, the old one would be left to the turn, as deleted by it.
+      const moved = hasRun && (await findMoved(store, root, touched, (await store.filesOf(revision)).stored));
+      const newPlaces = new Set(moved ? moved.values() : []);
+      const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
       if (others.length === 0) return;
       const paths = others.map(({ relative }) => relative);
       found.revisionId = await store.saveBeside(revision, paths, turn.turnId);
