@@ -284,6 +284,10 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
     ...[true, true],
     ...[false, false, false],
   ]);
+  // A copy for the new year is closed with what is new in it, and not what lies beside it.
+  for (const name of ["11.csv", "12.csv"]) cpSync(at(`Wages/${name}`), at(`2027/Pay/${name}`));
+  for (const name of ["2027/Pay/new.csv", "2027/plan.txt"]) writeFileSync(at(name), `all of ${name}`);
+  expect((await lookForPrivatePlaces(folder)).closed).toEqual(["2027/Pay"]);
   // What the user takes off the list is open.
   writeFileSync(at(".ignore"), "# private\nWages\nBackup\n");
   expect((await lookForPrivatePlaces(folder)).closed).toEqual([]);

@@ -211,15 +211,21 @@ function withWholeFolders(
     const folder = path.dirname(place);
     return folder === workspaceOf(place) || folder === place ? [] : [...foldersAbove(folder), folder];
   };
-  const countIn = (files: readonly string[]) => {
+  const countIn = (files: readonly string[], foldersOf: (place: string) => readonly string[]) => {
     const counts = new Map<string, number>();
-    for (const folder of files.flatMap(foldersAbove)) counts.set(folder, (counts.get(folder) ?? 0) + 1);
-    return counts;
+    for (const folder of files.flatMap(foldersOf)) counts.set(folder, (counts.get(folder) ?? 0) + 1);
+    return (folder: string) => counts.get(folder) ?? 0;
   };
   if (places.length === 0) return [];
-  const [copied, held] = [countIn(places), countIn(all.map(({ place }) => place))];
+  const paths = all.map(({ place }) => place);
+  const [copied, held] = [countIn(places, foldersAbove), countIn(paths, foldersAbove)];
+  const directly = (place: string) => foldersAbove(place).slice(-1);
+  const [copiedThere, heldThere] = [countIn(places, directly), countIn(paths, directly)];
+  // Last year's wages are copied for the new year, and go on there. What else lies around such a folder stays open.
+  const isMostlyCopied = (folder: string) =>
+    copied(folder) * 2 > held(folder) && copiedThere(folder) * 2 > heldThere(folder);
   const isWhole = (folder: string) =>
-    (copied.get(folder) ?? 0) > 1 && copied.get(folder) === held.get(folder);
+    copied(folder) > 1 && (copied(folder) === held(folder) || isMostlyCopied(folder));
   const shown = new Set(places.map((place) => foldersAbove(place).find(isWhole) ?? place));
   return [...shown].map((place) => {
     const folder = workspaceOf(place);
