@@ -124,6 +124,7 @@ export class ChannelBench {
           heldByGit: async () => [],
           findCopies: async () => new Set(),
           findOutside: async () => new Map(),
+          noteAccepted: async () => undefined,
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],

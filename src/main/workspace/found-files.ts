@@ -31,6 +31,7 @@ export type VersionFiles = Pick<
   | "putAside"
   | "heldByGit"
   | "findCopies"
+  | "noteAccepted"
   | "findOutside"
   | "takeStagedBack"
   | "keepBeside"

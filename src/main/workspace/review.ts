@@ -41,6 +41,8 @@ export class Review {
     const latest = open.at(-1);
     if (!latest) return;
     for (const change of open) change.isAccepted = true;
+    const folder = this.#parts.records.folderOf(sessionId);
+    if (folder) void this.#parts.versions.noteAccepted(folder, nameIn(folder, latest));
     this.#parts.records.of(sessionId).mixed.delete(latest.location);
     this.#parts.records.noteChange(sessionId);
     // A turn that is over changes nothing more that could go back to this.

@@ -2021,6 +2021,36 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
   );
 });
 
+it("does not list again what the user has accepted, or saved as a task ended, when a stash brings it back", async () => {
+  const git = (...command: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...command], {
+      cwd: folder,
+      stdio: "pipe",
+    });
+  const save = (turnId: string) =>
+    versions.autoSaveTurn({
+      ...{ workspacePath: folder, terminal: "turn.completed", request: "" },
+      changed: changes.getDiffsForTurn("s1", turnId).map(({ filePath }) => filePath),
+    });
+  put("plan.md", "# Berth 4\n");
+  git("init", "-q");
+  git("add", ".");
+  git("commit", "-qm", "1");
+  await runTurn("t1", () => {
+    put("plan.md", "# Berth 4\nClose the gate.\n");
+    for (const name of ["rota.md", "draft.md"]) put(name, `${name}: Aoife, Niamh, Cormac\n`);
+  });
+  put("mine.md", "Ring Aoife when the tide gauge is dead.\n");
+  await save("t1");
+  for (const name of ["plan.md", "rota.md"]) changes.removeAcceptedDiff("s1", at(name));
+  await runTurn("t2", () => git("stash", "-qu"));
+  await save("t2");
+  await runTurn("t3", () => git("stash", "pop", "-q"));
+  await changes.endCommitted("s1");
+  const listed = changes.openChanges("s1").map(({ fileName }) => fileName);
+  expect([...new Set(listed)]).toEqual(["draft.md"]);
+}, 60_000);
+
 it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
   for (const name of ["seats.csv", "plan.md"]) put(name, "old");
   const { capturedAt } = await versions.captureBaseline(folder);

@@ -13,6 +13,8 @@ export const DESTRUCTIVE_BASH: readonly string[] = [
   "git clean -f*",
   "git stash drop*",
   "git stash clear*",
+  // Only where no other branch, tag or stash has the commits.
+  "git branch -D*",
   "npm publish*",
   "pnpm publish*",
   "yarn publish*",

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
@@ -146,6 +147,28 @@ it.each([
   "cd sub && cd - && cp a ../b",
 ])("asks before %j", (command) => {
   expect(inAllModes("bash", { command })).toBe("deny ask allow");
+});
+
+it("asks before a branch goes that alone has some commits, and before no other", () => {
+  const cwd = folderForTest();
+  const commit = "git -c user.name=me -c user.email=me@example.com commit -q --allow-empty -m";
+  const line = `git init -qb main; ${commit} 1; git branch old; git switch -qc kept; ${commit} 2; git tag v1;
+    git switch -qc parked; ${commit} 3; git switch -q main`;
+  execFileSync("/bin/sh", ["-c", line], { cwd });
+  const verdictOf = (command: string) =>
+    decidePermission("ask", "bash", { command }, { cwd, home: "/users/me" });
+  const cases = {
+    "git branch -D parked": "ask",
+    "git branch -d -f old parked": "ask",
+    "git branch -f parked main": "ask",
+    "git branch | grep -v main | xargs git branch -D": "ask",
+    "git branch -D old kept": "allow",
+    "git branch -d parked": "allow",
+    "git switch -c try && git switch main && git branch -D try": "allow",
+  };
+  expect(Object.fromEntries(Object.keys(cases).map((command) => [command, verdictOf(command)]))).toEqual(
+    cases,
+  );
 });
 
 it.each([

@@ -16,6 +16,8 @@ interface Turn {
   readonly until: number;
   /** The newest version of that time, if it is known. */
   readonly last: string | undefined;
+  /** Whether this content of a file is the user's, though it was first found after a task. */
+  readonly isOfUser: (file: string, digest: string) => boolean;
   readonly knownToGit: (contents: readonly KnownContent[]) => Promise<readonly KnownContent[]>;
 }
 
@@ -26,10 +28,10 @@ interface Turn {
 export async function findUsersContents(
   store: VersionStore,
   root: string,
-  { touched, stored, until, last, knownToGit }: Turn,
+  { touched, stored, until, last, isOfUser, knownToGit }: Turn,
 ): Promise<ReadonlyMap<string, UsersContent>> {
   if (touched.length === 0) return new Map();
-  const contents = await store.usersContents(new Set(touched), until, { last });
+  const contents = await store.usersContents(new Set(touched), until, { last, ofTasks: isOfUser });
   const present = await examineFiles(root, [...contents.keys()]);
   const looked = await mapFew(present, async (file) => {
     const { relative } = file;

@@ -20,7 +20,7 @@ interface ExcusedLoss extends Pick<RewrittenContent, "file" | "before"> {
 }
 
 export interface GitOfLosses {
-  /** Those that were in a commit or a stash, and are no longer. */
+  /** Those that were in a commit or a stash, and that no branch, tag or stash has any longer. */
   findLetGo(losses: readonly ExcusedLoss[]): Promise<readonly ExcusedLoss[]>;
   /** Those whose content of `before` is in one. */
   findHeld(
@@ -39,7 +39,7 @@ export class ExcusedLosses {
     this.#all = [...this.#all.filter(isNew), ...losses].slice(-MOST);
   }
 
-  /** The files whose work has gone for good with a stash, each once. */
+  /** The files whose work has gone with a stash or a branch, each once. */
   async takeLost(
     store: VersionStore,
     root: string,

@@ -25,6 +25,7 @@ import {
   type Standing,
   type StoredFile,
   type StoredFiles,
+  type UsersContentsOptions,
   type VersionStore,
 } from "./store.ts";
 import { VAULT, type Vault } from "./vault.ts";
@@ -55,11 +56,11 @@ const STATUS = [
   "--no-renames",
   "--ignore-submodules=all",
 ];
-/** What versions have taken in: behind each version's id and time, the contents with their ids, each before its path. */
+/** What versions have taken in: behind each version's id, time and subject, the contents with their ids, each before its path. */
 const FOUND = [
   "log",
   "-z",
-  "--format=%H %ct",
+  "--format=%H %ct %s",
   "--raw",
   "--no-abbrev",
   "--no-renames",
@@ -239,12 +240,12 @@ export class WorkspaceGit implements VersionStore {
   async usersContents(
     paths: ReadonlySet<string>,
     until: number,
-    { last, withTasks = false }: { readonly last?: string | undefined; readonly withTasks?: boolean } = {},
+    { last, ofTasks }: UsersContentsOptions = {},
   ): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
     // Versions tell their time in whole seconds only.
     const history = last ? [last] : [`--min-age=${Math.floor(until / 1000)}`, "HEAD"];
-    const records = await this.#records([...FOUND, ...(withTasks ? [] : NOT_AFTER_A_TASK), ...history, "--"]);
+    const records = await this.#records([...FOUND, ...(ofTasks ? [] : NOT_AFTER_A_TASK), ...history, "--"]);
     let version: readonly string[] = [];
     for (let index = 0; index < records.length; index += 1) {
       // A line break stands between the version and its files.
@@ -256,8 +257,10 @@ export class WorkspaceGit implements VersionStore {
       index += 1;
       const path = records[index] ?? "";
       if (!paths.has(path)) continue;
-      const [id = "", seconds] = version;
-      const found = { digest: fields[3] ?? "", version: id, foundAt: Number(seconds) * 1000 };
+      const [id = "", seconds, ...subject] = version;
+      const digest = fields[3] ?? "";
+      if (subject.join(" ").startsWith(MESSAGES.task) && !ofTasks?.(path, digest)) continue;
+      const found = { digest, version: id, foundAt: Number(seconds) * 1000 };
       contents.set(path, [...(contents.get(path) ?? []), found]);
     }
     return contents;

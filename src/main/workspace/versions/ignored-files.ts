@@ -52,6 +52,8 @@ interface Copy {
   /** A second name of the file: whoever writes into the file changes the copy too. */
   readonly isLink?: boolean;
   readonly keptAt: number;
+  /** When the same content was written there before, if somebody has put it back or written it anew. */
+  readonly firstWrittenAt?: number;
   /** When something else, or nothing, was found in its place. */
   readonly until?: number;
 }
@@ -218,10 +220,11 @@ export class IgnoredFiles {
     });
     const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
     // It stands for the shorter one too, which a turn may need that began earlier and still runs.
-    const successors = made.map((copy) => ({
-      ...copy,
-      keptAt: outgrown.get(copy.file)?.keptAt ?? copy.keptAt,
-    }));
+    const successors = made.map((copy) => {
+      const before = outgrown.get(copy.file);
+      const same = before?.size === copy.size ? { firstWrittenAt: firstWrittenAt(before) } : {};
+      return { ...copy, ...same, keptAt: before?.keptAt ?? copy.keptAt };
+    });
     const sizes = new Map(made.map(({ file, size }) => [file, size]));
     // The shorter one stood at no time then, and is there for a user who takes the addition back.
     const former = dated.flatMap((copy) => {
@@ -413,13 +416,31 @@ export class IgnoredFiles {
     const changed = await this.#changedOf(texts);
     const readCopy = async ({ file, folder }: Copy) =>
       (await this.read(REVISION + folder, [file]))?.get(file);
-    const over = await findOver(changed.map((copy) => ({ file: copy.file, readCopy: () => readCopy(copy) })));
+    const over = await findOver(
+      changed.map((copy) => ({
+        file: copy.file,
+        readCopy: () => readCopy(copy),
+        findTimes: () => this.#timesOf(copy),
+      })),
+    );
     for (const copy of changed) if (over.has(copy.file)) lost.add(copy);
     const news = [...lost].filter((copy) => !this.#told.has(this.#placeOf(copy)));
     for (const copy of copies)
       if (lost.has(copy)) this.#told.add(this.#placeOf(copy));
       else this.#told.delete(this.#placeOf(copy));
     return news.length > 0 ? describe(news) : "";
+  }
+
+  /** When the content was written in its place, by all copies of it. */
+  async #timesOf(copy: Copy): Promise<number[]> {
+    const others = (await this.#copies()).filter(
+      ({ file, size }) => file === copy.file && size === copy.size,
+    );
+    const times = await mapFew(others, async (one) => {
+      const isSame = await holdsSame(this.#placeOf(one), this.#placeOf(copy)).catch(() => false);
+      return isSame ? [writtenAt(one), firstWrittenAt(one)] : [];
+    });
+    return times.flat();
   }
 
   async #copiesAt(time: number): Promise<Copy[]> {
@@ -468,9 +489,9 @@ export class IgnoredFiles {
       const stats = await examine(place);
       if (!stats?.isFile()) return [];
       const mode = stats.mode & 0o777;
-      const writtenAt = Number(/:([\d.]+)/.exec(copy.stamp)?.[1]);
+      const time = writtenAt(copy);
       if (stats.size <= MAX_FILE_BYTES)
-        return [[copy.file, { content: await readFile(place), mode, writtenAt }]];
+        return [[copy.file, { content: await readFile(place), mode, writtenAt: time }]];
       async function putAt(filePath: string, mayReplace: () => void): Promise<void> {
         const whole = `${filePath}.${randomBytes(4).toString("hex")}.tmp`;
         await mkdir(path.dirname(filePath), { recursive: true });
@@ -478,7 +499,7 @@ export class IgnoredFiles {
           if (copy.isLink) await link(place, whole);
           else {
             await copyFile(place, whole, constants.COPYFILE_FICLONE);
-            await utimes(whole, new Date(), new Date(writtenAt));
+            await utimes(whole, new Date(), new Date(time));
           }
           mayReplace();
           await rename(whole, filePath);
@@ -486,7 +507,7 @@ export class IgnoredFiles {
           await rm(whole, { force: true });
         }
       }
-      return [[copy.file, { content: undefined, mode, writtenAt, putAt }]];
+      return [[copy.file, { content: undefined, mode, writtenAt: time, putAt }]];
     });
     return new Map(found.flat());
   }
@@ -711,6 +732,9 @@ function readStanding(entry: unknown): Standing {
     ...{ inode: numberOf(inode) ?? 0, size: numberOf(size) ?? 0 },
   };
 }
+
+const writtenAt = ({ stamp }: Copy): number => Number(/:([\d.]+)/.exec(stamp)?.[1]);
+const firstWrittenAt = (copy: Copy): number => copy.firstWrittenAt ?? writtenAt(copy);
 
 /** A file that is moved keeps these. */
 const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;

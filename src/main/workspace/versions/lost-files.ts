@@ -329,7 +329,7 @@ export async function findOrigins(
   const files = new Set(rewritten.map(({ file }) => file));
   const [found, all] = await Promise.all([
     store.usersContents(files, begun),
-    store.usersContents(files, begun, { withTasks: true }),
+    store.usersContents(files, begun, { ofTasks: () => true }),
   ]);
   const hadStood = (contents: typeof all, file: string, content: string) =>
     contents.get(file)?.some(({ digest }) => digest === content) ?? false;

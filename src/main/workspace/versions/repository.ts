@@ -294,15 +294,43 @@ export class RepositoryCopies {
     return contents.filter(({ content }, index) => content === ids[index]);
   }
 
-  /** Those of the files whose former content git had, and has no longer since something was taken from its stashes. */
+  /** Those of the files whose former content has gone with a stash or a branch, though git may still have it for a while. */
   async letGo<Rewritten extends Pick<RewrittenContent, "file" | "before">>(
     files: readonly Rewritten[],
     since: number,
   ): Promise<Rewritten[]> {
-    const logs = await examine(path.join(this.#live, "logs", "refs"));
-    if (!logs || logs.mtimeMs < since - CLOCK_STEP_MS) return [];
-    const held = await this.committedBefore(files);
-    return files.filter((one) => !held.includes(one));
+    // Git locks what it has packed, in its own folder, before it deletes a branch.
+    const folders = [this.#live, path.join(this.#live, "logs", "refs")];
+    const looked = await mapFew(folders, examine);
+    if (!looked.some((folder) => folder && folder.mtimeMs >= since - CLOCK_STEP_MS)) return [];
+    const [held, unreached] = [await this.committedBefore(files), await this.#goneWithBranches()];
+    return files.filter((one) => !held.includes(one) || unreached.has(one.before));
+  }
+
+  /** The contents of branches that were checked out and are no more, as far as no branch, tag or stash reaches them. */
+  async #goneWithBranches(): Promise<ReadonlySet<string>> {
+    const listed = ["log", "-g", "--no-show-signature", "--format=%H %gs", "HEAD", "--"];
+    const [log, branches] = await Promise.all([
+      this.#run(this.#live, listed).catch(() => ""),
+      this.#run(this.#live, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"]),
+    ]);
+    const present = new Set(branches.split("\n"));
+    const entries = log.split("\n");
+    const tips = entries.flatMap((entry, index) => {
+      const [, left] = /^\w+ checkout: moving from (\S+) to /.exec(entry) ?? [];
+      const [tip = ""] = entries[index + 1]?.split(" ") ?? [];
+      return left && tip && !present.has(left) ? [tip] : [];
+    });
+    if (tips.length === 0) return new Set();
+    const reached = idsIn(await this.#reachedContents());
+    const gone = idsIn(await this.#recentContents([...new Set(tips)].slice(0, LATEST_TIPS)));
+    return new Set([...gone].filter((id) => !reached.has(id)));
+  }
+
+  async #reachedContents(): Promise<Map<string, Set<string>>> {
+    const listed = ["log", "-g", "--no-show-signature", "--format=%H", "refs/stash", "--"];
+    const stashes = await this.#run(this.#live, listed).catch(() => "");
+    return this.#recentContents(["--tags", ...stashes.split("\n").filter(Boolean)]);
   }
 
   /** Those of the files whose former content a commit or a stash has. */
@@ -311,7 +339,7 @@ export class RepositoryCopies {
   ): Promise<Rewritten[]> {
     if (files.length === 0) return [];
     const all = await this.#allContents();
-    const held = new Set([...all.values()].flatMap((ids) => [...ids]));
+    const held = idsIn(all);
     const open = () => files.filter(({ before }) => !held.has(before));
     // Most files of a repository were committed long ago.
     for (const tip of open().length > 0 ? await this.#latestTips() : []) {
@@ -321,9 +349,12 @@ export class RepositoryCopies {
     return files.filter(({ before }) => held.has(before));
   }
 
-  /** All that commits and stashes have lately had in the place of these files. */
-  async committedContents(files: readonly Pick<RewrittenContent, "file">[]): Promise<Buffer[]> {
-    const all = await this.#allContents();
+  /** All that commits and stashes have lately had in the place of these files; `isReached` leaves out what only git's logs name. */
+  async committedContents(
+    files: readonly Pick<RewrittenContent, "file">[],
+    { isReached = false } = {},
+  ): Promise<Buffer[]> {
+    const all = await (isReached ? this.#reachedContents() : this.#allContents());
     const names = files.map(({ file }) => `HEAD:${file}`);
     const last = await this.#contentsIn(this.#live, names);
     const lately = files.flatMap(({ file }) => [...(all.get(file) ?? [])].slice(0, COMPARED_STATES));
@@ -534,6 +565,9 @@ function contentsIn(output: string): Map<string, Set<string>> {
   }
   return contents;
 }
+
+const idsIn = (contents: ReadonlyMap<string, ReadonlySet<string>>): Set<string> =>
+  new Set([...contents.values()].flatMap((ids) => [...ids]));
 
 const linesOf = (text: string): string[] => text.split(/\r?\n/);
 

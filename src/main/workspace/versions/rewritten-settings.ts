@@ -9,6 +9,8 @@ import { examineFiles } from "./walk.ts";
 export interface ChangedFile {
   readonly file: string;
   readonly readCopy: () => Promise<KeptFile | undefined>;
+  /** When what the copy holds was written there. */
+  readonly findTimes: () => Promise<readonly number[]>;
 }
 
 interface Command {
@@ -73,9 +75,11 @@ export async function findRewrittenSettings(
   );
   const digests = new Set([...stored.values()].map(({ digest }) => digest));
   const over = await mapFew(asked, async (one) => {
-    const copy = await changed.find(({ file }) => file === one.relative)?.readCopy();
+    const known = changed.find(({ file }) => file === one.relative);
+    const [copy, written = []] = await Promise.all([known?.readCopy(), known?.findTimes()]);
     const isOlder = one.writtenAt < since || digests.has((await store.digestOfFile(one)) ?? "");
-    const isUsers = !times.include(copy?.writtenAt ?? 0);
+    // What was the user's stays theirs when a command puts it back.
+    const isUsers = !written.every((time) => times.include(time));
     const texts = { before: copy?.content, now: await contentOf(one.absolute), found: undefined };
     const isOver = isUsers && isWorkLost({ ...texts, isOlder, isUsers }, { committed: new Map(), elsewhere });
     return isOver ? one.relative : [];

@@ -23,6 +23,7 @@ import {
   type Standing,
   type StoredFile,
   type StoredFiles,
+  type UsersContentsOptions,
   type VersionStore,
 } from "./store.ts";
 import { collectSafeFiles, listFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
@@ -124,7 +125,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
   async usersContents(
     paths: ReadonlySet<string>,
     until: number,
-    { withTasks = false }: { readonly withTasks?: boolean } = {},
+    { ofTasks }: UsersContentsOptions = {},
   ): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
     const versions = (await this.history(LISTED_VERSIONS)).filter(({ timestamp }) => timestamp <= until);
@@ -133,7 +134,8 @@ export class WorkspaceSnapshotStore implements VersionStore {
       const { stored } = await this.filesOf(id);
       for (const path of paths) {
         const digest = stored.get(path)?.digest;
-        if (!digest || digest === before.get(path)?.digest || (reason === "task" && !withTasks)) continue;
+        if (!digest || digest === before.get(path)?.digest || (reason === "task" && !ofTasks?.(path, digest)))
+          continue;
         const found = { digest, version: id, foundAt: timestamp };
         contents.set(path, [found, ...(contents.get(path) ?? [])]);
       }

@@ -77,6 +77,11 @@ export interface Comparison {
 }
 
 /** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
+export interface UsersContentsOptions {
+  readonly last?: string | undefined;
+  readonly ofTasks?: (file: string, digest: string) => boolean;
+}
+
 export interface VersionStore {
   readonly mode: VersionMode;
   /** Newest first. */
@@ -95,13 +100,13 @@ export interface VersionStore {
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
   /**
-   * What versions had found in these places by then that no task had made, the latest first; `withTasks`, also what one had
-   * made. `last` is the newest version of that time, if it is known.
+   * What versions had found in these places by then that no task had made, the latest first; of what one had made, that for
+   * which `ofTasks` says so. `last` is the newest version of that time, if it is known.
    */
   usersContents(
     paths: ReadonlySet<string>,
     until: number,
-    options?: { readonly last?: string | undefined; readonly withTasks?: boolean },
+    options?: UsersContentsOptions,
   ): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;

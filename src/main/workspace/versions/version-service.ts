@@ -93,6 +93,8 @@ interface EndedTurn {
   readonly terminal: TerminalEventType;
   /** The user's words. */
   readonly request: string;
+  /** What the user has been told that the turn has changed. What else the version takes in is theirs. */
+  readonly changed?: readonly string[];
 }
 
 type AutomaticSave =
@@ -126,6 +128,8 @@ interface Workspace {
   rest: { readonly until: number; readonly failure: unknown } | null;
   /** The version that holds the files as they were last kept; null when that has failed. */
   newest: WorkspaceVersion | null | undefined;
+  /** Of what the versions after tasks have taken in, what is the user's: each file with the digest of its content. */
+  readonly ofUser: Set<string>;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
   /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
@@ -347,7 +351,7 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** The files whose work had been put into a stash, and has gone with that. */
+  /** The files whose work had been put into a stash or onto a branch, and has gone with that. */
   #findLetGo(store: VersionStore, root: string, since: number): Promise<RewrittenFile[]> {
     const git: GitOfLosses = {
       findLetGo: (losses) => this.#askRepositories(root, losses, (project, own) => project.letGo(own, since)),
@@ -356,7 +360,7 @@ export class WorkspaceVersionService {
       readCommitted: async (files) => {
         const contents: Buffer[] = [];
         await this.#askRepositories(root, files, async (project, own) => {
-          contents.push(...(await project.committedContents(own)));
+          contents.push(...(await project.committedContents(own, { isReached: true })));
           return [];
         });
         return contents;
@@ -698,7 +702,7 @@ export class WorkspaceVersionService {
     revision: string,
     { time = 0, capturedAt = Date.now() }: { readonly time?: number; readonly capturedAt?: number } = {},
   ): Promise<readonly TouchedFile[]> {
-    const { baselines, turns, ignored } = this.#workspace(folder);
+    const { ofUser, baselines, turns, ignored } = this.#workspace(folder);
     const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
     const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? capturedAt;
     return this.#read(folder, async (store, root) => {
@@ -718,6 +722,7 @@ export class WorkspaceVersionService {
           .toSorted((one, other) => other.capturedAt - one.capturedAt)[0]?.revisionId ?? undefined;
       const users = await findUsersContents(store, root, {
         ...{ touched, stored, until: begun, last },
+        isOfUser: (file, digest) => ofUser.has(contentKey(file, digest)),
         knownToGit: (contents) => this.#askRepositories(root, contents, (project, own) => project.known(own)),
       }).catch(without(new Map<string, UsersContent>()));
       const large = await ignored.movedSince(begun, leftOut, [...added, ...leftOut]).catch(without([]));
@@ -738,6 +743,12 @@ export class WorkspaceVersionService {
       });
       return withFoldersMoved([...movedLarge, ...files], stored);
     });
+  }
+
+  /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
+  async noteAccepted(folder: string, file: string): Promise<void> {
+    const workspace = this.#workspace(folder);
+    await this.#read(folder, (store) => noteUsers(workspace, store, [file])).catch(without(undefined));
   }
 
   /** The files that lack what a stash from then on holds, each with that. */
@@ -878,7 +889,7 @@ export class WorkspaceVersionService {
   }
 
   /** Saves what a finished turn has changed. What a turn that broke off has left is saved before the next one. */
-  async autoSaveTurn({ workspacePath, terminal, request }: EndedTurn): Promise<AutomaticSave> {
+  async autoSaveTurn({ workspacePath, terminal, request, changed }: EndedTurn): Promise<AutomaticSave> {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
     if (terminal !== "turn.completed") return skip("turn_not_completed");
@@ -886,7 +897,12 @@ export class WorkspaceVersionService {
     if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
-      const { store, latest, isNew } = await this.#keep(workspace, "task", request);
+      const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", request);
+      const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
+      const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
+      // What a command at work is writing is told at its end.
+      if (isNew && changed && workspace.runningCommands === 0)
+        await noteUsers(workspace, store, others).catch(without(undefined));
       return isNew ? { ok: true, saved: true, mode: store.mode, version: latest } : skip("no_safe_changes");
     });
     return asked.waitingSave;
@@ -1002,6 +1018,7 @@ export class WorkspaceVersionService {
       runningCommands: 0,
       commandTimes: new CommandTimes(),
       saved: new SavedBesideJobs(),
+      ofUser: new Set(),
       baselines: [],
       turns: new Map(),
       tail: Promise.resolve(),
@@ -1224,3 +1241,13 @@ async function findVersion(store: VersionStore, revision: string): Promise<Works
   const fits = (id: string) => (store.mode === "git" ? id.startsWith(revision) : id === revision);
   return (await store.history(HISTORY_LIMIT)).find(({ id }) => fits(id));
 }
+
+/** What these files hold is the user's. */
+async function noteUsers({ root, ofUser }: Workspace, store: VersionStore, files: readonly string[]) {
+  await mapFew(await examineFiles(root, files), async (one) => {
+    const digest = await store.digestOfFile(one);
+    if (digest) ofUser.add(contentKey(one.relative, digest));
+  });
+}
+
+const contentKey = (file: string, digest: string) => `${digest} ${file}`;

@@ -704,6 +704,21 @@ describe("git: whatever a command does, the model learns of the user's text that
     ["git stash -qu", "git stash pop -q", ""],
     ["git stash -qu", "git switch -q other; git stash pop -q; sed -i 's/once/twice/' notes", ""],
     ["git stash -qu; git stash apply -q", "git stash drop -q", ""],
+    [
+      "git switch -qc wip/p; git add .; git commit -qm p; git switch -q main",
+      "git branch -qD wip/p",
+      "todo notes",
+    ],
+    [
+      "git switch -qc p; git add .; git commit -qm p; git switch -q main",
+      "git merge -q --squash p; git commit -qm all; git branch -qD p; git switch -q other",
+      "",
+    ],
+    [
+      "git commit -qam 2; : > notes; git commit -qa --amend --no-edit",
+      "git stash -qu; git stash pop -q; git branch -qD other",
+      "",
+    ],
   ])("in two steps, of one task or of two: %s, then %s", async (first, second, lost) => {
     for (const isNextTask of [false, true]) {
       const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
@@ -838,9 +853,17 @@ test("git: the model learns by name that a command has written over settings whi
     ["mv .env .env.old; cp env.example .env", ""],
     ["cp env.example .env", ".env"],
     ["printf 'MODE=local\\nWORKERS=3\\n' > .env", ".env"],
+    // What commands put back is the user's all the same, and what they had made themselves is not.
+    ["cp mine .env", ""],
+    ["cp env.example .env", ".env"],
+    ["cp mine .env; touch .env", ""],
+    ["touch .env", ""],
+    ["cp env.example .env", ".env"],
+    ["printf 'MODE=local\\nWORKERS=3\\n' > .env", ""],
   ] as const;
-  for (const [command, lost] of steps) {
-    write(".env", hosts.join("\n"));
+  write("mine", hosts.join("\n"));
+  for (const [index, [command, lost]] of steps.entries()) {
+    if (index < 5) write(".env", hosts.join("\n"));
     const { capturedAt } = await service.captureBaseline(root);
     const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
     const since = Date.now();

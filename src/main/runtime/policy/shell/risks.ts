@@ -4,6 +4,7 @@ import { isFolderOrInside } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { UNKNOWN } from "./expansion.ts";
+import { forcesBranch, keepsCommits } from "./forced-branches.ts";
 import { hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
@@ -24,7 +25,8 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   const pushes = calls.map(pushRiskOf);
   for (const risk of ["overwrites_remote", "replaces_remote"] as const)
     if (pushes.includes(risk)) return risk;
-  const found = calls.map(spell).find((spelled) => matchesAny(spelled, DESTRUCTIVE_BASH));
+  const destructive = calls.find(isDestructive);
+  const found = destructive && spell(destructive);
   if (found === undefined) return runsDownload ? "runs_download" : null;
   if (/ (?:push|publish)/.test(found)) return "publishes";
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
@@ -54,6 +56,7 @@ export function claimsConfirmation({ calls }: CommandReading, line: string): boo
   return [line, ...calls.flatMap(({ words }) => words)].some((text) => CONFIRMED_FLAG.test(text));
 }
 
+const FORCED_BRANCH = "git branch -D";
 const RAW_DISK = CATASTROPHIC_BASH.filter((pattern) => !pattern.startsWith("rm "));
 /** Writing to these changes no file. */
 export const STREAMS = /^\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)$/;
@@ -165,6 +168,11 @@ function wiped({ program, words }: ProgramCall): readonly string[] {
   return program === "rm" && hasOption(given, "-r", "-R", "--recursive") ? given.operands : [];
 }
 
+function isDestructive(call: ProgramCall): boolean {
+  const spelled = spell(call);
+  return matchesAny(spelled, DESTRUCTIVE_BASH) && !(spelled === FORCED_BRANCH && keepsCommits(call));
+}
+
 /** What the call does, in the one spelling that the patterns have for it. */
 function spell(call: ProgramCall): string {
   const { program, words } = call;
@@ -189,12 +197,13 @@ function spellGit(call: readonly string[]): string {
   const isTrial = hasOption(given, "-n", "--dry-run");
   if (action === "clean" && !isTrial) return "clean -f";
   if (action === "stash") return `stash ${given.operands[0] ?? ""}`;
+  if (action === "branch" && forcesBranch(words)) return "branch -D";
   return action === "push" && isTrial ? "remote" : action;
 }
 
 /** Each file and folder that it removes. Empty when it also throws something away that no word names. */
 export function removedPlaces({ calls }: CommandReading): string[] {
-  const risky = calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
+  const risky = calls.filter(isDestructive);
   return risky.every(({ program }) => program === "rm") ? calls.flatMap(removedBy) : [];
 }
 
@@ -243,7 +252,7 @@ export function removesOnlyRefilled(
   reading: CommandReading,
   isScratch: (target: string) => boolean,
 ): boolean {
-  const risky = reading.calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
+  const risky = reading.calls.filter(isDestructive);
   return risky.every((call) => {
     const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
     return (

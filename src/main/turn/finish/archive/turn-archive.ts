@@ -87,6 +87,9 @@ async function saveVersion(
     workspacePath,
     terminal,
     request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
+    changed: workspace
+      .getDiffsForTurn(sessionId, turnId)
+      .flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
   });
   if (!result.saved) return;
   const payload = { projectId, mode: result.mode, version: result.version };
