@@ -1,7 +1,7 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { captionLineOf, isThing } from "../word/captions.ts";
+import { captionLineOf, captionWordsOf, isThing } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { SIGNS } from "./differences.ts";
@@ -265,7 +265,7 @@ export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tr
 
 /** What moves along with the clause above it. */
 const blocksBelow = new WeakMap<Element, readonly Element[]>();
-/** The pictures or the table that a caption stands below. */
+/** The pictures or the table that a caption stands below, with the lines between. */
 const blocksAbove = new WeakMap<Element, readonly Element[]>();
 
 const hasNoText = (block: Element): boolean =>
@@ -327,7 +327,8 @@ export function clausesThatMove(
     for (const figure of figuresIn(childrenOf(parent))) {
       const place = figure.findIndex((block) => moving.has(block));
       const [caption, above] = [figure[place], figure.slice(0, Math.max(place, 0))];
-      if (caption && above.every((block) => isThing(block) && !withOthers.has(block)))
+      const isOfCaption = (block: Element) => isThing(block) || !captionWordsOf(block)?.number;
+      if (caption && above.every((block) => isOfCaption(block) && !withOthers.has(block)))
         blocksAbove.set(caption, above);
     }
   return moving;

@@ -320,44 +320,51 @@ test.each<{
   expect({ referencesToCheck, typedReferencesRenewed }).toEqual(one.told ?? {});
 });
 
-test("a picture that somebody exchanged is named by its caption, and a figure is struck out with all that belongs to it", async () => {
-  const cwd = scratchFolder();
-  const picture = (name: string) => `<w:r><w:drawing><a:blip r:embed="r${name}"/></w:drawing></w:r>`;
-  const caption = (name: string) =>
-    paragraph(`${run("图 ")}<w:fldSimple w:instr="SEQ 图">${run("1")}</w:fldSimple>${run(` ${name}`)}`);
-  const body = [
-    paragraph(mark("del", "P", picture("旧")) + mark("ins", "P", picture("新"))),
-    ...[caption("湖"), paragraph(run("End.") + ins("P", "Yes."))],
-  ].join("");
-  const names =
-    'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
-  const file = new JSZip()
-    .file("[Content_Types].xml", "<Types/>")
-    .file(
-      "_rels/.rels",
-      '<Relationships><Relationship Id="a" Type="officeDocument" Target="word/document.xml"/></Relationships>',
-    )
-    .file("word/document.xml", `<w:document ${names}><w:body>${body}</w:body></w:document>`);
-  writeFileSync(path.join(cwd, "a.docx"), await file.generateAsync({ type: "uint8array" }));
-  writeFileSync(path.join(cwd, "none.json"), "{}");
-  writeFileSync(path.join(cwd, "out.json"), JSON.stringify({ "[Picture]\n图 1 湖": "" }));
-  const text = async (line: string) => {
-    const { stdout } = await runCommand(replaceText, { cwd, args: line.split(" ") });
-    if (JSON.parse(stdout).unchanged) return "UNCHANGED";
-    const made = await JSZip.loadAsync(readFileSync(path.join(cwd, line.split(" ")[2] ?? "")));
-    const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
-    return shown(
-      xml.replace(/<w:instrText.*?<\/w:instrText>/gs, "").replace(/<a:blip[^>]*"r(.)"\/>/g, "[$1]"),
-    );
-  };
-  expect(await text("a.docx none.json b.docx --reject 湖")).toBe("[旧]|图 1 湖|End.[+P Yes.]|");
-  expect(await text("a.docx none.json b.docx --final")).toBe("[新]|图 1 湖|End.Yes.|");
-  expect(await text("b.docx none.json c.docx --final")).toBe("UNCHANGED");
-  await text("b.docx out.json c.docx --track Ann");
-  expect(await text("c.docx none.json d.docx --reject Ann")).toBe("[新]|图 1 湖|End.Yes.|");
-  expect(await text("c.docx none.json d.docx --accept Ann")).toBe("End.Yes.|");
-  expect(await text("b.docx out.json d.docx")).toBe("End.Yes.|");
-});
+test.each(["", "(a) 左  (b) 右", "注:虚线为多年平均。"])(
+  "an exchanged picture is named by its caption, and a figure is struck out as a whole, with '%s' between them",
+  async (line) => {
+    const cwd = scratchFolder();
+    const picture = (name: string) => `<w:r><w:drawing><a:blip r:embed="r${name}"/></w:drawing></w:r>`;
+    const caption = (name: string) =>
+      paragraph(`${run("图 ")}<w:fldSimple w:instr="SEQ 图">${run("1")}</w:fldSimple>${run(` ${name}`)}`);
+    const body = [
+      paragraph(mark("del", "P", picture("旧")) + mark("ins", "P", picture("新"))),
+      ...[line && paragraph(run(line)), caption("湖"), paragraph(run("End.") + ins("P", "Yes."))],
+    ].join("");
+    const names =
+      'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
+    const file = new JSZip()
+      .file("[Content_Types].xml", "<Types/>")
+      .file(
+        "_rels/.rels",
+        '<Relationships><Relationship Id="a" Type="officeDocument" Target="word/document.xml"/></Relationships>',
+      )
+      .file("word/document.xml", `<w:document ${names}><w:body>${body}</w:body></w:document>`);
+    writeFileSync(path.join(cwd, "a.docx"), await file.generateAsync({ type: "uint8array" }));
+    writeFileSync(path.join(cwd, "none.json"), "{}");
+    writeFileSync(path.join(cwd, "out.json"), JSON.stringify({ "[Picture]\n图 1 湖": "" }));
+    const text = async (line: string) => {
+      const { stdout } = await runCommand(replaceText, { cwd, args: line.split(" ") });
+      if (JSON.parse(stdout).unchanged) return "UNCHANGED";
+      const made = await JSZip.loadAsync(readFileSync(path.join(cwd, line.split(" ")[2] ?? "")));
+      const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+      return shown(
+        xml.replace(/<w:instrText.*?<\/w:instrText>/gs, "").replace(/<a:blip[^>]*"r(.)"\/>/g, "[$1]"),
+      );
+    };
+    const below = line && `${line}|`;
+    expect(await text("a.docx none.json b.docx --reject 湖")).toBe(`[旧]|${below}图 1 湖|End.[+P Yes.]|`);
+    expect(await text("a.docx none.json b.docx --final")).toBe(`[新]|${below}图 1 湖|End.Yes.|`);
+    expect(await text("b.docx none.json c.docx --final")).toBe("UNCHANGED");
+    await text("b.docx out.json c.docx --track Ann");
+    expect(await text("c.docx none.json d.docx --reject Ann")).toBe(`[新]|${below}图 1 湖|End.Yes.|`);
+    expect(await text("c.docx none.json d.docx --accept Ann")).toBe("End.Yes.|");
+    expect(await text("b.docx out.json d.docx")).toBe("End.Yes.|");
+    writeFileSync(path.join(cwd, "out.json"), JSON.stringify({ "[Picture]\nEnd.Yes.": "" }));
+    const { stdout } = await runCommand(replaceText, { cwd, args: ["b.docx", "out.json", "d.docx"] });
+    expect(JSON.parse(stdout)).toMatchObject({ error: "FIGURE_NOT_FOUND" });
+  },
+);
 
 test("a clause that moved has its comment once, whether the move is accepted or rejected", async () => {
   const cwd = scratchFolder();

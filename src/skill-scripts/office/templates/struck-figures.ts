@@ -23,6 +23,13 @@ const pictureInWording = (wording: string) =>
     { wording },
   );
 
+const noSuchFigure = (phrase: string) =>
+  refusal(
+    "FIGURE_NOT_FOUND",
+    'Nothing was written. No figure or table, or more than one, has all of these lines. Name it by "[Picture]" or "[Table]" and its whole caption alone. Other text beside it goes out as a phrase of its own. One within a table is taken out with make_docx.cjs.',
+    { phrase },
+  );
+
 interface Struck {
   /** The phrases that are left. */
   readonly changes: Record<string, string>;
@@ -60,7 +67,8 @@ export async function strikeFigures(
         else if (tracking) strikeBlock(block, tracking);
         else if (elementsIn(block, "sectPr").length) remove(...elementsIn(block, "r"));
         else remove(block);
-    } else if (isNamed && (!wording || fresh.length === captions.length))
+    } else if (isGoing) throw noSuchFigure(phrase);
+    else if (isNamed && (!wording || fresh.length === captions.length))
       // A caption that moves takes its picture along, and one with new words keeps it.
       left.push(...captions.map((line, index): [string, string] => [line, fresh[index] ?? ""]));
     else left.push([phrase, hasThings(wording) ? fresh.join("\n") : wording]);

@@ -242,16 +242,22 @@ export function secondLineOf(line: Element): Element | null {
   return other === beside(line, "nextSibling") ? other : null;
 }
 
+/** Of a line that begins as captions do, wherever it stands. */
+export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | "number"> | null {
+  if (paragraph.localName !== "p" || elementsIn(paragraph, "numPr").length) return null;
+  const text = textOfParagraph(paragraph);
+  const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
+  const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
+  return isCaption ? { label, number } : null;
+}
+
 /**
  * A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". The
  * same caption in another language may stand between them.
  */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
-  if (paragraph.localName !== "p" || elementsIn(paragraph, "numPr").length) return [];
-  const text = textOfParagraph(paragraph);
-  const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
-  const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
-  if (!isCaption) return [];
+  const { label, number } = captionWordsOf(paragraph) ?? {};
+  if (label === undefined || number === undefined) return [];
   const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
   const sides = (["previousSibling", "nextSibling"] as const).map((side) => {
     const next = beside(paragraph, side);

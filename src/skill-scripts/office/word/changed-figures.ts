@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { childrenOf, nearest } from "../templates/paragraphs.ts";
 import { liftRemoval } from "../templates/tracked-changes.ts";
-import { isThing, OLD_PICTURE } from "./captions.ts";
+import { captionWordsOf, isThing, OLD_PICTURE } from "./captions.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
 import { figuresIn, unitsOf } from "./figure-units.ts";
 import { isInFile } from "./marks-in-text.ts";
@@ -19,7 +19,7 @@ export interface FigureInText {
 }
 
 const lineOf = (block: Element) =>
-  (block.localName === "p" ? [block] : linesIn(block)).map(textOf).filter(Boolean).join(" | ") || OLD_PICTURE;
+  (block.localName === "p" ? [block] : linesIn(block)).filter(hasText).map(textOf).join(" | ") || OLD_PICTURE;
 
 /** A caption that is struck out has no text for whoever reads on, so they are looked for in a copy where it has. */
 export function figuresAsTheyLie(text: Document): FigureInText[] {
@@ -48,7 +48,9 @@ export async function watchFigures(
     .flatMap((body) => figuresIn(childrenOf(body)))
     .map((blocks) => ({
       things: blocks.filter(isThing),
-      captions: blocks.filter((block) => !isThing(block)).map((line) => ({ line, text: textOf(line) })),
+      captions: blocks
+        .filter((block) => !isThing(block) && captionWordsOf(block))
+        .map((line) => ({ line, text: textOf(line) })),
     }));
   const isLeft = (block: Element) =>
     isInFile(block) &&
