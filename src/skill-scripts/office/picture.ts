@@ -46,16 +46,26 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   const isFromPhone = /\.hei[cf]$/i.test(file);
   const type = isFromPhone || /\.jpe?g$/i.test(file) ? "jpg" : "png";
   const readable = isFromPhone ? await jpegOfPhonePhoto(file) : file;
-  const { data, info } = await sharp()(readable, { density: 72 * SVG_SCALE })
+  const { data, info } = await packed(readable, type).catch(() => {
+    throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
+  });
+  const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
+  return { type, data, width: info.width / scale, height: info.height / scale };
+}
+
+const packed = (readable: string | Uint8Array, type: Picture["type"]) =>
+  sharp()(readable, { density: 72 * SVG_SCALE })
     .rotate()
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
-    .toBuffer({ resolveWithObject: true })
-    .catch(() => {
-      throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
-    });
-  const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
-  return { type, data, width: info.width / scale, height: info.height / scale };
+    .toBuffer({ resolveWithObject: true });
+
+/** Whether the new one was made of the old one, which is packed anew on its way. */
+export async function isSamePicture(old: Uint8Array, fresh: Uint8Array): Promise<boolean> {
+  if (Buffer.compare(old, fresh) === 0) return true;
+  const isJpeg = fresh[0] === 0xff;
+  const again = await packed(old, isJpeg ? "jpg" : "png").catch(() => null);
+  return again !== null && Buffer.compare(again.data, fresh) === 0;
 }
 
 /** A scanned signature or seal with its paper as white as can be. Any other picture stays as it is. */

@@ -99,9 +99,10 @@ test("a thesis has its spacing, tables of three lines, formula numbers at the ma
   expect(formula).toMatch(/<w:tab w:val="right".*<w:tab\/>.*<\/m:oMath>.*<w:tab\/>.*\(3-1\)/s);
 });
 
+/** As another program packs it. */
 const pictureOf = (width: number) =>
   sharp({ create: { width, height: 9, channels: 3, background: "red" } })
-    .png()
+    .png({ compressionLevel: 0 })
     .toBuffer();
 
 const REPORT = `# One
@@ -466,6 +467,7 @@ test.each([
   ["See", "Figure 1: Old", "![](n.png)\n\nWords below.", 'right above "Figure 1: Old" would stay'],
   ["See", "Figure 1: Old", "", 'name "Middle." as "before"'],
   ["See", "Figure 1: Old", "[Picture] [Picture]", "leaves everything as it is"],
+  ["Middle", "(b) Right", "![](old.png)", "very same"],
   ["See", "Middle", "| [Picture] | A |\n|---|---|\n| B | C |", "still to be placed: 2, in the new text: 1"],
   ["See", "Middle", "[No picture] [No picture]", "without a picture"],
   ["(a) Left", "(b) Right", "", 'taken out by "[No picture]"'],
@@ -474,6 +476,7 @@ test.each([
     "t.docx": await figures(),
     "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
     "n.png": PNG,
+    "old.png": await pictureOf(13),
   });
   const answer = await make("new.md o.docx --template t.docx");
   expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });

@@ -2,7 +2,6 @@
  * A new text in the user's own document: its styles, header, footer, page and floating pictures stay, and the text
  * between them is replaced.
  */
-import { createHash } from "node:crypto";
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { ACCENT, COLOURS, hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
@@ -16,7 +15,7 @@ import {
   linksOf,
   targetOf,
 } from "../package-links.ts";
-import { fitInto, type Picture } from "../picture.ts";
+import { fitInto, isSamePicture, type Picture } from "../picture.ts";
 import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, plainText, withFittedTables } from "../text/manuscript.ts";
 import {
@@ -280,7 +279,7 @@ export async function putInto(
       return copy;
     }) ?? [];
   if (exchanged && !exchanged.others) {
-    if ((await shownIn(form)) === before) throw SAME_PICTURE;
+    if (before && (await isShownAsBefore(form, before))) throw SAME_PICTURE;
     numberDrawings(document);
     await forgetOldText(form, document);
     return goneAtEnd;
@@ -431,22 +430,29 @@ const SAME_PICTURE = refusal(
   "The new picture is the very same as the old one, so all would be as before. See whether its file is the one that is meant.",
 );
 
-/** The words and the pictures themselves, by what is in their files. */
-async function shownIn(form: OfficePackage): Promise<string> {
+/** The words and the pictures themselves, as they are in their files. */
+async function shownIn(form: OfficePackage): Promise<(string | Uint8Array)[]> {
   const links = new Map(
     elementsIn(await linksOf(form, MAIN), "Relationship").map((link) => [link.getAttribute("Id"), link]),
   );
   const shown = elementsIn(await form.part(MAIN), "*").map(async (one) => {
-    if (one.localName === "t") return one.textContent;
+    if (one.localName === "t") return one.textContent ?? "";
     const link = one.localName === "blip" && links.get(one.getAttribute("r:embed"));
     const name = link && targetOf(MAIN, link);
-    return name && form.has(name)
-      ? createHash("sha256")
-          .update(await form.bytes(name))
-          .digest("hex")
-      : "";
+    return name && form.has(name) ? form.bytes(name) : "";
   });
-  return (await Promise.all(shown)).join("");
+  return (await Promise.all(shown)).filter((one) => one !== "");
+}
+
+async function isShownAsBefore(form: OfficePackage, before: readonly (string | Uint8Array)[]) {
+  const now = await shownIn(form);
+  if (now.length !== before.length) return false;
+  for (const [index, one] of now.entries()) {
+    const old = before[index];
+    const areBothPictures = typeof one !== "string" && old !== undefined && typeof old !== "string";
+    if (areBothPictures ? !(await isSamePicture(old, one)) : one !== old) return false;
+  }
+  return true;
 }
 
 /** Each picture has a number of its own, and a new one may have brought one that is taken. */
