@@ -10,6 +10,7 @@ import { convertDocument } from "./convert-document.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { replaceText } from "./templates/replace-text.ts";
+import { commentDocument } from "./word/comments.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
 function desk() {
@@ -80,6 +81,21 @@ test.skipIf(lacksPrograms("soffice"))(
     const page = await pdf.getPage(1);
     expect((await page.getAnnotations()).length).toBeGreaterThan(0);
     expect((await page.getOperatorList()).fnArray).not.toContain(library.OPS.setStrokeRGBColor);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "comments that a PDF does not show are named (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    writeFileSync(at("a.md"), "Text.");
+    writeFileSync(at("c.json"), JSON.stringify([{ on: "Text", text: "Which one?" }]));
+    await run(makeWordDocument, "a.md a.docx");
+    await run(commentDocument, "a.docx c.json b.docx --author Bo");
+    const env = process.env;
+    expect(await run(convertDocument, "a.docx a.pdf", env)).not.toHaveProperty("commentsLeftOut");
+    const { commentsLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
+    expect(commentsLeftOut.comments).toEqual(["Bo: Which one?"]);
   },
 );
 

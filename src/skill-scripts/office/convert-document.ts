@@ -1,7 +1,7 @@
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, TIME_LIMIT_MS } from "./libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
-import { OfficePackage, readDocument } from "./office-package.ts";
+import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
@@ -9,6 +9,7 @@ import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
+import { COMMENTS, textOfComment } from "./templates/final-text.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { fillContents } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
@@ -31,6 +32,9 @@ interface Conversion {
 
 const CONTENTS_RENEWED =
   "The table of contents in the file, or a list of figures or tables, was old or empty, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
+
+const COMMENTS_LEFT_OUT =
+  "The PDF shows none of them. Tell the user. For paper, make a list of them, each with its author and the words that it is on, and add it as last pages.";
 
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
@@ -125,12 +129,19 @@ async function forPrint(
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
+  const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
   return {
     content: contents.isOld ? await file.save() : content,
     toCheck: {
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),
+      ...(comments.length > 0 && {
+        commentsLeftOut: {
+          note: COMMENTS_LEFT_OUT,
+          comments: comments.map((one) => `${one.getAttribute("w:author") ?? ""}: ${textOfComment(one)}`),
+        },
+      }),
     },
   };
 }
