@@ -3,8 +3,9 @@ import path from "node:path";
 import { PDFDocument, type PDFPage } from "pdf-lib";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { decisions } from "./decided-places.ts";
 import { editPdf } from "./edit-pdf.ts";
-import { figuresTooNarrow } from "./names-on-scans.ts";
+import { figuresTooNarrow, figuresUnderBoxes } from "./names-on-scans.ts";
 import { openPdf } from "./shown-pages.ts";
 import { type Ink, signsInInk } from "./signs-in-ink.ts";
 import { unreadText } from "./unread-ink.ts";
@@ -32,6 +33,8 @@ interface Line {
   readonly read?: string;
   /** Its character that is said to reach over those behind it. */
   readonly wide?: string;
+  /** Wrong signs too. */
+  readonly isSure?: boolean;
   readonly x: number;
   readonly y: number;
 }
@@ -58,12 +61,12 @@ async function blackenScan(
   const page = pdf.addPage([600, 800]);
   for (const line of lines) drawLine(page, line);
   writeFileSync(at("scan.pdf"), await pdf.save());
-  const words = lines.flatMap(({ text, read = text, wide, x, y }) =>
+  const words = lines.flatMap(({ text, read = text, wide, isSure, x, y }) =>
     [...read].map((sign, index) => {
       const left = x + leftOf(text, index) + 2;
       const width = sign === wide ? 5 * SIZE : widthOf(sign) - 3;
       const box = { left: 3 * left, right: 3 * (left + width), top: 3 * y, bottom: 3 * (y + SIZE) };
-      return { text: sign, confidence: sign === text[index] ? 93 : 40, ...box };
+      return { text: sign, confidence: isSure || sign === text[index] ? 93 : 40, ...box };
     }),
   );
   // The second reading, of the black page, has no time.
@@ -204,6 +207,71 @@ test("a name that is never read is asked about by its unclear signs, and a numbe
   );
   expect(second.seen[0]).toBe("经查明■■千今年借款");
   expect(second.answer).not.toHaveProperty("unfinished");
+});
+
+test("a question about a longer name leaves the name that it begins with black, whatever the answer", async () => {
+  const lines = [
+    { text: "原告佟磊要求归还", x: 100, y: 100 },
+    { text: "查明佟磊出资属实", read: "查明终苗凸资属实", x: 100, y: 130 },
+  ];
+  const names = ["佟磊", "蔺芊芊"];
+  const first = await blackenScan(lines, names, ["--absent", "蔺芊芊"]);
+  expect(first.seen[1]).toBe("查明■■出资属实");
+  const [{ number, text }] = first.answer.notBlack;
+  expect([first.answer.notBlack.length, text]).toEqual([1, "凸"]);
+  const [x = 0, y = 0] = first.answer.alsoBlack[0].number.split("-").slice(1).map(Number);
+  // The second is how an earlier run, that had not recognised the name, asked about the same signs.
+  for (const answer of [number, `${number},1-${x}-${y}-3`]) {
+    const { seen } = await blackenScan(lines, names, ["--open", answer, "--absent", "蔺芊芊"]);
+    expect(seen[1]).toBe("查明■■出资属实");
+  }
+});
+
+test("a name that is confirmed under a wrong reading is asked about wherever it was read so again", async () => {
+  const lines = [
+    { text: "经查明龚巍今年借款", read: "经查明阐疯今年借款", x: 100, y: 100 },
+    { text: "今年龚巍诉称如下", read: "今年阐疯诉称如下", x: 100, y: 130, isSure: true },
+    { text: "被告高明没有异议", x: 100, y: 160 },
+  ];
+  const decide = (black: readonly string[]) =>
+    blackenScan(lines, ["龚巍", "高明"], ["--absent", "龚巍", "--checked", "1", "--black", black.join()]);
+  const first = await blackenScan(lines, ["龚巍", "高明"]);
+  const [{ number }] = first.answer.notBlack;
+  expect(first.answer.notBlack).toHaveLength(1);
+  const second = await decide([number]);
+  expect(second.answer).toMatchObject({
+    unfinished: expect.any(String),
+    notBlack: [{ within: expect.stringContaining("今年[阐疯]诉称") }],
+  });
+  const third = await decide([number, second.answer.notBlack[0].number]);
+  expect(third.seen).toEqual(["经查明■■今年借款", "今年■■诉称如下", "被告■■没有异议"]);
+  expect(third.answer).not.toHaveProperty("unfinished");
+});
+
+test("a name that is open by the answer to a question about another name is told", () => {
+  const words = [..."佟磊"].map((text, index) => {
+    const box = { x: 100 + 12 * index, y: 100, width: 12, height: 12 };
+    return { text, confidence: 93, ...box };
+  });
+  const placeOf = (phrase: string) => ({ page: 1, phrase, place: words, words });
+  const told = [[], [placeOf("蔺芊?")]].map((unsure) => {
+    const { decide, uncovered } = decisions([], ["1-100-100-2"]);
+    decide({ found: [placeOf("佟磊")], unsure });
+    return uncovered().length;
+  });
+  expect(told).toEqual([0, 1]);
+});
+
+test("a figure that a box covers in part is told, and one that it covers whole or only touches is not", () => {
+  const figure = { text: "1,920", confidence: 93, x: 100, y: 100, width: 30, height: 12 };
+  const isTold = (x: number, width: number) =>
+    figuresUnderBoxes([{ page: 1, x, y: 98, width, height: 16 }], new Map([[1, [figure]]])).length > 0;
+  expect([isTold(60, 44), isTold(104, 40), isTold(60, 41), isTold(98, 31)]).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
 });
 
 test("a copy that there was no time to check has no final name until the next run has checked it alone", async () => {

@@ -12,7 +12,7 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
-import { decisions, isAt, numberOf } from "./decided-places.ts";
+import { decisions, isAt, numberOf, numberOfPlace, signsOf } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { earlierReadings } from "./kept-readings.ts";
 import {
@@ -21,12 +21,14 @@ import {
   DOUBTFUL,
   figuresCut,
   figuresTooNarrow,
+  figuresUnderBoxes,
   isBlack,
   isOver,
   type NamesOnScans,
   namesOnScans,
   type PlaceOnScan,
   partsBeside,
+  placesLikeMeant,
   placesOfSamePrint,
   placesOnScan,
   type SignOnScan,
@@ -95,6 +97,7 @@ export async function blacken(call: OfficeCall) {
   const phrases: string[] = [];
   while (call.wordsLeft > 1) phrases.push(call.word());
   const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
+  const given = [...boxes];
   const [toBlack, toOpen] = [numbersOf("black", call), numbersOf("open", call)];
   if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
   const opened = await openPdf(
@@ -171,7 +174,7 @@ export async function blacken(call: OfficeCall) {
       return ink ? unreadText(words, ink).map((box) => ({ page, ...box })) : [];
     });
     boxes.push(...unread.filter((line) => toBlack.includes(numberOf(line.page, line))));
-    const { onScans, unsure, all, decide, takeMeant, isAsked } = decisions(toBlack, toOpen);
+    const { onScans, unsure, all, decide, takeMeant, asked, uncovered } = decisions(toBlack, toOpen);
     decide(namesOnScans(scans, phrases));
     const isNew = ({ page, place }: PlaceOnScan) => place.some((word) => !isBlack(page, word, onScans));
     // Whatever the machine had time for now.
@@ -220,16 +223,20 @@ export async function blacken(call: OfficeCall) {
     };
     await add(alike);
     // Only now, so that the same places are found as in the run that named them.
+    const meant = takeMeant();
+    await add({ found: meant, unsure: [] });
+    const likeMeant = placesLikeMeant(meant, prints, scans, startedAt + SEARCHING_MS);
+    decide({ found: [], unsure: likeMeant.unsure });
     await add({ found: takeMeant(), unsure: [] });
-    // Whatever sign the caller names, such as one that is left of a name.
-    const isFree = (page: number, word: ScannedWord) =>
-      toBlack.some((number) => isAt(number, page, word)) && !isBlack(page, word, onScans);
-    const single = [...scans].flatMap(([page, words]) =>
-      words
-        .filter((word) => isFree(page, word))
-        .map((word) => ({ page, phrase: word.text, place: [word], words })),
+    // Whatever signs the caller names, such as one that is left of a name.
+    const named = [...scans].flatMap(([page, words]) =>
+      words.flatMap((word, index) => {
+        const number = toBlack.find((one) => isAt(one, page, word));
+        if (!number || isBlack(page, word, onScans)) return [];
+        return { page, phrase: word.text, place: words.slice(index, index + signsOf(number)), words };
+      }),
     );
-    await add({ found: single, unsure: [] });
+    await add({ found: named, unsure: [] });
     refuseEmpty(0);
     let pdf = await pdfOf(pictures);
 
@@ -261,7 +268,7 @@ export async function blacken(call: OfficeCall) {
       for (const page of toRead) notChecked.add(page);
       if (toRead.length) pdf = await pdfOf(pictures);
     }
-    for (const page of alike.notSearched) notChecked.add(page);
+    for (const page of [...alike.notSearched, ...likeMeant.notSearched]) notChecked.add(page);
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     // An address may stand within a longer one that is black.
     for (const { phrase } of onScans)
@@ -306,14 +313,15 @@ export async function blacken(call: OfficeCall) {
       ...toBlack.filter((number) => number !== "all" && !isCovered(number)),
       ...toOpen.filter((number) => !isHit(number)),
     ];
-    const notBlack = unsure.filter(
-      (one) => isAsked(one) && !one.place.every((word) => isHidden(one.page, word)),
-    );
+    const notBlack = asked().filter((one) => !one.place.every((word) => isHidden(one.page, word)));
     const undecided = (signs: readonly SignOnScan[]) =>
       signs.filter(({ page, word }) => !toOpen.some((number) => isAt(number, page, word)));
     const narrow = figuresTooNarrow(onScans);
+    const underBoxes = figuresUnderBoxes(given, scans).filter(
+      ({ page, word }) => !isBlack(page, word, onScans),
+    );
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
-    const [parts, figures] = [undecided(stillReadable), undecided([...narrow, ...others])];
+    const [parts, figures] = [undecided(stillReadable), undecided([...narrow, ...others, ...underBoxes])];
     // Its number would free the name.
     const through = readThrough.filter(
       ({ page, word }) => !boxes.some((box) => box.page === page && isOver(box, word)),
@@ -330,14 +338,17 @@ export async function blacken(call: OfficeCall) {
       ({ page, ...line }) =>
         !toOpen.includes(numberOf(page, line)) && signsWithin(line).some((sign) => !isTold(page, sign)),
     );
+    // Whoever cannot have a page read answers for it after a look.
+    const looked = (call.options.checked ?? []).flatMap((pages) => pageNumbers(pages, document.numPages));
+    const bared = uncovered().filter(
+      ({ page, place }) => !looked.includes(page) && !place.every((word) => isHidden(page, word)),
+    );
     const open = [
       ...notRead.map(({ page, ...line }) => ({ page, boxes: [line] })),
-      ...notBlack.map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
+      ...[...notBlack, ...bared].map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
       ...[...parts, ...through, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
     ];
     const isAnywhere = unanswered.length + notHit.length > 0;
-    // Whoever cannot have a page read answers for it after a look.
-    const looked = (call.options.checked ?? []).flatMap((pages) => pageNumbers(pages, document.numPages));
     const [unchecked, unrecognised] = [[...notChecked], notRecognised].map((pages) =>
       pages.filter((page) => !looked.includes(page)),
     ) as [number[], number[]];
@@ -354,6 +365,7 @@ export async function blacken(call: OfficeCall) {
       ...(isUnfinished && { pdf: await pdfOf(pictures) }),
       ...(notHit.length && { numbersNotFound: notHit }),
       ...(notBlack.length && { notBlack: notBlack.map(told) }),
+      ...(bared.length && { uncovered: bared.map(told) }),
       ...(notRead.length && {
         notRead: notRead.map(({ page, ...line }) => ({
           number: numberOf(page, line),
@@ -384,7 +396,7 @@ export async function blacken(call: OfficeCall) {
 function numbersOf(name: "black" | "open", { options }: OfficeCall): string[] {
   const numbers = (options[name] ?? []).flatMap((option) => option.split(/[\s,]+/)).filter(Boolean);
   const wrong = numbers.filter(
-    (number) => !/^\d+-\d+-\d+$/.test(number) && !(name === "black" && number === "all"),
+    (number) => !/^\d+-\d+-\d+(-\d+)?$/.test(number) && !(name === "black" && number === "all"),
   );
   if (!wrong.length) return numbers;
   throw refusal(
@@ -409,7 +421,8 @@ const signsWithin = ({ x, y, width, height }: Box): Box[] => {
 const asSign = ({ page, text, word }: SignOnScan) => ({ number: numberOf(page, word), text });
 
 /** With the signs beside it, which tell whether it is the name or an ordinary word. */
-function told({ page, phrase, place, words }: PlaceOnScan) {
+function told(one: PlaceOnScan) {
+  const { phrase, place, words } = one;
   const [first, last] = [place[0], place.at(-1)];
   if (!first || !last) throw new Error("A place has signs.");
   const blank = /\p{sc=Han}/u.test(phrase) ? "" : " ";
@@ -418,7 +431,7 @@ function told({ page, phrase, place, words }: PlaceOnScan) {
   const text = join(place);
   const before = join(words.slice(Math.max(0, from - BESIDE_PLACE), from));
   const within = [before, `[${text}]`, join(words.slice(to, to + BESIDE_PLACE))].join(blank);
-  return { number: numberOf(page, first), text, like: phrase, within };
+  return { number: numberOfPlace(one), text, like: phrase, within };
 }
 
 /** The user must not take it for finished, nor send it off. */

@@ -9,9 +9,23 @@ export const isAt = (number: string, page: number, { x, y, width, height }: Box)
   return there === page && left + 1 > x && left < x + width - 1 && top + 1 > y && top < y + height - 1;
 };
 
-/** A number means what was told under it, and that begins there. Its other signs may belong to a name beside it. */
-const isNamed = (numbers: readonly string[], { page, place: [first] }: PlaceOnScan) =>
-  first !== undefined && numbers.some((number) => isAt(number, page, first));
+/** With the count of its signs, since a shorter name may begin at the same sign. */
+export function numberOfPlace({ page, place }: PlaceOnScan): string {
+  const [first] = place;
+  if (!first) throw new Error("A place has signs.");
+  return `${numberOf(page, first)}-${place.length}`;
+}
+
+export const signsOf = (number: string) => Number(number.split("-")[3] ?? 1);
+
+/** A number means what was told under it, and nothing that begins or ends elsewhere. */
+const isNamed = (numbers: readonly string[], { page, place }: PlaceOnScan) => {
+  const [first] = place;
+  return (
+    first !== undefined &&
+    numbers.some((number) => signsOf(number) === place.length && isAt(number, page, first))
+  );
+};
 
 const isWithin = ({ page, place }: PlaceOnScan, places: readonly PlaceOnScan[]) =>
   place.every((word) => isBlack(page, word, places));
@@ -42,8 +56,13 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
     unsure.push(...places.unsure.filter((one) => !isOpen(one) && !isKnown(one)));
     return found;
   };
+  /** What begins within a black name is only asked about from where that name ends. */
+  const behindBlack = (one: PlaceOnScan): PlaceOnScan => {
+    const start = one.place.findIndex((word) => !isBlack(one.page, word, onScans));
+    return start > 0 ? { ...one, place: one.place.slice(start) } : one;
+  };
   const takeMeant = () => {
-    const left = unsure.splice(0);
+    const left = unsure.splice(0).map(behindBlack);
     const isMeant = (one: PlaceOnScan) => toBlack.includes("all") || isNamed(toBlack, one);
     unsure.push(...left.filter((one) => !isMeant(one)));
     return left.filter(isMeant);
@@ -56,5 +75,20 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
         one.place.length >= place.length &&
         place.some((word) => one.place.some((black) => isOver(black, word))),
     );
-  return { onScans, unsure, all, decide, takeMeant, isAsked };
+  const asked = () =>
+    unsure
+      .filter(isAsked)
+      .map(behindBlack)
+      .filter((one) => !isNamed(toOpen, one));
+  /** Names that were recognised, and that an answer to a question about another name has uncovered. */
+  const uncovered = () =>
+    all.found.filter(
+      (one) =>
+        isNamed(toOpen, one) &&
+        !isWithin(one, onScans) &&
+        all.unsure.some(
+          (other) => other.phrase !== one.phrase && numberOfPlace(other) === numberOfPlace(one),
+        ),
+    );
+  return { onScans, unsure, all, decide, takeMeant, asked, uncovered };
 }

@@ -25,6 +25,8 @@ const [SAME_PRINT, SAME_PARTS] = [0.66, 0.6];
 const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
 /** In heights of their line: what print has at least, a 1 by itself included. */
 const [DIGIT, MARK] = [0.48, 0.25];
+/** What a box may cover of a figure beside it, or leave of one that it is for, without harm. */
+const EDGE = 0.15;
 const LEAST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
 /** In percent. What is recognised so may be another word, however alike it looks. */
@@ -186,6 +188,40 @@ export function placesOfSamePrint(
   return { found, unsure, notSearched };
 }
 
+/**
+ * Where the caller has found a name under a wrong reading, the same signs may have been read again, and with certainty.
+ * They may be that word itself too.
+ */
+export function placesLikeMeant(
+  meant: readonly PlaceOnScan[],
+  ...[prints, scans, until]: [
+    Parameters<typeof placesOfSamePrint>[1],
+    ReadonlyMap<number, readonly ScannedWord[]>,
+    number,
+  ]
+): Pick<ReturnType<typeof placesOfSamePrint>, "unsure" | "notSearched"> {
+  // One that was found nowhere has a question mark.
+  const names = new Map(meant.map(({ phrase }) => [phrase.split("?")[0] ?? "", phrase]));
+  const named = meant.map((one) => ({ ...one, phrase: one.phrase.split("?")[0] ?? "" }));
+  const alike = placesOfSamePrint({ found: named, unsure: [] }, prints, scans, [...names.keys()], until);
+  // What was not read may hold the whole name, and the sum behind it would go with it.
+  const hasSum = ({ phrase, place }: PlaceOnScan) =>
+    !/\d/.test(phrase) && place.some(({ text }) => /^\d/.test(text));
+  const unsure = [...alike.found, ...alike.unsure]
+    .filter((one) => !hasSum(one))
+    .map((one) => ({ ...one, phrase: names.get(one.phrase) ?? one.phrase }));
+  const readings = new Map(
+    meant
+      .filter(({ place }) => place.length > 1)
+      .map(({ phrase, place }) => [place.map(({ text }) => text).join(""), phrase]),
+  );
+  for (const [page, words] of scans)
+    for (const one of placesOnScan(page, words, [...readings.keys()]))
+      if (!one.place.every((word) => isBlack(page, word, [...meant, ...unsure])))
+        unsure.push({ ...one, phrase: readings.get(one.phrase) ?? one.phrase, isMisread: true });
+  return { unsure, notSearched: alike.notSearched };
+}
+
 /** What follows a name without being readable may belong to a longer one that begins alike. */
 const longerNames = (places: readonly PlaceOnScan[], phrases: readonly string[]): PlaceOnScan[] =>
   places.flatMap(({ page, phrase, place, words }) =>
@@ -333,6 +369,25 @@ export const figuresCut = (
       })
       .map((word) => ({ text: word.text, page, word }));
   });
+
+/** Figures that the caller's boxes cover in part. */
+export const figuresUnderBoxes = (
+  boxes: readonly (Box & { readonly page: number })[],
+  scans: ReadonlyMap<number, readonly ScannedWord[]>,
+): SignOnScan[] =>
+  [...scans].flatMap(([page, words]) =>
+    words
+      .filter(({ text, x, y, width, height }) => {
+        const covered = boxes
+          .filter(
+            (box) => box.page === page && Math.abs(box.y + box.height / 2 - y - height / 2) < box.height / 2,
+          )
+          .map((box) => Math.min(x + width, box.x + box.width) - Math.max(x, box.x))
+          .reduce((sum, part) => sum + Math.max(0, part), 0);
+        return /^\d/.test(text) && covered > EDGE * height && width - covered > EDGE * height;
+      })
+      .map((word) => ({ text: word.text, page, word })),
+  );
 
 const isNextTo = (one: Box, other: Box) =>
   Math.abs(one.y + one.height / 2 - other.y - other.height / 2) < one.height / 2 &&
