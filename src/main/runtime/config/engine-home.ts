@@ -21,10 +21,9 @@ const ENGINE_FOLDERS = {
 /**
  * Has the engine's allocator keep small gaps for good, and larger freed memory for ten seconds. By default it returns
  * both to the system at every pause, and to get them again, page by page, takes half of the time that the engine needs
- * for a model request. It also takes memory in large pages where the system has them: a start then needs a sixth as
- * many, and a fifth less processor time.
+ * for a model request.
  */
-const ALLOCATOR = { MIMALLOC_PURGE_HOLES: "0", MIMALLOC_PURGE_DELAY: "10000", MIMALLOC_ALLOW_THP: "1" };
+const ALLOCATOR = { MIMALLOC_PURGE_HOLES: "0", MIMALLOC_PURGE_DELAY: "10000" };
 
 /**
  * Runs inside the engine, which has read its folders and its password by then. Commands and tool servers work

@@ -76,11 +76,10 @@ describe.skipIf(process.platform === "win32")("the shared engine", { timeout: 60
     expect(statSync(path.join(data, config)).mode & 0o777).toBe(0o600);
   });
 
-  it("knows the settings for its memory", () => {
+  it("knows the settings by which it keeps its memory between two messages", () => {
     const env = { MIMALLOC_VERBOSE: "1", HOME: root, ...prepareEngineHome(data, {}) };
     const { stderr } = spawnSync(engine, ["--version"], { env, encoding: "utf8" });
-    for (const setting of ["'purge_holes': 0", "'purge_delay': 10000", "'allow_thp': 1"])
-      expect(stderr).toContain(setting);
+    for (const setting of ["'purge_holes': 0", "'purge_delay': 10000"]) expect(stderr).toContain(setting);
   });
 
   it("ends with its last lease once another profile is current, and comes back when asked for", async () => {
