@@ -76,12 +76,12 @@ export interface Comparison {
   readonly truncated: boolean;
 }
 
-/** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
 export interface UsersContentsOptions {
   readonly last?: string | undefined;
   readonly ofTasks?: (file: string, digest: string) => boolean;
 }
 
+/** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
 export interface VersionStore {
   readonly mode: VersionMode;
   /** Newest first. */
