@@ -1973,7 +1973,8 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
     ["a stash", "git stash -qu", "git stash pop -q"],
     [
       "a branch",
-      "git switch -qc wip; git add .; git commit -qm wip; git switch -q -",
+      // Within the second in which their work was found, and back in the next one.
+      "at $FOUND; git switch -qc wip; git add .; git commit -qm wip; at $((FOUND + 1)); git switch -q -",
       "git merge -q --squash wip; git reset -q",
     ],
     [
@@ -1989,19 +1990,17 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
       const outer = folder;
       folder = path.join(outer, "work");
       mkdirSync(folder);
+      let found = 0;
+      const tools =
+        'git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; at() { export GIT_COMMITTER_DATE="@$1 +0000"; }';
       const sh = (line: string) =>
-        execFileSync(
-          "/bin/sh",
-          ["-ec", `git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; ${line}`],
-          {
-            cwd: folder,
-            stdio: "pipe",
-          },
-        );
+        execFileSync("/bin/sh", ["-ec", `FOUND=${found}; ${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
       for (const name of ["plan.md", "list.md"]) put(name, committed);
       sh("git init -q; git add .; git commit -qm 1");
       for (const name of ["plan.md", "list.md", "new.md"]) put(name, mine);
       await versions.captureBaseline(folder);
+      const history = await versions.history(folder, 1);
+      found = (history.ok ? (history.versions[0]?.timestamp ?? 0) : 0) / 1000;
       if (putAway) {
         await runTurn("t1", () => sh(putAway));
         await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });

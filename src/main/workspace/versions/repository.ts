@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
+import { distinct } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
@@ -285,13 +286,17 @@ export class RepositoryCopies {
     return files.filter(({ file, now }, index) => now === staged[index] || earlier.get(file)?.has(now));
   }
 
-  /** Those of the contents that were checked out in the place of their file at a time, or without one, that git keeps at all. */
+  /** Those of the contents that were checked out in the place of their file by a time, or without one, that git keeps at all. */
   async known<Known extends KnownContent>(contents: readonly Known[]): Promise<Known[]> {
-    const names = contents.map(({ file, content, time }) =>
-      time === undefined ? content : `HEAD@{${Math.floor(time / 1000)}}:${file}`,
-    );
+    // Several commits may have been checked out within the second that git tells, so the last one doesn't decide.
+    const times = distinct(contents.flatMap(({ time }) => time ?? []));
+    const tips = new Map(await mapFew(times, async (time) => [time, await this.#latestTips(time)] as const));
+    const namesOf = ({ file, content, time }: KnownContent) =>
+      time === undefined ? [content] : (tips.get(time) ?? []).map((tip) => `${tip}:${file}`);
+    const names = distinct(contents.flatMap(namesOf));
     const ids = await this.#contentsIn(this.#live, names);
-    return contents.filter(({ content }, index) => content === ids[index]);
+    const found = new Map(names.map((name, index) => [name, ids[index]]));
+    return contents.filter((one) => namesOf(one).some((name) => found.get(name) === one.content));
   }
 
   /** Those of the files whose former content has gone with a stash or a branch, though git may still have it for a while. */
@@ -387,20 +392,23 @@ export class RepositoryCopies {
     return this.#recentContents(["--reflog", ...ids]);
   }
 
-  /** What was checked out lately, the present commit first. */
-  async #latestTips(): Promise<string[]> {
+  /** What was checked out lately, or by a time, the last commit first. */
+  async #latestTips(until?: number): Promise<string[]> {
     if (!(await examine(this.#live))?.isDirectory()) return [];
+    const seconds = until && Math.floor(until / 1000);
     const listed = [
       "log",
       "-g",
       "--no-show-signature",
       "--format=%H",
       `--max-count=${LATEST_TIPS}`,
+      ...(seconds ? [`--until=${seconds}`] : []),
       "HEAD",
       "--",
     ];
     const tips = await this.#run(this.#live, listed).catch(() => "");
-    return [...new Set(["HEAD", ...tips.split("\n").filter(Boolean)])];
+    // Git's log may begin later.
+    return [...new Set([seconds ? `HEAD@{${seconds}}` : "HEAD", ...tips.split("\n").filter(Boolean)])];
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
