@@ -528,6 +528,16 @@ describe("requests of the engine", () => {
     expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "none" });
   });
 
+  it("ask the user again once they have added a message to an unattended turn", async () => {
+    const { runner, views, later, draftsOf } = makeRunner();
+    runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
+    await later(() => expect(views[0]?.prompts).toHaveLength(1));
+    await runner.steer("And ask the pharmacy");
+    if (views[0]) permission(views[0], "per_1", "npm install left-pad");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    expect(views[0]?.respondPermission).not.toHaveBeenCalled();
+  });
+
   it("tell the model what it was about a command that the user refuses, since they may want the rest", async () => {
     const { runner, begin, later } = makeRunner();
     const view = await begin("Bring my lines back");

@@ -196,6 +196,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
       // The turn's own prompt goes first: it is the one that brings the history to an empty engine session.
       await run.turn.dispatched;
       if (!run.turn.open) return false;
+      run.turn.nonInteractiveTurn = false;
       const view = await this.#engine.ensureStarted();
       const guidance = this.spawnOptions?.guidance ?? "";
       await run.sendPrompt(view, {

@@ -42,7 +42,8 @@ export class Turn {
   readonly userRequest: string;
   readonly files: readonly Attachment[];
   readonly activeTaskContract: TaskContract | null;
-  readonly nonInteractiveTurn: boolean;
+  /** Nobody is there to agree to anything, until the user adds a message. */
+  nonInteractiveTurn: boolean;
   readonly isUnattended: boolean;
   readonly timers = new TurnTimers();
 

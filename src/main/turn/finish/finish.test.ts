@@ -393,12 +393,14 @@ describe("an answer that needs evidence", () => {
 });
 
 it.each([
-  [[true], ["I made it. Which date?", "All is well."]],
-  [[false], ["I made it. Which date?"]],
-  [null, ["I made it. Which date?"]],
+  [[true], 0, ["I made it. Which date?", "All is well."]],
+  [[false], 0, ["I made it. Which date?"]],
+  [null, 0, ["I made it. Which date?", "All is well."]],
+  // It may answer these.
+  [[false], 1, ["I made it. Which date?", "All is well."]],
 ])(
-  "a look at a finished document adds to its answer what is new, by the judge's ruling %j",
-  async (ruling, shown) => {
+  "a look at a finished document adds to its answer what is new, by the ruling %j, with %i added messages",
+  async (ruling, steerCount, shown) => {
     const evaluateAnswerEvidenceWithJudge = async (_: string, request: AnswerRequest) => asWritten(request);
     const evidence = { evaluateAnswerEvidenceWithJudge, askYesOrNo: async () => ruling };
     const { core, sessionId, state, run, done, last, types } = fixture.bench({ evidence });
@@ -406,6 +408,7 @@ it.each([
     await done({ code: 0, output: "I made it. Which date?" });
     run("b");
     state.documentDeliveryRecovery = true;
+    state.steerCount = steerCount;
     state.lastStartOptions = { sourceTurnId: "turn_a", recovery: { kind: "document_verify_retry" } };
     await done({ code: 0, output: "All is well." });
     const standing = core.transcriptStore

@@ -24,6 +24,8 @@ export async function addsToFirstAnswer(
   answer: string,
   record: TurnRecord,
 ): Promise<boolean> {
+  // The answer to what the user has added stands nowhere else.
+  if (state.steerCount > 0) return true;
   const told = messageText(first);
   if (answer.split("\n").every((line) => told.includes(line.trim()))) return false;
   if (!state.documentDeliveryRecovery || record.fileChanges.length > 0) return true;
@@ -36,7 +38,8 @@ export async function addsToFirstAnswer(
       "The second answer tells the user of a fault, a change, a question or something to do that the first one does not tell of.",
     ],
   };
-  const [isNew = false] =
+  // Without a verdict, a fault that it tells of would be lost.
+  const [isNew = true] =
     (await core.services.evidence.askYesOrNo(sessionId, question, state.answerCheck.signal)) ?? [];
   return isNew;
 }
