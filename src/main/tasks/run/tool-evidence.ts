@@ -8,6 +8,7 @@ import {
   writtenPaths,
 } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
+import { WORK_FOLDER } from "../../base/index.ts";
 import {
   attemptsOf,
   hidesFailedCheck,
@@ -28,6 +29,9 @@ const STYLES = /\.(?:css|scss|less|env)$/i;
 const isProgram = (file: string): boolean =>
   SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase()) && !STYLES.test(file);
 
+/** What helps to make a document is nothing that somebody will use. */
+const isForUser = (file: string): boolean => !file.split(/[/\\]/).includes(WORK_FOLDER);
+
 const programsIn = (command: string): string[] =>
   parseShellCommand(command)
     .pipelines.flat()
@@ -41,7 +45,8 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const hasFailed =
     hasFailedExitCode(tool) || (ranProgram && hidesFailedCheck(command, toolResultText(tool.result)));
   const status = hasFailed ? "failed" : tool.status || "done";
-  const written = resolveToolSemantics(tool).evidenceKind === "file_write" ? writtenPaths(input) : [];
+  const isWriting = resolveToolSemantics(tool).evidenceKind === "file_write";
+  const written = isWriting ? writtenPaths(input).filter(isForUser) : [];
   const changedCode = written.some((file) => !NOTES.test(file));
   const programs = written.filter(isProgram);
   const ran = programsIn(command);

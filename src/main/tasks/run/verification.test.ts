@@ -117,6 +117,15 @@ it.each<[string, string, ToolRecord[]]>([
   ["a check", "a program for the browser", [call("write", { filePath: "browser/a.ts" })]],
   [
     "no check",
+    "a helper beside a step that failed",
+    [
+      call("write", { filePath: "/a/.tovix-work/sort.cjs" }),
+      bash("node .tovix-work/sort.cjs && node fill.cjs", 1),
+      bash("node fill.cjs"),
+    ],
+  ],
+  [
+    "no check",
     "texts, tables and styles",
     ["a.md", "b.csv", "c.css"].map((filePath) => call("write", { filePath })),
   ],
