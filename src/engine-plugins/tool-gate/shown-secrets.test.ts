@@ -303,6 +303,10 @@ it.each([
   ["Makefile", "test:\n\t@python3 -m unittest -q\nfmt:\n\t-@python3 scripts/fmt.py"],
   ["git submodule status", "+92d7e41 tides (92d7e41)"],
   ["failover.md", "2. Move the address with `scripts/move-address.sh quay-2`."],
+  [
+    "set_cells trip.xlsx",
+    JSON.stringify(Object.fromEntries([...Array(40)].map((_, row) => [`Space Centre!C${row + 4}`, 17]))),
+  ],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { distinct, forSearch } from "../../shared/values/index.ts";
 import { stepsIn } from "./lock-steps.ts";
 import { COMBINATION, LOCK, namesCode, namesLock, namesPassword, PASSWORD } from "./secret-names.ts";
 import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
@@ -92,6 +92,7 @@ export function changeInPieces(text: string, source: string, change: Change): st
     isAboutLock: IS_ABOUT_LOCK.test(forSearch(source)),
     isProgram: isProgram(text),
     isData: dataIn(text),
+    isPlace: placesIn(text),
   };
   const withoutKeys = text.replace(
     PRIVATE_KEY,
@@ -121,6 +122,7 @@ interface Surroundings {
   readonly isAboutLock: boolean;
   readonly isProgram: boolean;
   readonly isData: ReturnType<typeof dataIn>;
+  readonly isPlace: ReturnType<typeof placesIn>;
   /** Something else in the text could open something. */
   readonly isWary: boolean;
 }
@@ -142,6 +144,19 @@ const EXPLAINED = [
 ];
 const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place));
 
+/** "Centre!C17" and "Centre!C18": nobody makes up several passwords so. */
+function placesIn(text: string): (value: string) => boolean {
+  let sheets: readonly string[] | undefined;
+  const sheetOf = (value: string) =>
+    /^([^\s!]+)!\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?$/.exec(value)?.[1];
+  return (value) => {
+    const sheet = sheetOf(value);
+    if (!sheet) return false;
+    sheets ??= distinct(text.match(/[^\s!"'`,;:(=]+![$A-Z\d:]+/g) ?? []).flatMap((one) => sheetOf(one) ?? []);
+    return sheets.filter((one) => one === sheet).length > 2;
+  };
+}
+
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
 /** Somebody's words in a record. */
@@ -155,7 +170,7 @@ function isProgram(text: string): boolean {
 
 function changeInPart(
   { text: line, label, lock, isCell, row }: Part,
-  { hasNames, hasLocks, isList, isAboutLock, isProgram, isData, isWary }: Surroundings,
+  { hasNames, hasLocks, isList, isAboutLock, isProgram, isData, isPlace, isWary }: Surroundings,
   change: Change,
 ): string {
   const changeWhole = (value: string, name: string) => {
@@ -243,7 +258,7 @@ function changeInPart(
     const start = match.index + from + found.lastIndexOf(value);
     const before = line.slice(0, start);
     const after = line.slice(start + value.length);
-    if (!named && isCutOff(value, before)) continue;
+    if (!named && (isCutOff(value, before) || isPlace(value))) continue;
     const hasOwnValue = /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length));
     const isName = hasOwnValue
       ? quoted || token || lone
