@@ -189,7 +189,9 @@ export function mailSubject(
   const head = permissionSubject(people)
     .shown.flat()
     .map((one) => ({ ...one, isRow: true }));
-  const taken = files.length > 0 ? [{ name: nameOf("attachments"), files }] : [];
+  // "Please find the list attached" is easily written without it.
+  const nothing = { text: t("permission.noAttachments"), isRow: true };
+  const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
   const html = wordsOfHtml(textOf(source));
   const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
   const body = { subject, text, ...(!isToldByText && { html }), ...others };

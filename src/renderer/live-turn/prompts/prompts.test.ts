@@ -224,8 +224,9 @@ test.each([
   })),
 ])("names stand in their order for $tool, and can be copied as they are", async (asked) => {
   await change((base, _host, { tool, input }) => base.askPermission("p1", tool, input), asked);
-  const subject = bench.page.locator("pre");
-  expect(await subject.textContent()).toContain(Object.values(asked.input).flat().at(-1));
+  const text = Object.values(asked.input).flat().at(-1) ?? "";
+  const subject = bench.page.locator("pre", { hasText: text.split("\n")[0] });
+  expect(await subject.textContent()).toContain(text);
   const lefts = await subject.evaluate(
     (pre, names) =>
       names.map((name) => {
