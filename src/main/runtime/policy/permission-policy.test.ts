@@ -438,6 +438,7 @@ describe("where commands can be confined", () => {
     ["cd .. && ls && cat ~/notes.txt", "allow", "confined"],
     ["cd /films && ffprobe -show_entries format=duration -of csv=p=0 *.mp4", "allow", "confined"],
     ["ls *.md | while read f; do cp $f $f.bak; done; cp a $(mktemp -d)", "allow", "confined"],
+    ['cd /films && cat > "$TMPDIR/p.cjs" && node "$TMPDIR/p.cjs"', "allow", "confined"],
     ["mkdir -p a/b && ln -s ../../node_modules a/b/node_modules", "allow", "confined"],
     ["ln -s ~/Documents/plan.md && ln -sr ../films b && cp -s ~/a.txt b", "allow", "confined"],
     ["ln -s $PWD/a ~/bin/a", "ask", "changes_outside"],

@@ -17,6 +17,8 @@ const PLAIN_NAME =
 /** A substitution that gives its own words. */
 const ECHO = /\$\(echo ([^()$`;|&<>\n]*)\)/g;
 
+/** Stands for the folder that commands get for their passing files. */
+export const TEMP = "/tmp/of-commands";
 /** Stands for a new file or folder in the temp folder, which only the running command can name. */
 export const MADE_IN_TEMP = "/tmp/made-by-this-command";
 const TEMP_FILE = /\$\(mktemp(?: [^()$`;|&<>\n]*)?\)/g;

@@ -2,7 +2,7 @@ import path from "node:path";
 import { ASK_VARIABLE, MORE_REACH } from "../../../../shared/engine-plugins/index.ts";
 import { parseShellCommand, type ShellCall } from "../../../tools/index.ts";
 import { isRiskyProgram } from "../confirmed-actions.ts";
-import { expandWord, UNKNOWN } from "./expansion.ts";
+import { expandWord, TEMP, UNKNOWN } from "./expansion.ts";
 import { readArguments } from "./options.ts";
 import {
   callsStartedBy,
@@ -105,6 +105,7 @@ class Reading implements CommandReading {
     this.#meantFolders = [folder || UNKNOWN];
     this.#variables = new Map([
       ["HOME", [home]],
+      ["TMPDIR", [TEMP]],
       ["PWD", this.#meantFolders],
     ]);
   }
