@@ -13,6 +13,7 @@ import {
   beside,
   CAPTION,
   captionLineOf,
+  captionWordsOf,
   isNoPicture,
   isOldPicture,
   isPicture,
@@ -94,9 +95,14 @@ export function sizeLike(other: Element, picture: Element, room: number): Size {
   return width ? fitInto(own, width, Math.max(height, room * MAX_PICTURE_SHARE * UNITS_PER_POINT)) : own;
 }
 
+/** The link of the old picture, by that of the one that took its place. */
+export const formerLinks = new WeakMap<Element, string>();
+
 export function exchangePicture(old: Element, fresh: Element, room: number): void {
   const [picture, another] = elementsIn(old, "pic");
   const [image] = elementsIn(fresh, "blipFill");
+  const [was, now] = [old, fresh].flatMap((one) => elementsIn(one, "blip").slice(0, 1));
+  if (was && now && !another) formerLinks.set(now, was.getAttribute("r:embed") ?? "");
   const size = sizeLike(old, fresh, room);
   // Older programs would go on showing the old one.
   const drawn = nearest(old, ["AlternateContent"]);
@@ -184,7 +190,11 @@ function standingAbove(
   if (table) return { ...found, pictures: picturesOver(next, table) };
   const ofCaption = own.flatMap(picturesIn);
   if (ofCaption.length) {
-    const inLines = new Set(lines.slice(above + 1, below).flatMap(picturesIn));
+    // "(b) After" alone means the picture right above it, and a caption all of its figure.
+    const isOfOne = above < 0 && next && !captionWordsOf(next)?.number;
+    const last = lines.findLastIndex((line, index) => index < below && picturesIn(line).length);
+    const start = isOfOne ? lines.findLastIndex((line, index) => index < last && hasText(line)) : above;
+    const inLines = new Set(lines.slice(start + 1, below).flatMap(picturesIn));
     return { ...found, pictures: [ofCaption.filter((one) => inLines.has(one)), ofCaption] };
   }
   const whole = unitOf(between.find((one) => hasText(one) || picturesIn(one).length));
@@ -240,7 +250,9 @@ export function placeForPictures(
   const isAlone = !title && blocks.every(isShown);
   const isBare = isAlone && !blocks.some((one) => one.kind === "picture" && one.caption);
   const standing = standingAbove(neighbours, { isAlone, isBare });
-  const { isNamed, isWithWords, next, place } = standing;
+  const { isNamed, next, place } = standing;
+  // Pictures with one place alone say nothing of the text on its other side.
+  const isWithWords = standing.isWithWords && !(isAlone && !(after && before));
   const places = standing.pictures.filter(({ length }) => length);
   const most = places.at(-1);
   if (!most) {

@@ -332,6 +332,9 @@ test.each([
   ["See", "Figure 1: Old", "[Picture]\n\nFigure 1: New\n\n[Picture]", [10, 11, 12, 13], "Figure 1: New", []],
   ["Middle", "(a) Left", "![Left](n.png)", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
   ["Middle", "(b) Right", "![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
+  // The text above a picture stays, though no line there is named.
+  ["", "Figure 1: Old", "[Picture]\n\n![](n.png)", [10, 20, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  ["", "Figure 2: Pair", "![](n.png)\n\n[Picture]", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
   // As the table is read, both pictures stand above those words.
   ["Middle", "(a) Left", "[Picture]\n\n![](n.png)", [10, 11, 12, 20], "Figure 2: Pair", ["[Picture]"]],
   [
@@ -468,6 +471,9 @@ test.each([
   ["See", "Figure 1: Old", "", 'name "Middle." as "before"'],
   ["See", "Figure 1: Old", "[Picture] [Picture]", "leaves everything as it is"],
   ["Middle", "(b) Right", "![](old.png)", "very same"],
+  ["Middle", "Figure 2: Pair", "![](n.png) ![](old.png)", "in their places: 2"],
+  ["", "End", "![Figure 3: New](n.png)", 'all text above "End" would go'],
+  ["See", "", "![](n.png)", 'all text below "See" would go'],
   ["See", "Middle", "| [Picture] | A |\n|---|---|\n| B | C |", "still to be placed: 2, in the new text: 1"],
   ["See", "Middle", "[No picture] [No picture]", "without a picture"],
   ["(a) Left", "(b) Right", "", 'taken out by "[No picture]"'],
@@ -480,6 +486,17 @@ test.each([
   });
   const answer = await make("new.md o.docx --template t.docx");
   expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
+});
+
+test("a letter with a picture takes the place of all text above the line that is named", async () => {
+  const { make, lines } = desk({
+    "t.md": "Old.\n\nOlder.\n\nEnd.",
+    "new.md": "---\nbefore: End\n---\nWords.\n\n![](n.png)",
+    "n.png": PNG,
+  });
+  await make("t.md t.docx");
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({ leftOut: ["Old.", "Older."] });
+  expect(await lines("o.docx")).toEqual(["Words.", "PICTURE", "End."]);
 });
 
 test("a photo without a caption is exchanged with a sentence above it, and a logo above the room for a letter stays", async () => {

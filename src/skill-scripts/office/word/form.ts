@@ -31,7 +31,7 @@ import {
   styleNamed,
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import { isFloating, placeForPictures, widthOf } from "./exchanged-pictures.ts";
+import { formerLinks, isFloating, placeForPictures, widthOf } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { captionsIn, unitFinder, unitsOf } from "./figure-units.ts";
 import { keepFigures } from "./kept-figures.ts";
@@ -203,11 +203,15 @@ export async function hasChaptersAround(form: OfficePackage, place: Place): Prom
 
 /** Has Word renew the lists of headings, tables and figures that lack the new ones, when it opens the file. */
 export async function renewContents(form: OfficePackage, blocks: Manuscript["blocks"]): Promise<boolean> {
-  const hasNew = (...kinds: string[]) => blocks.some(({ kind }) => kinds.includes(kind));
+  const hasNew = (kind: string) => blocks.some((block) => block.kind === kind);
+  const hasNewCaption = blocks.some(
+    (block) =>
+      (block.kind === "picture" && block.caption) ||
+      (block.kind === "paragraph" && CAPTION.exec(plainText(block.spans))?.[2]),
+  );
   const old = fieldsIn(await form.part(MAIN)).filter(
     ({ instruction }) =>
-      /^\s*TOC\s/.test(instruction) &&
-      (/\\[ac]\s/.test(instruction) ? hasNew("table", "picture") : hasNew("heading")),
+      /^\s*TOC\s/.test(instruction) && (/\\[ac]\s/.test(instruction) ? hasNewCaption : hasNew("heading")),
   );
   for (const { mark } of old) mark.setAttribute("w:dirty", "true");
   return old.length > 0;
@@ -217,6 +221,29 @@ const headingLeftAlone = ({ after, before }: Place) =>
   `All text between the headings "${after}" and "${before}" would be replaced, and the first would stand there without any. ` +
   `To add a chapter between them, name the last paragraph above "${before}" as "after". ` +
   `To replace that text, begin the new one with the heading "${after}", and name the paragraph above it as "after".`;
+
+const ofPictures = (block: Manuscript["blocks"][number]): boolean =>
+  block.kind === "picture" ||
+  (block.kind === "paragraph" && [OLD_PICTURE, NO_PICTURE].includes(plainText(block.spans).trim())) ||
+  (block.kind === "table" && block.rows.flat(2).some((span) => span.picture || span.oldPicture));
+
+/** Pictures, their captions and what is written beside them, with the text on one side of them named. */
+function isFigureAtOnePlace({ after, before, title, blocks }: Manuscript): boolean {
+  const isOfFigure = (block: Manuscript["blocks"][number]) => {
+    if (block.kind !== "paragraph") return ofPictures(block);
+    const words = plainText(block.spans);
+    return Boolean(CAPTION.exec(words)?.[2]) || !/\p{STerm}\s*$/u.test(words);
+  };
+  return Boolean(after) !== Boolean(before) && !title && blocks.some(ofPictures) && blocks.every(isOfFigure);
+}
+
+const figureAtOnePlace = ({ after, before }: Place) =>
+  refusal(
+    "OTHER_TEXT_THERE",
+    `Nothing was written, since all text ${before ? `above "${before}"` : `below "${after}"`} would go. ` +
+      'Name the lines right above and right below the figure as "after" and "before". ' +
+      "Where all of that text is to go, take it out first, in a run without a new text.",
+  );
 
 /** A request without any text that would take nothing out is told how to name what it means. */
 function nothingThere(
@@ -270,7 +297,6 @@ export async function putInto(
     unitOf: unitFinder(childrenOf(body)),
   });
   const links = await copyLinks(form, made, MAIN);
-  const before = exchanged && (await shownIn(form));
   const goneAtEnd =
     exchanged?.exchange(bodyOf(source), (paragraph) => {
       const [drawing] = elementsIn(paragraph, "drawing");
@@ -279,7 +305,10 @@ export async function putInto(
       return copy;
     }) ?? [];
   if (exchanged && !exchanged.others) {
-    if (before && (await isShownAsBefore(form, before))) throw SAME_PICTURE;
+    await leaveSamePictures(
+      form,
+      goneAtEnd.some((words) => words !== OLD_PICTURE),
+    );
     numberDrawings(document);
     await forgetOldText(form, document);
     return goneAtEnd;
@@ -291,6 +320,10 @@ export async function putInto(
     hasPicturesAtEnd: isTableOfOldPictures(manuscript.blocks.at(-1)),
   });
   const place = exchanged?.place ?? found.place;
+  const [line, ...lines] = replaced.filter((block) => textOf(block).trim());
+  // One line may hold the place of the figure, or several that of an old one.
+  if (isFigureAtOnePlace(manuscript) && lines.some((one) => !unitOf(line).includes(one)))
+    throw figureAtOnePlace(manuscript);
   const leftOut = new Map(
     replaced
       .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
@@ -416,6 +449,7 @@ export async function putInto(
   );
   if (manuscript.orientation === "landscape") turnPages(body, standing);
   if (manuscript.contents) await numberContents(form, standing);
+  await leaveSamePictures(form, true);
   await forgetOldText(form, document);
   // A document that grows keeps its author and its age.
   if (!isAdded && !(isPart && !manuscript.title)) await copyProperties(form, made);
@@ -425,34 +459,36 @@ export async function putInto(
     .slice(0, 40);
 }
 
-const SAME_PICTURE = refusal(
-  "NOTHING_CHANGED",
-  "The new picture is the very same as the old one, so all would be as before. See whether its file is the one that is meant.",
-);
+const samePictures = (all: number, same: readonly number[]) =>
+  refusal(
+    "NOTHING_CHANGED",
+    all === same.length
+      ? "The new picture is the very same as the old one, so all would be as before. See whether its file is the one that is meant."
+      : `Nothing was written. Of the ${all} new pictures, in their order, these are the very same as the old ones in their places: ${same.join(", ")}. ` +
+          `See whether their files are the ones that are meant. For a picture that stays, write "${OLD_PICTURE}".`,
+  );
 
-/** The words and the pictures themselves, as they are in their files. */
-async function shownIn(form: OfficePackage): Promise<(string | Uint8Array)[]> {
+/** Where only words change, the old picture stays as it was packed. Else the new one may be a wrong file. */
+async function leaveSamePictures(form: OfficePackage, isWithWords: boolean): Promise<void> {
   const links = new Map(
     elementsIn(await linksOf(form, MAIN), "Relationship").map((link) => [link.getAttribute("Id"), link]),
   );
-  const shown = elementsIn(await form.part(MAIN), "*").map(async (one) => {
-    if (one.localName === "t") return one.textContent ?? "";
-    const link = one.localName === "blip" && links.get(one.getAttribute("r:embed"));
+  const fileOf = async (id: string | null) => {
+    const link = links.get(id);
     const name = link && targetOf(MAIN, link);
-    return name && form.has(name) ? form.bytes(name) : "";
-  });
-  return (await Promise.all(shown)).filter((one) => one !== "");
-}
-
-async function isShownAsBefore(form: OfficePackage, before: readonly (string | Uint8Array)[]) {
-  const now = await shownIn(form);
-  if (now.length !== before.length) return false;
-  for (const [index, one] of now.entries()) {
-    const old = before[index];
-    const areBothPictures = typeof one !== "string" && old !== undefined && typeof old !== "string";
-    if (areBothPictures ? !(await isSamePicture(old, one)) : one !== old) return false;
+    return name && form.has(name) ? form.bytes(name) : null;
+  };
+  const exchanged = elementsIn(await form.part(MAIN), "blip").filter((one) => formerLinks.has(one));
+  const same: number[] = [];
+  for (const [index, picture] of exchanged.entries()) {
+    const former = formerLinks.get(picture) ?? "";
+    const [old, fresh] = [await fileOf(former), await fileOf(picture.getAttribute("r:embed"))];
+    if (!old || !fresh || !(await isSamePicture(old, fresh))) continue;
+    same.push(index + 1);
+    picture.setAttribute("r:embed", former);
   }
-  return true;
+  if (same.length && (same.length < exchanged.length || !isWithWords))
+    throw samePictures(exchanged.length, same);
 }
 
 /** Each picture has a number of its own, and a new one may have brought one that is taken. */
