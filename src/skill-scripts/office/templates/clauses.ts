@@ -1,12 +1,12 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { captionLineOf, captionWordsOf, isThing } from "../word/captions.ts";
+import { captionLineOf } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
-import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
+import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   childOf,
@@ -263,9 +263,9 @@ export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tr
   if (isEntry && paragraph.parentNode) takeNumber(paragraph, tracking);
 }
 
-/** What moves along with the clause above it. */
+/** What moves along right below a clause. */
 const blocksBelow = new WeakMap<Element, readonly Element[]>();
-/** The pictures or the table that a caption stands below, with the lines between. */
+/** What moves along right above it: the rest of the figure whose caption it is. */
 const blocksAbove = new WeakMap<Element, readonly Element[]>();
 
 const hasNoText = (block: Element): boolean =>
@@ -274,24 +274,41 @@ const hasNoText = (block: Element): boolean =>
     !textIn("as it lies there", block).trim() &&
     !elementsIn(block, "sectPr").length);
 
-/** Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. */
-function blocksThatMove(clause: Element, moving: ReadonlyMap<Element, string>): Element[] {
-  const blocks: Element[] = [];
-  let next = besideIt(clause, "nextSibling");
-  for (; next && hasNoText(next); next = besideIt(next, "nextSibling")) blocks.push(next);
-  if (next && moving.has(next)) return blocks;
-  const [first] = blocks;
-  const isFilled = first?.localName === "tbl" || (first && hasOtherThanText(first));
+/**
+ * Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. A figure
+ * goes as a whole: with `own` blocks of that whose caption the clause is, and not at all where it moves by itself.
+ */
+function blocksThatMove(
+  clause: Element,
+  moving: ReadonlyMap<Element, string>,
+  own: readonly Element[],
+  figureOf: ReadonlyMap<Element, readonly Element[]>,
+): Element[] {
+  const groups: (readonly Element[])[] = [];
+  const movesItself = (block: Element) => (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
+  let next = besideIt(own.at(-1) ?? clause, "nextSibling");
+  while (next && !movesItself(next) && (figureOf.has(next) || hasNoText(next))) {
+    const group = figureOf.get(next) ?? [next];
+    groups.push(group);
+    next = besideIt(group.at(-1) ?? next, "nextSibling");
+  }
+  if (next && movesItself(next)) return [...own, ...groups.flat()];
+  const [first = []] = groups;
+  const isFilled = first.some((one) => one.localName === "tbl" || hasOtherThanText(one));
   // Behind the whole text stand the signatures.
   const isAtEnd =
-    next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving);
-  const isCaption = captionLineOf(clause).some(({ isAboveTable }) => isAboveTable);
-  return isFilled && (isCaption || isAtEnd) ? [first] : [];
+    next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving, figureOf);
+  const isCaption = !own.length && captionLineOf(clause).some(({ isAboveTable }) => isAboveTable);
+  return [...own, ...(isFilled && (isCaption || isAtEnd) ? first : [])];
 }
 
-function isInMovingChapter(clause: Element, moving: ReadonlyMap<Element, string>): boolean {
+function isInMovingChapter(
+  clause: Element,
+  moving: ReadonlyMap<Element, string>,
+  figureOf: ReadonlyMap<Element, readonly Element[]>,
+): boolean {
   for (let one: Element | null = clause; one; one = besideIt(one, "previousSibling")) {
-    if (hasNoText(one)) continue;
+    if (hasNoText(one) || figureOf.has(one)) continue;
     if (!moving.has(one)) return false;
     if (textsAround(one).length) return true;
   }
@@ -317,20 +334,26 @@ export function clausesThatMove(
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
-  const withOthers = new Set<Element>();
-  for (const clause of moving.keys()) {
-    const blocks = blocksThatMove(clause, moving);
-    blocksBelow.set(clause, blocks);
-    for (const block of blocks) withOthers.add(block);
+  const parents = new Set([...moving.keys()].map((clause) => clause.parentNode as Element));
+  const figures = [...parents].flatMap((parent) => figuresIn(childrenOf(parent)));
+  const figureOf = new Map(figures.flatMap((figure) => figure.map((block) => [block, figure])));
+  const own = new Map<Element, Element[]>();
+  for (const figure of figures) {
+    const captions = figure.filter((block) => moving.has(block));
+    const [first] = captions;
+    const comesInAt = (block: Element) => changes.get(textOfParagraph(block))?.split("\n") ?? [];
+    // A caption may only change places with the other one of its figure.
+    const isWithin = captions.some((one) => figure.flatMap(comesInAt).includes(textOfParagraph(one)));
+    if (!first || isWithin) continue;
+    const place = figure.indexOf(first);
+    blocksAbove.set(first, figure.slice(0, place));
+    let caption = first;
+    for (const block of figure.slice(place))
+      if (moving.has(block)) caption = block;
+      else own.set(caption, [...(own.get(caption) ?? []), block]);
   }
-  for (const parent of new Set([...moving.keys()].map((clause) => clause.parentNode as Element)))
-    for (const figure of figuresIn(childrenOf(parent))) {
-      const place = figure.findIndex((block) => moving.has(block));
-      const [caption, above] = [figure[place], figure.slice(0, Math.max(place, 0))];
-      const isOfCaption = (block: Element) => isThing(block) || !captionWordsOf(block)?.number;
-      if (caption && above.every((block) => isOfCaption(block) && !withOthers.has(block)))
-        blocksAbove.set(caption, above);
-    }
+  for (const clause of moving.keys())
+    blocksBelow.set(clause, blocksThatMove(clause, moving, own.get(clause) ?? [], figureOf));
   return moving;
 }
 
@@ -433,22 +456,6 @@ export function closeTabs(paragraph: Element): void {
     }
     remove(piece);
   }
-}
-
-/** Makes it a row of runs, which alone can be struck out. */
-function openField(field: Element): void {
-  const add = (name: string, place: Element | null, text = "") => {
-    const run = elementLike(field, "r");
-    field.insertBefore(run, place);
-    return run.appendChild(elementLike(field, name, text)) as Element;
-  };
-  const shown = field.firstChild as Element | null;
-  add("fldChar", shown).setAttribute("w:fldCharType", "begin");
-  add("instrText", shown, field.getAttribute("w:instr") ?? "");
-  add("fldChar", shown).setAttribute("w:fldCharType", "separate");
-  add("fldChar", null).setAttribute("w:fldCharType", "end");
-  while (field.firstChild) field.parentNode?.insertBefore(field.firstChild, field);
-  remove(field);
 }
 
 const BEFORE_NUMBER = ["pStyle", "keepNext", "keepLines", "pageBreakBefore", "framePr", "widowControl"];

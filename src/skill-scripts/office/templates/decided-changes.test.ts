@@ -366,6 +366,51 @@ test.each(["", "(a) 左  (b) 右", "注:虚线为多年平均。"])(
   },
 );
 
+test("a figure moves as a whole, with the changes that others have made, and comes back when that is rejected", async () => {
+  const cwd = scratchFolder();
+  const picture = (name: string) => `<w:r><w:drawing><a:blip r:embed="r${name}"/></w:drawing></w:r>`;
+  const caption = (label: string, name: string) =>
+    paragraph(`${run(label)}<w:fldSimple w:instr="SEQ ${label}">${run("1")}</w:fldSimple>${run(name)}`);
+  const body = [
+    ...[paragraph(run("Start.")), paragraph(picture("旧")), paragraph(run("(a) 左") + ins("P", "  (b) 右"))],
+    ...[caption("图 ", " 湖"), caption("Fig. ", " Lake"), paragraph(run("Text.")), paragraph(run("End."))],
+  ].join("");
+  const names =
+    'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
+  const exchanged = mark("del", "P", picture("旧")) + mark("ins", "P", picture("新"));
+  for (const [name, content] of [
+    ["a.docx", body],
+    ["exchanged.docx", body.replace(picture("旧"), exchanged)],
+  ] as const) {
+    const file = new JSZip()
+      .file("[Content_Types].xml", "<Types/>")
+      .file("word/document.xml", `<w:document ${names}><w:body>${content}</w:body></w:document>`);
+    writeFileSync(path.join(cwd, name), await file.generateAsync({ type: "uint8array" }));
+  }
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  const move = { "[Picture]\n图 1 湖": "", "End.": "[Picture]\n图 1 湖\nEnd." };
+  writeFileSync(path.join(cwd, "move.json"), JSON.stringify(move));
+  const around = { "Start.": "", "Text.": "", "End.": "End.\nStart.\nText." };
+  writeFileSync(path.join(cwd, "around.json"), JSON.stringify(around));
+  const text = async (line: string) => {
+    await runCommand(replaceText, { cwd, args: line.split(" ") });
+    const made = await JSZip.loadAsync(readFileSync(path.join(cwd, line.split(" ")[2] ?? "")));
+    const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+    return shown(
+      xml.replace(/<w:instrText.*?<\/w:instrText>/gs, "").replace(/<a:blip[^>]*"r(.)"\/>/g, "[$1]"),
+    );
+  };
+  const lines = (inserted: string) => `[旧]|(a) 左${inserted}|图 1 湖|Fig. 1 Lake|`;
+  const added = "[+P   (b) 右]";
+  expect(await text("a.docx move.json b.docx")).toBe(`Start.|Text.|${lines(added)}End.|`);
+  expect(await text("a.docx around.json b.docx")).toBe(`End.|Start.|${lines(added)}Text.|`);
+  await text("a.docx move.json b.docx --track Ann");
+  expect(await text("b.docx none.json c.docx --accept Ann")).toBe(`Start.|Text.|${lines("  (b) 右")}End.|`);
+  expect(await text("b.docx none.json c.docx --reject Ann")).toBe(`Start.|${lines(added)}Text.|End.|`);
+  const args = ["exchanged.docx", "move.json", "d.docx", "--track", "Ann"];
+  expect((await runCommand(replaceText, { cwd, args })).stdout).toContain("can't move in tracked changes");
+});
+
 test("a clause that moved has its comment once, whether the move is accepted or rejected", async () => {
   const cwd = scratchFolder();
   const clause = "The fee is 300 euros.";

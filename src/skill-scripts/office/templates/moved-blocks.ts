@@ -2,8 +2,9 @@
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { picturesIn } from "../word/pictures.ts";
 import { childOf, nearest } from "./paragraphs.ts";
-import { isOwn, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
+import { acceptWithin, isOwn, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
 export const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
 const PLACES = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd", "commentReference"];
@@ -16,14 +17,17 @@ export function moveBlock(
 ): void {
   if (tracking) {
     const isOthers = (mark: Element) => mark.getAttribute("w:author") !== tracking.author;
-    if (CHANGED.some((name) => elementsIn(block, name).some(isOthers))) {
-      if (block.localName === "tbl") throw changedByOthers();
-      return;
-    }
-    const isNew = formatsOf(block).every((format) => format && childOf(format, "ins"));
+    const isChanged = CHANGED.some((name) => elementsIn(block, name).some(isOthers));
+    if (isChanged && (block.localName === "tbl" || picturesIn(block).length)) throw changedByOthers();
+    // What others have struck out as a whole waits in its old place.
+    if (isChanged && elementsIn(block, "r").every((run) => nearest(run, ["del"]))) return;
+    const isNew = !isChanged && formatsOf(block).every((format) => format && childOf(format, "ins"));
     if (!isNew) {
       leaveStruckOut(block, tracking);
-      remove(...elementsIn(block, "del"));
+      if (isChanged) {
+        acceptWithin(block);
+        remove(...CHANGED.flatMap((name) => elementsIn(block, name)));
+      } else remove(...elementsIn(block, "del"));
       for (const run of elementsIn(block, "r")) wrapAsNew(run, tracking);
       markWhole(block, "ins", tracking);
     }
@@ -34,7 +38,7 @@ export function moveBlock(
 const changedByOthers = () =>
   refusal(
     "CHANGES_IN_TABLE",
-    "Nothing was written. A table can't move in tracked changes while others' changes in it wait for a decision. Leave its chapter in its place, and tell the user.",
+    "Nothing was written. A table or a picture can't move in tracked changes while others' changes in it wait for a decision. Leave it in its place with its chapter, and tell the user.",
   );
 
 /** Those that say whether the whole of it is new. */
@@ -63,7 +67,24 @@ function leaveStruckOut(block: Element, tracking: Tracking): void {
   strikeBlock(left, tracking);
 }
 
+/** Makes it a row of runs, which alone can be struck out. */
+export function openField(field: Element): void {
+  const add = (name: string, place: Element | null, text = "") => {
+    const run = elementLike(field, "r");
+    field.insertBefore(run, place);
+    return run.appendChild(elementLike(field, name, text)) as Element;
+  };
+  const shown = field.firstChild as Element | null;
+  add("fldChar", shown).setAttribute("w:fldCharType", "begin");
+  add("instrText", shown, field.getAttribute("w:instr") ?? "");
+  add("fldChar", shown).setAttribute("w:fldCharType", "separate");
+  add("fldChar", null).setAttribute("w:fldCharType", "end");
+  while (field.firstChild) field.parentNode?.insertBefore(field.firstChild, field);
+  remove(field);
+}
+
 export function strikeBlock(block: Element, tracking: Tracking): void {
+  for (const field of elementsIn(block, "fldSimple")) openField(field);
   for (const run of elementsIn(block, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
   markWhole(block, "del", tracking);
 }
