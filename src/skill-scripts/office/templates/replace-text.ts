@@ -16,13 +16,14 @@ import { pdfStays } from "../pdf/bold-words.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
-import { showsWords, watchFields, watchNewReferences } from "../word/changed-fields.ts";
+import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
+import { watchNewReferences } from "../word/new-references.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { replaceInNumbering } from "../word/numbering-texts.ts";
 import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
@@ -186,8 +187,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   renewLooks?.(tracking);
   const isNew = (words: string) =>
     Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
-  addReferences?.(
-    paragraphs.filter((one) => isInFile(one) && textOfParagraph(one) !== before.get(one)),
+  const linkReferences = addReferences?.(
+    parts.flatMap(paragraphsIn).filter((one) => textOfParagraph(one) !== before.get(one)),
     isNew,
     tracking,
   );
@@ -237,6 +238,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     marksToCheck.commentsTakenOut,
   ].flatMap((texts) => texts ?? []);
   const toCheck = await renewReferences(tracking);
+  await linkReferences?.(file);
   await keepPlaces();
   if (!author) await partAtEmptyLines(file, parts);
   await turnText(file, parts.flatMap(paragraphsIn), before, tracking);

@@ -207,7 +207,7 @@ export function runsAt(paragraph: Element, at: number, length: number): Element[
 }
 
 /** Whether the run stands in such a mark of the same author. */
-export function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): boolean {
+export function isOwn(run: Element, kind: "ins" | "del", { author }: Pick<Tracking, "author">): boolean {
   const mark = nearest(run, [kind, "p"]);
   return mark?.localName === kind && mark.getAttribute("w:author") === author;
 }

@@ -104,15 +104,18 @@ const LONGEST_LEAD = 20;
 const leadAt = (text: string, at: number) =>
   /\S*\s*$/.exec(text.slice(Math.max(0, at - LONGEST_LEAD), at))?.[0] ?? "";
 
+export const copyOf = (field: Field): Element[] =>
+  elementsOfField(field)
+    .flatMap((one) => (one.localName === "r" || one === field.mark ? one : elementsIn(one, "r")))
+    .filter((run) => !isStruck(run))
+    .map((run) => run.cloneNode(true) as Element);
+
 function referenceOf(paragraph: Element, field: Field): Reference {
-  const runs = elementsOfField(field).flatMap((one) =>
-    one.localName === "r" || one === field.mark ? one : elementsIn(one, "r"),
-  );
   return {
     mark: field.mark,
     words: textOfField(field),
     lead: leadAt(linesOfParagraph(paragraph), startOf(field)[1]),
-    runs: runs.map((run) => run.cloneNode(true) as Element),
+    runs: copyOf(field),
   };
 }
 
@@ -126,49 +129,38 @@ function bringBackReference(
   tracking: Tracking | null,
 ): void {
   const text = linesOfParagraph(paragraph);
+  const isBare = /^[\p{L}\p{N}.]*$/u.test(words);
+  const pattern = new RegExp(`(?<!\\p{N})${escapeRegExp(words)}(?!\\p{N})`, "gu");
+  const [place, other] = typedIn(paragraph, pattern).filter(
+    ({ index }) => !(isBare && leadAt(text, index) !== lead),
+  );
+  if (place && !other) putReference(paragraph, runsAt(paragraph, place.index, words.length), runs, tracking);
+}
+
+/** What a pattern finds outside of fields. */
+export function typedIn(paragraph: Element, pattern: RegExp): RegExpExecArray[] {
   const inFields = fieldsIn(paragraph).map(
     (field) => [startOf(field)[1], textOfField(field).length] as const,
   );
-  const isBare = /^[\p{L}\p{N}.]*$/u.test(words);
-  const places = [...text.matchAll(new RegExp(`(?<!\\p{N})${escapeRegExp(words)}(?!\\p{N})`, "gu"))].filter(
-    ({ index }) =>
-      !inFields.some(([start, length]) => start < index + words.length && start + length > index) &&
-      !(isBare && leadAt(text, index) !== lead),
+  return [...linesOfParagraph(paragraph).matchAll(pattern)].filter(
+    ({ 0: words, index }) =>
+      !inFields.some(([start, length]) => start < index + words.length && start + length > index),
   );
-  const [place, other] = places;
-  if (!place || other) return;
-  const typed = runsAt(paragraph, place.index, words.length);
+}
+
+/** In place of what is `typed`. What others have written stays in tracked changes. */
+export function putReference(
+  paragraph: Element,
+  typed: readonly Element[],
+  runs: readonly Element[],
+  tracking: Tracking | null,
+): void {
   const [first] = typed;
   if (!first || (tracking && !typed.every((run) => isOwn(run, "ins", tracking)))) return;
   for (const run of runs) first.parentNode?.insertBefore(run, first);
   remove(...typed);
   const simple = runs.find(({ localName }) => localName === "fldSimple");
   if (tracking) for (const field of fieldsIn(paragraph)) if (field.mark === simple) withCode(field);
-}
-
-/**
- * To be called before a change, and its answer after that, with the paragraphs that have other words now. Where a new wording
- * names what the document's own references lead to, such as "[6]" or "Figure 2", it is one of them, with their look.
- */
-export function watchNewReferences(paragraphs: readonly Element[]) {
-  const fields = paragraphs.flatMap((paragraph) =>
-    fieldsIn(paragraph)
-      .filter((field) => placeNamedBy(field) && /^\s*REF\s/i.test(field.instruction))
-      .map((field) => ({ ...referenceOf(paragraph, field), place: placeNamedBy(field) })),
-  );
-  const known = new Map(fields.map((one) => [one.words, one]));
-  const isCertain = ({ words, place }: (typeof fields)[number]) =>
-    /^\[\p{N}+\]$|^\p{L}.*\s.*\p{N}$/u.test(words) &&
-    fields.every((one) => one.words !== words || one.place === place);
-  return (changed: readonly Element[], isNew: (words: string) => boolean, tracking: Tracking | null) => {
-    for (const one of [...known.values()].filter((each) => isCertain(each) && isNew(each.words)))
-      for (const paragraph of changed.filter((each) => linesOfParagraph(each).includes(one.words)))
-        bringBackReference(
-          paragraph,
-          { ...one, runs: one.runs.map((run) => run.cloneNode(true) as Element) },
-          tracking,
-        );
-  };
 }
 
 /** Where the field's own text stands within its new one. */
@@ -278,7 +270,7 @@ function bringBackCode(paragraph: Element): void {
 }
 
 /** Where an author now writes what they had struck out, all is as before. */
-export function bringBackStretches(paragraph: Element, tracking: Tracking): void {
+export function bringBackStretches(paragraph: Element, tracking: Pick<Tracking, "author">): void {
   const stretches: Element[][] = [[]];
   for (const run of elementsIn(paragraph, "r").filter((one) => nearest(one, ["p"]) === paragraph))
     if (isOwn(run, "ins", tracking) || isOwn(run, "del", tracking)) stretches.at(-1)?.push(run);

@@ -18,17 +18,21 @@ import { asClause, captionLineOf, headingsOf, isSequence, numberAlone, styleOf }
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
 import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
-import { inAnyCase, type TypedReference } from "./typed-references.ts";
+import { DASH, inAnyCase, type TypedReference } from "./typed-references.ts";
 
 /** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". An annex has "图A-1". */
 const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
 const NUMBER = String.raw`(\p{N}+|(?<!\p{sc=Latin})\p{Lu})(${JOINT})(\p{N}+)`;
-const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
+/** "4.3-4.5" and "4.3a–图4.5b" name two, and "4.3-5" a longer one. */
+const TO_NEXT = String.raw`\s*[(（]?\p{Ll}?[)）]?\s*[${DASH}]\s*`;
+const NO_MORE = String.raw`(?!\p{N}|(?!${TO_NEXT}${NUMBER})${JOINT}\p{N})`;
 const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
 const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
 const LABEL = new RegExp(`^(.*?)${NUMBER}[)）]?$`, "su");
 /** "图2-1和2-2" names 2-2 as well. */
-const OTHERS = String.raw`\p{L}{0,2}\p{P}?\s*(?:${NUMBER}\s*(?:\p{P}|～|[\p{Ll}\p{Lo}]{1,4})\s*){0,4}`;
+const OTHERS = String.raw`\p{L}{0,2}\p{P}?\s*(?:${NUMBER}(?:${TO_NEXT}|\s*(?:\p{P}|[\p{Ll}\p{Lo}]{1,4})\s*)){0,4}`;
+
+const BETWEEN_ENDS = new RegExp(String.raw`^(?:${TO_NEXT}|\s*[至到]\s*)(?:\p{L}+\.?\s*)?$`, "u");
 
 const WRITTEN = new RegExp(String.raw`${NUMBER}(\s*[)）]?)$`, "u");
 /** "式" of "按式（2-1）", and "Eq." */
@@ -191,6 +195,8 @@ export function patternOfChapterNumber(label: string): RegExp | null {
 
 const kindOf = (label: string) => (LABEL.exec(label)?.[1] ?? label).replace(/[\s\p{N}\p{P}]+$/u, "");
 
+type Place = Pick<TypedReference, "paragraph" | "start" | "end" | "meant">;
+
 /**
  * Writes the new numbers where it is certain what is meant, and tells what stood there. The other references a reader has to
  * check, such as those to captions of which it is `unsure` what the text calls them.
@@ -207,7 +213,12 @@ export function followReferences(
     paragraphs: readonly Element[];
   },
   tracking: Tracking | null,
-): { toCheck: Pick<TypedReference, "place" | "now">[]; renewed: [place: string, was: string][] } {
+): {
+  toCheck: (readonly [place: string, now: string])[];
+  renewed: [place: string, was: string][];
+  /** The words around a reference, as they are now. */
+  placeNow: (one: Place) => string;
+} {
   const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
   /** Which of those that had the same number: the one in its own chapter. */
   const candidatesFor = ({ paragraph, meant }: TypedReference) => {
@@ -245,22 +256,34 @@ export function followReferences(
     };
   });
   const signs = new Set(found.flatMap(({ sign, isBeside }) => (sign && isBeside ? sign : [])));
-  const isCertain = ({ text, sign, mayBeOther }: (typeof found)[number]) =>
+  const isKnown = ({ text, sign, mayBeOther }: (typeof found)[number]) =>
     text !== "" && !mayBeOther && (sign === null || signs.has(sign));
+  // With one end renewed, a range would have other figures in it.
+  const isOtherEnd = (one: (typeof found)[number], other: (typeof found)[number]) => {
+    const [first, last] = one.start < other.start ? [one, other] : [other, one];
+    const between = linesOfParagraph(one.paragraph).slice(first.start + first.length, last.start);
+    return one.paragraph === other.paragraph && BETWEEN_ENDS.test(between);
+  };
+  const unknown = found.filter((one) => !isKnown(one));
+  const isCertain = (one: (typeof found)[number]) =>
+    isKnown(one) && !unknown.some((other) => isOtherEnd(one, other));
+  const areCertain = new Map(found.map((one) => [one, isCertain(one)]));
   const certain = new Map(
-    found.filter(isCertain).map((one) => [`${places.get(one.paragraph)} ${one.start}`, one] as const),
+    found
+      .filter((one) => areCertain.get(one))
+      .map((one) => [`${places.get(one.paragraph)} ${one.start}`, one] as const),
   );
   for (const { paragraph, start, length, text } of [...certain.values()].sort(
     (one, other) => other.start - one.start,
   ))
     writeAt(paragraph, start, length, text, tracking);
   /** "图4.5与图4.6" names two, of which the second one is meant. */
-  const lastOf = ({ paragraph, start, end, meant }: TypedReference) => {
+  const lastOf = ({ paragraph, start, end, meant }: Place) => {
     const kind = kindOf(was.get(meant)?.label ?? "").toLowerCase();
     const words = linesOfParagraph(paragraph).slice(start, end).toLowerCase();
     return { paragraph, start: start + (kind ? Math.max(0, words.lastIndexOf(kind)) : 0), end };
   };
-  const placeNow = ({ paragraph, start, end }: Pick<TypedReference, "paragraph" | "start" | "end">) => {
+  const placeNow = ({ paragraph, start, end }: Omit<Place, "meant">) => {
     const moved = [...certain.values()]
       .filter((one) => one.paragraph === paragraph && one.start < start)
       .reduce((sum, { text, length }) => sum + text.length - length, 0);
@@ -268,11 +291,12 @@ export function followReferences(
   };
   return {
     toCheck: found
-      .filter((one) => !isCertain(one))
-      .map(({ reference }) => ({ place: placeNow(lastOf(reference)), now: reference.now })),
+      .filter((one) => !areCertain.get(one))
+      .map(({ reference }) => [placeNow(lastOf(reference)), reference.now]),
     renewed: [...certain.values()].map(({ text, old, ...one }) => [
       placeNow({ ...one, end: one.start + text.length }),
       `was ${old}`,
     ]),
+    placeNow: (one) => placeNow(lastOf(one)),
   };
 }

@@ -9,6 +9,7 @@ import { childOf, childrenOf, nearest, setText, textOfParagraph } from "../templ
 import {
   acceptWithin,
   isOwn,
+  liftRemoval,
   markEnd,
   markLike,
   markRemoved,
@@ -25,7 +26,7 @@ import {
   withoutNumbers,
 } from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
-import { newPlaceName, nextId } from "./places-when-rejected.ts";
+import { placeAround } from "./places-when-rejected.ts";
 
 /** One with "\\a" leaves out the words before the names. */
 const CONTENTS = /^\s*TOC\s(?!.*\\a\s)/s;
@@ -139,18 +140,21 @@ export async function watchContents(
   const order = inOrder();
   const old = new Set(order.filter(isOld));
   const struck = paragraphs.filter((one) => !textOfParagraph(one) && elementsIn(one, "delText").length);
-  /** A line that was struck out stands there again when somebody refuses that. */
-  const bringLinesBack = ({ lines, models, kindOf }: Contents) => {
-    const [known] = lines.values();
-    for (const element of known ? struck : []) {
-      const isLine = textOfParagraph(element) && styleOf(element) === styleOf(known?.element as Element);
+  /** A line that was struck out stands there again when somebody refuses that, or that its heading goes. */
+  const bringLinesBack = ({ lines, models, kindOf }: Contents, isTracked: boolean) => {
+    const [line] = lines.values();
+    for (const element of line ? struck : []) {
+      const heading = isTracked ? null : placeNamed(placeStruckIn(element) ?? "")?.paragraph;
+      if (heading && !known.has(heading) && !lines.has(heading) && textOfParagraph(heading).trim())
+        for (const mark of elementsIn(element, "del")) liftRemoval(mark);
+      const isLine = textOfParagraph(element) && styleOf(element) === styleOf(line?.element as Element);
       const { paragraph } = (isLine && placeNamed(placeNamedIn(element) ?? "")) || {};
       if (paragraph && !lines.has(paragraph) && models.has(kindOf(paragraph)))
         lines.set(paragraph, { element, shows: "heading" });
     }
   };
   const renewAll = (clauses: ClauseNumbers, tracking: Tracking | null) => {
-    all.forEach(bringLinesBack);
+    for (const contents of all) bringLinesBack(contents, tracking !== null);
     const present = inOrder();
     const isSameOrder = order.filter((one) => present.includes(one)).every((one, at) => one === present[at]);
     const change = {
@@ -413,6 +417,9 @@ const placeNamedIn = (line: Element): string | undefined =>
   elementsIn(line, "hyperlink")[0]?.getAttribute("w:anchor") ??
   undefined;
 
+const placeStruckIn = (line: Element): string | undefined =>
+  fieldsIn(line).flatMap(({ struck }) => PAGE.exec(struck.instruction)?.[1] ?? [])[0];
+
 /** Without the page. */
 const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);
 
@@ -475,17 +482,7 @@ export async function numberContents(file: OfficePackage, blocks: readonly Eleme
 
 /** Gives the heading a place of its own, which the line names. Its page is that of the line beside it for now. */
 export function leadTo(heading: Element, line: Element, beside: Element | undefined): void {
-  const text = heading.ownerDocument as Document;
-  const [id, name] = [nextId(text, "bookmarkStart"), newPlaceName(text, "_Toc")];
-  const [start, end] = ["bookmarkStart", "bookmarkEnd"].map((kind) => {
-    const mark = elementLike(heading, kind);
-    mark.setAttribute("w:id", String(id));
-    return mark;
-  }) as [Element, Element];
-  start.setAttribute("w:name", name);
-  heading.insertBefore(start, childOf(heading, "pPr")?.nextSibling ?? heading.firstChild);
-  heading.appendChild(end);
-
+  const name = placeAround(heading, "_Toc");
   for (const one of elementsIn(line, "hyperlink")) one.setAttribute("w:anchor", name);
   for (const one of elementsIn(line, "instrText"))
     one.textContent = (one.textContent ?? "").replace(PAGE, (words, old) => words.replace(old, name));

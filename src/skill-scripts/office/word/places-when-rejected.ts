@@ -169,6 +169,21 @@ export function newPlaceName(part: Document, like: string): string {
   return `${stem}${number}`;
 }
 
+/** Gives a paragraph a place of its own, named like another one. */
+export function placeAround(paragraph: Element, like: string): string {
+  const text = paragraph.ownerDocument as Document;
+  const [id, name] = [nextId(text, "bookmarkStart"), newPlaceName(text, like)];
+  const [start, end] = ["bookmarkStart", "bookmarkEnd"].map((kind) => {
+    const mark = elementLike(paragraph, kind);
+    mark.setAttribute("w:id", String(id));
+    return mark;
+  }) as [Element, Element];
+  start.setAttribute("w:name", name);
+  paragraph.insertBefore(start, childOf(paragraph, "pPr")?.nextSibling ?? paragraph.firstChild);
+  paragraph.appendChild(end);
+  return name;
+}
+
 /** Around the same words as before the change. */
 function leaveMarks(
   part: Document,

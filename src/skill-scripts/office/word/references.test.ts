@@ -67,6 +67,36 @@ async function sampleContract(added = ""): Promise<Uint8Array> {
     .generateAsync({ type: "uint8array" });
 }
 
+/** Four figures, and three sources of which the text cites the second. */
+async function thesis(): Promise<Uint8Array> {
+  const figures = ["A", "B", "C", "D"].map((name, index) =>
+    paragraph("Caption", words("图 1-") + field("SEQ 图", `${index + 1}`) + words(` ${name}`)),
+  );
+  const sources = ["Ito", "Kim", "Lee"].map((name) =>
+    paragraph(
+      "Source",
+      name === "Kim"
+        ? `<w:bookmarkStart w:id="1" w:name="_Ref1"/>${words(name)}<w:bookmarkEnd w:id="1"/>`
+        : words(name),
+    ),
+  );
+  const text =
+    words("见图1-2，有两处；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知") +
+    field("REF _Ref1 \\r", "[2]") +
+    words("。");
+  const body = [paragraph("Text", text), ...figures, ...sources].join("");
+  const style =
+    '<w:style w:type="paragraph" w:styleId="Source"><w:name w:val="Source"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>';
+  const list =
+    '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="[%1]"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>';
+  return new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", inWord("document", `<w:body>${body}</w:body>`))
+    .file("word/styles.xml", inWord("styles", style))
+    .file("word/numbering.xml", inWord("numbering", list))
+    .generateAsync({ type: "uint8array" });
+}
+
 async function desk(contract = () => sampleContract()) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
@@ -559,4 +589,69 @@ test("references are right when one person's clause is taken over or turned down
     await change(`b.docx c.docx ${option} Ann`, {});
     expect(await fields("c.docx")).toBe(`More work is paid under {${shown}} para. 2.`);
   }
+});
+
+test.each<{
+  what: string;
+  changes: Record<string, string>;
+  becomes: string;
+  toCheck?: Record<string, string>;
+}>([
+  {
+    what: "a figure goes and the words beside its references change",
+    changes: { "图 1-1 A": "", 参见: "另见", 两处: "130处", 范围为: "共35%，即" },
+    becomes: "见图1-1，有130处；另见图1-2。共35%，即图1-1–1-3、图1-2a~1-3b。已知[2]。",
+  },
+  {
+    what: "an end of a range goes",
+    changes: { "图 1-2 B": "", "见图1-2，有两处；": "" },
+    becomes: "参见图1-2。范围为图1-2–1-4、图1-2a~1-3b。已知[2]。",
+    toCheck: {
+      "参见图1-2。范围为[图1-2]–1-4、图1-2a~1-3b。已知[2": "taken out",
+      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。": "图 1-3",
+    },
+  },
+  {
+    what: "whoever takes a figure out writes a number anew",
+    changes: { "图 1-1 A": "", "见图1-2，有两处；参见图1-3": "两处见图1-3" },
+    becomes: "两处见图1-3。范围为图1-1–1-3、图1-2a~1-3b。已知[2]。",
+    toCheck: { "两处见[图1-3]。范围为图1-1–1-3、图1-2a~1": "the former 图 1-3 is 图 1-2 now" },
+  },
+  {
+    what: "a new source is cited by its number",
+    changes: { Kim: "New\nKim", 两处: "两处[2]" },
+    becomes: "见图1-2，有两处[2]；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知[3]。",
+    toCheck: { "见图1-2，有两处[[2]]；参见图1-3。范围为图1-2–1-4": "the former [2] is [3] now" },
+  },
+])("what a text names is followed when $what", async ({ changes, becomes, toCheck }) => {
+  const { change, lines } = await desk(thesis);
+  for (const option of ["", " --track Ann"]) {
+    const { referencesToCheck } = await change(`a.docx b.docx${option}`, changes);
+    await change("b.docx c.docx --final", {});
+    expect((await lines("c.docx"))[0]).toBe(becomes);
+    expect(referencesToCheck).toEqual(toCheck);
+  }
+});
+
+test("a source that is cited for the first time goes on being the one that is cited", async () => {
+  const { change, lines } = await desk(thesis);
+  for (const option of ["", " --track Ann"])
+    for (const [changes, cited] of [
+      [{ Kim: "New\nKim", 两处: "两处[2]" }, "两处[3]；.*已知[4]"],
+      [{ 两处: "两处[3]" }, "两处[4]；.*已知[3]"],
+    ] as const) {
+      await change(`a.docx b.docx${option}`, changes);
+      await change("b.docx c.docx --final", { Ito: "Old\nIto" });
+      expect((await lines("c.docx"))[0]).toMatch(new RegExp(cited.replaceAll("[", "\\[")));
+    }
+});
+
+test("numbers that are as before are no changes any more when a struck figure stays", async () => {
+  const { change, lines } = await desk(thesis);
+  const original = await lines("a.docx");
+  await change("a.docx b.docx --track Ann", { "图 1-1 A": "", 两处: "三处" });
+  expect((await lines("b.docx"))[0]).toContain("参见图1--[3]+[2]。");
+  await change("b.docx c.docx --reject A", {});
+  const [text = "", ...others] = original;
+  expect(await lines("c.docx")).toEqual([text.replace("两", "-[两]+[三]"), ...others]);
 });

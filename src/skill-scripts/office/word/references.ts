@@ -6,6 +6,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { type Reading, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import {
+  linesOfParagraph,
   nearest,
   paragraphsIn,
   piecesAndBreaksOf,
@@ -38,7 +39,9 @@ import {
   isAdded,
   type Line,
   OF_FIELD,
+  type TypedReference,
   typedReferences,
+  writtenAnew,
 } from "./typed-references.ts";
 
 const MAX_LISTED = 30;
@@ -267,7 +270,7 @@ export async function watchReferences(
     const ofChapters = await followChapters(tracking);
     const captions = await renewCaptions(tracking);
     for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) toCheck.set(place, now);
-    let present = { ...after, texts: linesOf(await textPartsOf(file)) };
+    const present = { ...after, texts: linesOf(await textPartsOf(file)) };
     // Where no change waits any more, what was there before them all was counted without them.
     const first =
       after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
@@ -302,13 +305,7 @@ export async function watchReferences(
         { ...present, clauses: written(counted) },
       ),
     ]);
-    const followed = followReferences(
-      ofCaptions,
-      { ...ofChapters, was, unsure, paragraphs: [...present.texts.keys()] },
-      tracking,
-    );
-    present = { ...after, texts: linesOf(await textPartsOf(file)) };
-    for (const { place, now } of [
+    const ofClauses = [
       ...(first
         ? [
             ...typedReferences(
@@ -324,6 +321,28 @@ export async function watchReferences(
         { ...present, clauses: countedOn(typedClauses, typedNow) },
         isOfClause,
       ),
+    ];
+    const ofNewTexts = [
+      ...[inFull, shortened].flatMap((written) =>
+        writtenAnew(
+          { ...before, patternOf, clauses: written(was) },
+          { ...present, clauses: written(counted) },
+        ),
+      ),
+      ...writtenAnew(before, present, isOfClause),
+    ];
+    const followed = followReferences(
+      ofCaptions,
+      { ...ofChapters, was, unsure, paragraphs: [...present.texts.keys()] },
+      tracking,
+    );
+    const placeOfClause = (one: TypedReference) => {
+      const place = followed.placeNow(one);
+      return one.article ? one.article + place.slice(place.indexOf("[")) : place;
+    };
+    for (const [place, now] of [
+      ...ofNewTexts.map((one) => [followed.placeNow(one), one.now] as const),
+      ...ofClauses.map((one) => [placeOfClause(one), one.now] as const),
       ...followed.toCheck,
     ])
       toCheck.set(place, now || TAKEN_OUT);
@@ -335,6 +354,7 @@ export async function watchReferences(
     const [listed, renewed] = [listOf([...toCheck]), listOf(followed.renewed)];
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
+    for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),
@@ -342,6 +362,14 @@ export async function watchReferences(
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
+}
+
+/** One that somebody's changes had renewed may be back: nobody is to decide on a change from 3 to 3. */
+function dropFormerNumbers(paragraph: Element, before: State["texts"]): void {
+  const changes = ["ins", "del"].flatMap((name) => elementsIn(paragraph, name));
+  if (!changes.length || linesOfParagraph(paragraph) === before.get(paragraph)?.shown) return;
+  for (const author of new Set(changes.map((one) => one.getAttribute("w:author") ?? "")))
+    bringBackStretches(paragraph, { author });
 }
 
 type Places = (readonly [place: string, what: string])[];

@@ -1,6 +1,5 @@
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
-import { placeOf } from "../templates/changed-places.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
 
 /** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
@@ -21,7 +20,8 @@ export interface CountedText {
 }
 
 export interface TypedReference {
-  readonly place: string;
+  /** "§ 3 Abs. " before the number of a clause. */
+  readonly article: string;
   /** Its number now, or "". */
   readonly now: string;
   /** Where it stands. */
@@ -38,22 +38,25 @@ export const ADDED = "+";
 export const isAdded = ({ added }: Line, start: number, end: number): boolean =>
   added.slice(start, end).includes(ADDED);
 
+/** As in "2–4" and "2~4", within a class of letters. */
+export const DASH = String.raw`\p{Pd}~～`;
+
 /** Takes the place of each letter of a field. */
 export const OF_FIELD = "…";
 
-/** Letters before it show that a text is meant to be the same. */
-const WORDS_BEFORE = 12;
 /** "§ 4 Abs. 2": how far the number of the article may stand before that of its clause. */
 const MOST_BETWEEN = 20;
 
 /**
  * Places of the text that seem to name a clause whose number has changed. Whether "clause 3"
- * is that of this text, or "for 3 months" is meant, only a reader can tell. The more likely ones come first.
+ * is that of this text, or "for 3 months" is meant, only a reader can tell. The more likely ones come first. Where there are
+ * `former` texts, those are left out that surely stood in them already.
  */
 export function typedReferences(
   before: CountedText,
   after: CountedText,
   isMeant: (line: Line, start: number, end: number) => boolean = () => true,
+  former?: ReadonlyMap<Element, Line>,
 ): TypedReference[] {
   const [likely, others]: TypedReference[][] = [[], []];
   const withNumber = new Map<string, Element[]>();
@@ -73,6 +76,9 @@ export function typedReferences(
     movedAway.has(one) && articlesRejected.has(one) && articlesRejected.get(one) === articles.get(one);
   const meantRejected = new Map([...(after.rejected ?? [])].map(([one, { path }]) => [path.join("\n"), one]));
   const usage = usageIn(before.texts.values());
+  const counts = new Set(
+    [before, after].flatMap(({ clauses }) => [...clauses.values()].flatMap(({ label }) => countsIn(label))),
+  );
   for (const [meant, { label, path }] of before.clauses) {
     const clause = after.texts.has(meant) ? after.clauses.get(meant) : undefined;
     const whole = clause?.path.join(" ") ?? "";
@@ -110,18 +116,13 @@ export function typedReferences(
           of === "own" && movedAway.has(paragraph) && articles.get(meant) !== articles.get(paragraph);
         if (isSame && !isLeft) continue;
         const present = after.texts.get(paragraph) ?? NO_LINE;
-        // The same words may stand there twice.
-        const [all, same] = [0, index - WORDS_BEFORE].map((from) =>
-          text.slice(Math.max(0, from), index + words.length),
-        ) as [string, string];
-        const end = endOfSame(all, present.typed) || endOfSame(same, present.typed);
-        if (!end) continue;
-        const start = end - words.length;
+        const same = { pattern, text, range, counts };
+        if (former && follow({ ...same, now: former.get(paragraph)?.typed ?? "" })) continue;
+        const [start, end] = follow({ ...same, now: present.typed }) ?? [];
+        if (start === undefined || end === undefined) continue;
         const leadNow = article.length ? present.shown.slice(Math.max(0, start - LONGEST), start) : "";
-        const [named] = ARTICLE.exec(leadNow) ?? [];
-        const place = placeOf(present.shown, start, end);
         (isNumber ? others : likely)?.push({
-          place: named ? named + place.slice(place.indexOf("[")) : place,
+          article: ARTICLE.exec(leadNow)?.[0] ?? "",
           now: (isLeft ? whole : now).replace(/\.+$/, ""),
           ...{ paragraph, start, end, meant },
         });
@@ -131,12 +132,62 @@ export function typedReferences(
   return [...(likely ?? []), ...(others ?? [])];
 }
 
+/**
+ * What somebody has written in the same change, by a number that is another's now. Only they know whether they counted as
+ * before or as after the change.
+ */
+export function writtenAnew(
+  before: CountedText,
+  after: CountedText,
+  isMeant?: (line: Line, start: number, end: number) => boolean,
+): TypedReference[] {
+  const owners = new Map([...after.clauses].map(([one, { path }]) => [path.join("\n"), one]));
+  const isSign = signsOf(before);
+  const isMoreOften = (label: string, one: Element, texts: CountedText["texts"], others: typeof texts) => {
+    const [number] = countsIn(label).slice(-1);
+    const [times, ofOthers] = [texts, others].map(
+      (all) => countsIn(all.get(one)?.typed ?? "").filter((count) => count === number).length,
+    ) as [number, number];
+    return times > ofOthers;
+  };
+  return typedReferences({ ...before, texts: after.texts }, after, isMeant, before.texts).flatMap((one) => {
+    const { paragraph, start, end, meant, now } = one;
+    const { label = "", path = [] } = before.clauses.get(meant) ?? {};
+    const text = after.texts.get(paragraph)?.typed ?? "";
+    const isBare = /^\p{N}+$/u.test(text.slice(start, end)) && !label.startsWith("[");
+    if (isBare && !isSign(text.slice(0, start))) return [];
+    const owner = owners.get(path.join("\n"));
+    if (!owner) return one;
+    const former = before.clauses.get(owner);
+    // Whoever writes a caption gives it its number, and whoever writes the new number over the old one has counted anew.
+    const isCountedAnew = former
+      ? isMoreOften(former.label, paragraph, before.texts, after.texts) &&
+        isMoreOften(label, paragraph, after.texts, before.texts)
+      : before.patternOf !== undefined;
+    if (isCountedAnew || owner === paragraph) return [];
+    return { ...one, now: `the former ${label.replace(/\.+$/, "")} is ${now || "taken out"} now` };
+  });
+}
+
+/** Whether a text ends with a word such as "clause", behind which there are numbers of clauses only. */
+function signsOf({ clauses, texts }: CountedText): (text: string) => boolean {
+  const numbers = new Set([...clauses.values()].flatMap(({ label }) => countsIn(label)));
+  const [signs, others] = [new Set<string>(), new Set<string>()];
+  for (const { typed } of texts.values())
+    for (const [, word = "", number = ""] of typed.matchAll(/(\p{L}+)[.)]?\s\(?(\p{N}+|…)/gu))
+      (number === OF_FIELD || numbers.has(number) ? signs : others).add(word.toLowerCase());
+  return (text) => {
+    const word = /(\p{L}+)[.)]?\s\(?$/u.exec(text.slice(-LONGEST))?.[1]?.toLowerCase() ?? "";
+    return signs.has(word) && !others.has(word);
+  };
+}
+
 const LONGEST = 60;
 /** "§ 3 Abs. " before the number of a clause. */
 const ARTICLE = new RegExp(String.raw`\S*\s?\p{N}+\P{N}{0,${MOST_BETWEEN}}$`, "u");
 
 /** A short word is written small: "2 Satz 1" names a sentence. */
-const AND = /^\p{Pe}?(?:\s*[,;–-]|(?=\s+\p{L}))\s*(?:[\p{Ll}\p{Lo}]{1,4}\s+)?\p{Ps}?$/u;
+const AND = /^\p{Pe}?(?:\s*[,;\p{Pd}~～]|(?=\s+\p{L}))\s*(?:[\p{Ll}\p{Lo}]{1,4}\s+)?\p{Ps}?$/u;
 const NEXT_SENTENCE = /^\p{Pe}?\p{STerm}\s/u;
 const MORE_WORDS = /\p{L}\P{L}*\s\P{L}*\p{L}/u;
 
@@ -202,16 +253,57 @@ function usageIn(lines: Iterable<Line>): Usage {
   };
 }
 
-const FIELDS = new RegExp(`${OF_FIELD}+`);
 const NO_LINE: Line = { typed: "", shown: "", added: "" };
 
-/** Where the same words end in a text whose fields may show longer numbers by now. */
-function endOfSame(words: string, text: string): number {
-  const place = text.indexOf(words);
-  if (place >= 0 || !words.includes(OF_FIELD)) return place + 1 && place + words.length;
-  const parts = words.split(FIELDS).map(escapeRegExp);
-  const found = new RegExp(parts.join(FIELDS.source), "u").exec(text);
-  return found ? found.index + found[0].length : 0;
+/** What clauses, figures and sources are counted with. */
+const COUNT = /\p{N}+|[一二三四五六七八九十百]+|(?<!\p{L})(?:[ivxlc]+|[IVXLC]+|\p{sc=Latin})(?!\p{L})/gu;
+const countsIn = (text: string): string[] => text.match(COUNT) ?? [];
+
+const WORD = String.raw`(?:${OF_FIELD}+|\p{sc=Han}|[^\P{L}\p{sc=Han}]+|[^\p{L}\s])`;
+const WORDS_BEFORE = new RegExp(String.raw`(?:${WORD}\s*){0,2}$`, "u");
+const WORD_BEHIND = new RegExp(String.raw`^\s*${WORD}?`, "u");
+const wordsAround = (text: string, start: number, end: number) =>
+  [WORDS_BEFORE.exec(text.slice(Math.max(0, start - LONGEST), start)), WORD_BEHIND.exec(text.slice(end))]
+    .join("\n")
+    .replace(/…+/g, OF_FIELD);
+
+/**
+ * Where a reference stands in what its text is `now`, however that is worded: it is found by the numbers before it or behind
+ * it. Whoever has written other ones there may have counted anew, and mean another figure by the same number, so the words
+ * around it have to be the same then.
+ */
+function follow({
+  pattern,
+  text,
+  range: [start, end],
+  now,
+  counts,
+}: {
+  readonly pattern: RegExp;
+  readonly text: string;
+  readonly range: readonly [start: number, end: number];
+  readonly now: string;
+  /** Those that there are: no figure is meant by the 130 of "130 samples". */
+  readonly counts: ReadonlySet<string>;
+}): readonly [start: number, end: number] | null {
+  if (text === now) return [start, end];
+  const [old, fresh] = [text, now].map((one) =>
+    [...one.matchAll(COUNT)].filter(([count]) => counts.has(count)),
+  ) as [RegExpMatchArray[], RegExpMatchArray[]];
+  const lastBefore = (all: readonly RegExpMatchArray[], place: number) =>
+    all.findLastIndex(({ index = 0 }) => index < place);
+  const isSame = (from: number, to: number, ofFresh: number) =>
+    old.slice(from, to).join() === fresh.slice(from + ofFresh, to + ofFresh).join();
+  const [at, more] = [lastBefore(old, end), fresh.length - old.length];
+  const areAllSame = !more && isSame(0, old.length, 0) && !/^\p{N}+$/u.test(text.slice(start, end));
+  const around = wordsAround(text, start, end);
+  for (const { 0: words, index } of at < 0 ? [] : now.matchAll(pattern)) {
+    const place = [index, index + words.length] as const;
+    const to = lastBefore(fresh, place[1]);
+    const isThere = (to === at && isSame(0, at + 1, 0)) || (to === at + more && isSame(at, old.length, more));
+    if (isThere && (areAllSame || wordsAround(now, ...place) === around)) return place;
+  }
+  return null;
 }
 
 const NUMBER = /\p{N}+(?:\.\p{N}+)*/gu;
@@ -223,12 +315,12 @@ const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];
 /** Not the start of a longer number, as "§ 5" is of "§ 5a" and "§ 5.1". */
 const END = String.raw`(?!\p{N}|[.,:]\p{N}|[a-z](?!\p{L}))`;
 /** "§§ 2 and 3" and "Tables 2 and 3" name 3 as well. */
-const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;–-]\s*|\s+(?:[\p{Ll}\p{Lo}]{1,4}\s+)?)){0,4}`;
+const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;${DASH}]\s*|\s+(?:[\p{Ll}\p{Lo}]{1,4}\s+)?)){0,4}`;
 
 const LETTER = /^\p{L}$/u;
 const BEHIND_NUMBER = /(?<=\p{N})\P{N}*$/u;
 /** "§ 2 Abs. 1 lit. a und c": what may stand between the number and the letter. */
-const LETTERS_BEFORE = String.raw`[\p{N}${OF_FIELD}]\p{Pe}?,?\s+(?:\p{L}+\.?\s+)?(?:\p{L}\p{Pe}?(?:\s*[,;–-]\s*|\s+\p{L}{1,4}\s+)){0,4}`;
+const LETTERS_BEFORE = String.raw`[\p{N}${OF_FIELD}]\p{Pe}?,?\s+(?:\p{L}+\.?\s+)?(?:\p{L}\p{Pe}?(?:\s*[,;${DASH}]\s*|\s+\p{L}{1,4}\s+)){0,4}`;
 
 /** Any case, where the rest of a pattern minds it. */
 export const inAnyCase = (text: string) =>
@@ -244,7 +336,7 @@ function patternOf(label: string, usage: Usage): RegExp | null {
   // Also in "[2, 6]" and "[4–6]".
   if (/^\[\p{N}+\]$/u.test(text))
     return new RegExp(
-      String.raw`(?<=\[[\p{N}\s,，、;\p{Pd}]*)(?<!\p{N})${written}(?!\p{N})(?=[^[\]\p{L}]*\])`,
+      String.raw`(?<=\[[\p{N}\s,，、;${DASH}]*)(?<!\p{N})${written}(?!\p{N})(?=[^[\]\p{L}]*\])`,
       "gu",
     );
   // Chinese has no blanks around it.
