@@ -127,6 +127,8 @@ export class FolderChanges {
     if (file.after === undefined)
       this.#parts.ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
     const content = isRunning && file.before ? { content: file.before } : {};
+    // No version holds what git has put together.
+    const whole = !revision && file.before ? { content: file.before } : null;
     const { mode, revisionId, capturedAt } = heldAgainst ?? {};
     // Copies of ignored files, and versions without git, do not follow what others write during the turn.
     const lacksWork =
@@ -136,7 +138,7 @@ export class FolderChanges {
       ...file,
       turnId,
       originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
-      original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : null,
+      original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : whole,
     });
   }
 

@@ -252,7 +252,7 @@ export async function findChangedFiles(
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
-      revision: copy ?? (users ? usersIn : isKept ? revision : undefined),
+      revision: copy ?? (users ? (file.readBase ? undefined : usersIn) : isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(mayBeUsers && { userWork: "perhaps" }),
       ...(movedTo && { movedTo }),

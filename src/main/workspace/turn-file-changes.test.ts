@@ -697,7 +697,7 @@ describe("what the user types while a task runs stays in its place when the assi
     // After a crash only the folder tells how the turn had found it.
     const found = await versions.baselineAt(folder, Date.now(), "t1");
     expect(found?.revisionId).toBe(versions.baselineOf(folder, "t1")?.revisionId);
-  }, 60_000);
+  });
 });
 
 it("brings back what git ignores and a program has emptied or deleted, and stores none of its words with the turn", async () => {
@@ -819,7 +819,7 @@ it("takes back what a command did to a file before a tool changed it, and names 
   expect(["price.ts", "judged.ts", "made.ts"].map(read)).toEqual(["ours\nmine\n", "both\n", null]);
   await changes.revertTurnChanges("s1", "t1", anywhere);
   expect(read("judged.ts")).toBe("ours\n");
-}, 60_000);
+});
 
 it("does not take for the agent's work what the user saves while a card is open", async () => {
   put("a.txt", "old");
@@ -1346,7 +1346,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
     "by hand",
   ]);
   expect(readFileSync(at("picture.png"))).toEqual(picture);
-}, 60_000);
+});
 
 describe("sorting files into a folder", () => {
   /** A command of the turn does it. */
@@ -1369,7 +1369,7 @@ describe("sorting files into a folder", () => {
     expect(gone.filter(({ fileName, movedTo }) => movedTo !== at(`2024/${fileName}`))).toMatchObject([
       { fileName: "twice.jpg", movedTo: at("2024/0.jpg") },
     ]);
-  }, 60_000);
+  });
 
   it("goes back whole where they were copied first", async () => {
     mkdirSync(at("Invoices"));
@@ -1401,7 +1401,7 @@ describe("sorting files into a folder", () => {
       "2024/0.jpg",
       false,
     ]);
-  }, 60_000);
+  });
 
   it("is taken back as a whole, whichever place is meant, and never costs the only copy", async () => {
     await sort(["5.jpg", "6.jpg", "7.jpg", "8.jpg"]);
@@ -1426,7 +1426,7 @@ describe("sorting files into a folder", () => {
       [null, "photo 7.jpg"],
       ["photo 8.jpg", null],
     ]);
-  }, 60_000);
+  });
 });
 
 describe("what several turns have done to a file", () => {
@@ -1466,7 +1466,7 @@ describe("what several turns have done to a file", () => {
       "same.jpg": "photo same.jpg",
       "same too.jpg": "photo same.jpg",
     });
-  }, 60_000);
+  });
 
   it("goes back once where folders of sorted photos have changed their names with each other", async () => {
     const names = Array.from({ length: 6 }, (_, index) => `${index}.jpg`);
@@ -1486,7 +1486,7 @@ describe("what several turns have done to a file", () => {
     });
     await changes.rejectChanges("s1", open().map(at), anywhere);
     expect(readdirSync(folder).filter((name) => !name.startsWith("."))).toEqual(names);
-  }, 60_000);
+  });
 
   it("goes back after a restart too, however many photos were sorted", async () => {
     const names = Array.from({ length: 60 }, (_, index) => `${index}.jpg`);
@@ -1512,7 +1512,7 @@ describe("what several turns have done to a file", () => {
       "list.txt": "sixty photos",
     });
     expect(existsSync(at("trip"))).toBe(false);
-  }, 60_000);
+  });
 
   it("is told for the whole conversation, and goes back all the way", async () => {
     const picture = "picture".repeat(500_000);
@@ -1550,7 +1550,7 @@ describe("what several turns have done to a file", () => {
     expect(open().sort()).toEqual(ownGone);
     expect(present()).toEqual({ "1.jpg": "cropped by the user", "2.jpg": "photo 2.jpg", "list.txt": "old" });
     expect(existsSync(at("trip"))).toBe(false);
-  }, 60_000);
+  });
 
   it("is foretold by what is left of the file, not by what the latest turn did to it", async () => {
     put("plan.md", "one\ntwo");
@@ -1573,7 +1573,7 @@ describe("what several turns have done to a file", () => {
       { filePath: at("plan.md"), ok: true, became: "merged" },
     ]);
     expect(present()).toEqual({ "plan.md": "one\ntwo\nmine", "list.md": "one" });
-  }, 60_000);
+  });
 
   it("never costs the only copy where photos were numbered anew and the user has edited one", async () => {
     for (const name of ["1.jpg", "2.jpg", "3.jpg", "4.jpg"]) put(name, `photo ${name}`);
@@ -1589,7 +1589,7 @@ describe("what several turns have done to a file", () => {
       "4.jpg": "photo 3.jpg",
       "5.jpg": "photo 4.jpg",
     });
-  }, 60_000);
+  });
 
   it("takes the assistant's copy of the old text away too where the user has gone on with the file", async () => {
     put("plan.md", "one\ntwo\nthree\n");
@@ -1600,7 +1600,7 @@ describe("what several turns have done to a file", () => {
     put("plan.md", "1\ntwo\nthree\nmine\n");
     await changes.rejectChanges("s1", ["plan.md", "plan old.md"].map(at), anywhere);
     expect(present()).toEqual({ "plan.md": "one\ntwo\nthree\nmine\n" });
-  }, 60_000);
+  });
 
   it("never costs the only copy of a file that was brought here, or to which its earlier name leads too", async () => {
     const downloads = folderForTest();
@@ -1630,7 +1630,7 @@ describe("what several turns have done to a file", () => {
     );
     const names = ["bill.pdf", "other bill.pdf", "img.jpg", "report.pdf", "trip/1.jpg"];
     expect(names.map(read)).toEqual(["bill.pdf", "other bill.pdf", "IMG.JPG", "report.pdf", "trip/1.jpg"]);
-  }, 60_000);
+  });
 
   it("never costs what a stash has brought back, though the user has accepted that it went", async () => {
     put("mine.txt", "my notes");
@@ -1646,7 +1646,7 @@ describe("what several turns have done to a file", () => {
     expect(open()).toEqual(["made.txt"]);
     await changes.revertTurnChanges("s1", "t2", anywhere);
     expect(present()).toEqual({ "mine.txt": "my notes" });
-  }, 60_000);
+  });
 
   it("leaves out what the user may have made between the end of the application and its next start", async () => {
     put("old.txt", "old");
@@ -1657,7 +1657,7 @@ describe("what several turns have done to a file", () => {
     };
     await run("t1", work, { isBrokenOff: true, names: (name: string) => name === "made.txt" });
     expect(open().sort()).toEqual(["made.txt", "old.txt"]);
-  }, 60_000);
+  });
 
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {
     put("a.txt", "old");
@@ -1678,39 +1678,35 @@ describe("what several turns have done to a file", () => {
   });
 });
 
-it.each(["turn", "file"])(
-  "taken back by %s, leaves no empty folder that it made or renamed",
-  async (by) => {
-    for (const name of ["photos/old", "mine", "texts"]) mkdirSync(at(name), { recursive: true });
-    put("photos/old/a.jpg", "a");
-    put("texts/c.txt", "c");
-    put("b.jpg", "b");
-    const work = () => {
-      renameSync(at("photos"), at("pictures"));
-      mkdirSync(at("sorted/unused"), { recursive: true });
-      renameSync(at("b.jpg"), at("sorted/b.jpg"));
-      renameSync(at("texts"), at("sorted/texts"));
-      put("sorted/texts/c.txt", "changed");
-      put("mine/new.txt", "new");
-    };
-    await runTurn("t1", work, { isToldAtOnce: true });
-    if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
-    else
-      for (const name of [
-        "pictures/old/a.jpg",
-        "sorted/b.jpg",
-        "mine/new.txt",
-        "texts/c.txt",
-        "sorted/texts/c.txt",
-      ])
-        await changes.rejectChange("s1", at(name), anywhere);
-    const left = readdirSync(folder, { recursive: true }).filter((name) => !`${name}`.startsWith(".tovix"));
-    expect(left.sort()).toEqual(
-      ["b.jpg", "mine", "photos", "photos/old", "photos/old/a.jpg"].concat("texts", "texts/c.txt"),
-    );
-  },
-  60_000,
-);
+it.each(["turn", "file"])("taken back by %s, leaves no empty folder that it made or renamed", async (by) => {
+  for (const name of ["photos/old", "mine", "texts"]) mkdirSync(at(name), { recursive: true });
+  put("photos/old/a.jpg", "a");
+  put("texts/c.txt", "c");
+  put("b.jpg", "b");
+  const work = () => {
+    renameSync(at("photos"), at("pictures"));
+    mkdirSync(at("sorted/unused"), { recursive: true });
+    renameSync(at("b.jpg"), at("sorted/b.jpg"));
+    renameSync(at("texts"), at("sorted/texts"));
+    put("sorted/texts/c.txt", "changed");
+    put("mine/new.txt", "new");
+  };
+  await runTurn("t1", work, { isToldAtOnce: true });
+  if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
+  else
+    for (const name of [
+      "pictures/old/a.jpg",
+      "sorted/b.jpg",
+      "mine/new.txt",
+      "texts/c.txt",
+      "sorted/texts/c.txt",
+    ])
+      await changes.rejectChange("s1", at(name), anywhere);
+  const left = readdirSync(folder, { recursive: true }).filter((name) => !`${name}`.startsWith(".tovix"));
+  expect(left.sort()).toEqual(
+    ["b.jpg", "mine", "photos", "photos/old", "photos/old/a.jpg"].concat("texts", "texts/c.txt"),
+  );
+});
 
 it("foretells whose changes a commit keeps, also where the user has gone on with the file", async () => {
   const git = (...words: string[]) =>
@@ -1840,58 +1836,54 @@ describe("of a file that the user edits too, the review and git", () => {
     await changes.rejectChanges("s1", [at("oil.ts")], anywhere);
     expect(read("oil.ts")).toBe(mine(made));
     expect(await look()).toEqual(["half.ts"]);
-  }, 60_000);
+  });
 
   it.each([
     ["stash", ["stash", "-qu"], ["stash", "pop", "-q"]],
     ["commit", ["commit", "-qam", "hers"], ["reset", "-q", "HEAD~1"]],
-  ])(
-    "agree again after a look between a %s and its end, also after a restart",
-    async (_, away, back) => {
-      git("init", "-q");
-      const names = ["tape.ts", "twice.ts", "moved.ts"];
-      commit(Object.fromEntries(names.map((name) => [name, rows("one", "two", name)])));
-      put("tape.ts", rows("one", "two", "tape.ts", "mine"));
-      write("t1", "tape.ts", rows("one", "2", "tape.ts", "mine"));
-      write("t1", "twice.ts", rows("1", "two"));
-      write("t1", "new.ts", "new");
-      await runTurn("t2", () => {
-        put("twice.ts", rows("first", "two"));
-        renameSync(at("moved.ts"), at("named.ts"));
-        renameSync(at("new.ts"), at("newer.ts"));
-      });
-      const shown = await look();
-      expect(shown.sort()).toEqual([
-        "moved.ts",
-        "named.ts",
-        "new.ts",
-        "new.ts",
-        "newer.ts",
-        "tape.ts",
-        "twice.ts",
-        "twice.ts",
-      ]);
-      // A commit tells its time in whole seconds, and no user makes one in the second in which a task began.
-      vi.stubEnv("GIT_COMMITTER_DATE", new Date(Date.now() + 5000).toISOString());
-      onTestFinished(() => void vi.unstubAllEnvs());
-      git("add", ".");
-      git(...away);
-      expect(await look()).toEqual([]);
-      changes.close();
-      changes = start();
-      git(...back);
-      expect((await look()).sort()).toEqual(shown);
-      expect(pushed.filter(({ isBack }) => !isBack).slice(-shown.length)).toHaveLength(shown.length);
-      await changes.rejectChanges("s1", [...new Set(shown)].map(at), anywhere);
-      expect(names.map(read)).toEqual([
-        rows("one", "two", "tape.ts", "mine"),
-        rows("one", "two", "twice.ts"),
-        rows("one", "two", "moved.ts"),
-      ]);
-      expect(["new.ts", "newer.ts", "named.ts"].map(read)).toEqual([null, null, null]);
-    },
-    60_000,
-  );
+  ])("agree again after a look between a %s and its end, also after a restart", async (_, away, back) => {
+    git("init", "-q");
+    const names = ["tape.ts", "twice.ts", "moved.ts"];
+    commit(Object.fromEntries(names.map((name) => [name, rows("one", "two", name)])));
+    put("tape.ts", rows("one", "two", "tape.ts", "mine"));
+    write("t1", "tape.ts", rows("one", "2", "tape.ts", "mine"));
+    write("t1", "twice.ts", rows("1", "two"));
+    write("t1", "new.ts", "new");
+    await runTurn("t2", () => {
+      put("twice.ts", rows("first", "two"));
+      renameSync(at("moved.ts"), at("named.ts"));
+      renameSync(at("new.ts"), at("newer.ts"));
+    });
+    const shown = await look();
+    expect(shown.sort()).toEqual([
+      "moved.ts",
+      "named.ts",
+      "new.ts",
+      "new.ts",
+      "newer.ts",
+      "tape.ts",
+      "twice.ts",
+      "twice.ts",
+    ]);
+    // A commit tells its time in whole seconds, and no user makes one in the second in which a task began.
+    vi.stubEnv("GIT_COMMITTER_DATE", new Date(Date.now() + 5000).toISOString());
+    onTestFinished(() => void vi.unstubAllEnvs());
+    git("add", ".");
+    git(...away);
+    expect(await look()).toEqual([]);
+    changes.close();
+    changes = start();
+    git(...back);
+    expect((await look()).sort()).toEqual(shown);
+    expect(pushed.filter(({ isBack }) => !isBack).slice(-shown.length)).toHaveLength(shown.length);
+    await changes.rejectChanges("s1", [...new Set(shown)].map(at), anywhere);
+    expect(names.map(read)).toEqual([
+      rows("one", "two", "tape.ts", "mine"),
+      rows("one", "two", "twice.ts"),
+      rows("one", "two", "moved.ts"),
+    ]);
+    expect(["new.ts", "newer.ts", "named.ts"].map(read)).toEqual([null, null, null]);
+  });
 });
 
 it("leaves out of the review what a project in the folder has on another branch", async () => {
@@ -1963,7 +1955,6 @@ it.each(["the user", "the next task"])(
     expect(names.map(read)).toEqual(["old\nold\nmine\nmine, too\n", "old\0", "old\nold\n", null]);
     expect(open()).toEqual([]);
   },
-  60_000,
 );
 
 describe("what the user had made of a file stays theirs, whoever brings it back, and what is done on top goes back to it", () => {
@@ -1984,43 +1975,47 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
     ],
     ["a copy", "tar -cf ../mine.tar *.md; git checkout -q .; rm new.md", "tar -xf ../mine.tar"],
     ["a stash of their own", null, "git stash pop -q"],
-  ])(
-    "from %s",
-    async (_, putAway, bringBack) => {
-      const outer = folder;
-      folder = path.join(outer, "work");
-      mkdirSync(folder);
-      let found = 0;
-      const tools =
-        'git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; at() { export GIT_COMMITTER_DATE="@$1 +0000"; }';
-      const sh = (line: string) =>
-        execFileSync("/bin/sh", ["-ec", `FOUND=${found}; ${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
-      for (const name of ["plan.md", "list.md"]) put(name, committed);
-      sh("git init -q; git add .; git commit -qm 1");
-      for (const name of ["plan.md", "list.md", "new.md"]) put(name, mine);
-      await versions.captureBaseline(folder);
-      const history = await versions.history(folder, 1);
-      found = (history.ok ? (history.versions[0]?.timestamp ?? 0) : 0) / 1000;
-      if (putAway) {
-        await runTurn("t1", () => sh(putAway));
-        await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
-      } else sh("git stash -qu");
-      expect([read("plan.md"), read("new.md")]).toEqual([committed, null]);
-      await runTurn("t2", () => sh(`${bringBack}; echo more >> plan.md; echo more >> new.md`));
-      await changes.endCommitted("s1");
-      const open = changes.openChanges("s1");
-      expect(open.map(({ fileName, stats }) => [fileName, stats]).sort()).toEqual([
-        ["new.md", { adds: 1, dels: 0 }],
-        ["plan.md", { adds: 1, dels: 0 }],
-      ]);
-      await changes.rejectChanges("s1", ["plan.md", "new.md"].map(at), anywhere);
-      expect(["plan.md", "list.md", "new.md"].map(read)).toEqual([mine, mine, mine]);
-    },
-    60_000,
-  );
+    [
+      "a stash, over what they have pulled since",
+      "git stash -qu",
+      "git stash pop -q",
+      "sed -i 's/Berth 4/Berth 5/' *.md; git commit -qam 2",
+    ],
+  ])("from %s", async (_, putAway, bringBack, pull = "") => {
+    const outer = folder;
+    folder = path.join(outer, "work");
+    mkdirSync(folder);
+    let found = 0;
+    const tools =
+      'git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; at() { export GIT_COMMITTER_DATE="@$1 +0000"; }';
+    const sh = (line: string) =>
+      execFileSync("/bin/sh", ["-ec", `FOUND=${found}; ${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
+    for (const name of ["plan.md", "list.md"]) put(name, committed);
+    sh("git init -q; git add .; git commit -qm 1");
+    for (const name of ["plan.md", "list.md", "new.md"]) put(name, mine);
+    await versions.captureBaseline(folder);
+    const history = await versions.history(folder, 1);
+    found = (history.ok ? (history.versions[0]?.timestamp ?? 0) : 0) / 1000;
+    if (putAway) {
+      await runTurn("t1", () => sh(putAway));
+      await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+    } else sh("git stash -qu");
+    expect([read("plan.md"), read("new.md")]).toEqual([committed, null]);
+    sh(pull);
+    const whole = mine.replace(committed, read("plan.md") ?? "");
+    await runTurn("t2", () => sh(`${bringBack}; echo more >> plan.md; echo more >> new.md`));
+    await changes.endCommitted("s1");
+    const open = changes.openChanges("s1");
+    expect(open.map(({ fileName, stats }) => [fileName, stats]).sort()).toEqual([
+      ["new.md", { adds: 1, dels: 0 }],
+      ["plan.md", { adds: 1, dels: 0 }],
+    ]);
+    await changes.rejectChanges("s1", ["plan.md", "new.md"].map(at), anywhere);
+    expect(["plan.md", "list.md", "new.md"].map(read)).toEqual([whole, whole, mine]);
+  });
 });
 
-it("does not list again what the user has accepted, or saved as a task ended, when a stash brings it back", async () => {
+it("does not list again what the user has accepted, or saved as a task ended, when a stash brings it back after a restart", async () => {
   const git = (...command: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...command], {
       cwd: folder,
@@ -2044,11 +2039,16 @@ it("does not list again what the user has accepted, or saved as a task ended, wh
   for (const name of ["plan.md", "rota.md"]) changes.removeAcceptedDiff("s1", at(name));
   await runTurn("t2", () => git("stash", "-qu"));
   await save("t2");
+  const restarted = new WorkspaceVersionService({
+    ...{ packFolder: () => "", installPack: async () => undefined },
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(versions, "touchedSince").mockImplementation((...asked) => restarted.touchedSince(...asked));
   await runTurn("t3", () => git("stash", "pop", "-q"));
   await changes.endCommitted("s1");
   const listed = changes.openChanges("s1").map(({ fileName }) => fileName);
   expect([...new Set(listed)]).toEqual(["draft.md"]);
-}, 60_000);
+});
 
 it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
   for (const name of ["seats.csv", "plan.md"]) put(name, "old");
@@ -2116,7 +2116,7 @@ it("takes backup copies away with the change, whatever their date, but not what 
     "film",
     "sea.",
   ]);
-}, 60_000);
+});
 
 it("lists what the user has stashed while a command ran, and brought back before the turn's end", async () => {
   const git = (...words: string[]) =>
@@ -2144,7 +2144,7 @@ it("lists what the user has stashed while a command ran, and brought back before
   expect(open.sort()).toEqual(["cart.js", "new.js", "old.js"]);
   await changes.rejectChanges("s1", open.map(at), anywhere);
   expect(["cart.js", "new.js", "old.js"].map(read)).toEqual(["cart\nopen\nmine\n", null, "old"]);
-}, 60_000);
+});
 
 it("lists what the user has stashed while the command ran that had made it, and brought back after the answer", async () => {
   const git = (...words: string[]) =>
@@ -2173,7 +2173,7 @@ it("lists what the user has stashed while the command ran that had made it, and 
   expect(results.filter(({ ok }) => !ok)).toEqual([]);
   expect(["hers.js", "both.js", "new.js"].map(read)).toEqual(["old\nmine\n", "old\nold\nmine\n", null]);
   expect(readFileSync(at("seal.bin"), "latin1")).toBe(old["seal.bin"]);
-}, 60_000);
+});
 
 it("tells beside the next command what a background job has cost, once, and nothing of what a turn has left so", async () => {
   for (const name of ["plan.md", "list.md"]) put(name, `${name} of the user\n`);
@@ -2379,7 +2379,7 @@ it("brings back from its copy what commands have changed in a large file, until 
   const results = await changes.rejectChanges("s1", files, anywhere);
   expect(results.map(({ error }) => error)).toEqual([undefined, "FILE_CHANGED_SINCE"]);
   expect(["orders.csv", "visits.csv"].map(beginning)).toEqual(["original ", "the user "]);
-}, 60_000);
+});
 
 it("brings back from its copy a large file that a tool has written to, of which no question was asked", async () => {
   put("orders.csv", Buffer.alloc(26 * 2 ** 20, "a"));
@@ -2468,7 +2468,7 @@ it("brings a large film back whole that was renamed and then cut, though nothing
     ["sea.mp4", "sea."],
   ]);
   expect(films.map((name) => statSync(at(name)).mtime)).toEqual([takenAt, takenAt]);
-}, 60_000);
+});
 
 it.each([
   ["what it had", false],

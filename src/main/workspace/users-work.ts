@@ -1,6 +1,7 @@
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
+import { mergeTexts } from "./merge.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 interface ChangedFile {
@@ -16,15 +17,16 @@ interface ChangedFile {
 export async function usersWorkIn(
   versions: Pick<WorkspaceVersionService, "readFiles">,
   folder: string,
-  { path, usersIn, movedTo }: TouchedFile,
+  { path, usersIn, readBase, movedTo }: TouchedFile,
   { stood, after }: ChangedFile,
-): Promise<Buffer | undefined> {
+): Promise<Buffer | null | undefined> {
   if (!usersIn || movedTo || !after || stood === undefined) return undefined;
   const files = await versions.readFiles(folder, usersIn, [path]).catch((error) => {
     getLogger("file-changes").warn("what the user had in %s is not read: %s", path, errorMessage(error));
     return null;
   });
-  const users = files?.get(path)?.content;
+  const held = files?.get(path)?.content;
+  const users = held && readBase && stood ? mergeTexts(await readBase(), held, stood) : held;
   return users && distance(users, after) < distance(stood, after) ? users : undefined;
 }
 

@@ -1,100 +1,70 @@
 import { distinct } from "../../../shared/values/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import {
+  findRewritten,
   isWorkLost,
   linesOfAll,
-  lookForContents,
   type RewrittenFile,
   readBefore,
   readTexts,
 } from "./lost-files.ts";
-import type { RewrittenContent } from "./repository.ts";
+import { readPast, recordOf, writePast } from "./past-contents.ts";
+import type { AskRepositories } from "./repository.ts";
 import type { VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
 const MOST = 1000;
 
-/** A content that a command has taken from its file, and the version that holds it. */
-interface ExcusedLoss extends Pick<RewrittenContent, "file" | "before"> {
-  readonly version: string;
-}
-
-export interface GitOfLosses {
-  /** Those that were in a commit or a stash, and that no branch, tag or stash has any longer. */
-  findLetGo(losses: readonly ExcusedLoss[]): Promise<readonly ExcusedLoss[]>;
-  /** Those whose content of `before` is in one. */
-  findHeld(
-    contents: readonly Pick<RewrittenContent, "file" | "before">[],
-  ): Promise<readonly { file: string }[]>;
-  readCommitted(files: readonly RewrittenFile[]): Promise<readonly Buffer[]>;
-}
-
-/** What commands have taken from files while a commit or a stash had it: nothing was lost as long as that is there. */
-export class ExcusedLosses {
-  #all: readonly ExcusedLoss[] = [];
-
-  note(losses: readonly ExcusedLoss[]): void {
-    const isNew = (one: ExcusedLoss) =>
-      !losses.some(({ file, before }) => file === one.file && before === one.before);
-    this.#all = [...this.#all.filter(isNew), ...losses].slice(-MOST);
-  }
-
-  /** The files whose work has gone with a stash or a branch, each once. */
-  async takeLost(
-    store: VersionStore,
-    root: string,
-    git: GitOfLosses,
-    readFrom: Parameters<typeof readBefore>[1],
-  ): Promise<RewrittenFile[]> {
-    const letGo = new Set(this.#all.length > 0 ? await git.findLetGo(this.#all) : []);
-    if (letGo.size === 0) return [];
-    this.#all = this.#all.filter((one) => !letGo.has(one));
-    const missing = await findMissing(store, root, [...letGo]);
-    if (missing.length === 0) return [];
-    const files = new Set(missing.map(({ file }) => file));
-    const touched = await mapFew(distinct(missing.map(({ version }) => version.id)), (id) =>
-      store.touchedSince(id),
-    );
-    const others = await examineFiles(
-      root,
-      distinct(touched.flat()).filter((file) => !files.has(file)),
-    );
-    const [before, texts, committed, held] = await Promise.all([
-      readBefore(missing, readFrom),
-      readTexts(others),
-      git.readCommitted(missing),
-      git.findHeld(missing.map(({ file, now }) => ({ file, before: now }))),
-    ]);
-    const known = { committed: linesOfAll(committed), elsewhere: linesOfAll(texts.values()) };
-    const isLost = await mapFew(missing, async (one) => {
-      const { file, now } = one;
-      // What git has there was no work on the text that has gone.
-      const isOlder = !now || held.some((other) => other.file === file);
-      const content = await contentOf(`${root}/${file}`);
-      const text = { before: before.get(one), now: content, found: undefined, isOlder, isUsers: true };
-      return isWorkLost(text, known);
-    });
-    return missing.filter((_, index) => isLost[index]);
-  }
-}
-
-/** Those that are nowhere in the workspace either. */
-async function findMissing(
+/**
+ * The files whose work has gone with a stash or a branch, each once: as commands took it from them, nothing was lost as long as
+ * that was there.
+ */
+export async function takeLetGo(
   store: VersionStore,
   root: string,
-  losses: readonly ExcusedLoss[],
+  { since, ask }: { readonly since: number; readonly ask: AskRepositories },
 ): Promise<RewrittenFile[]> {
-  const found = await mapFew(distinct(losses.map(({ version }) => version)), async (id) => {
-    const { stored } = await store.filesOf(id);
-    const touched = await store.touchedSince(id);
-    const { present, missing } = await lookForContents(store, root, { id, stored }, touched);
-    const own = losses.filter(({ version, file }) => version === id && missing.includes(file));
-    return mapFew(own, async ({ file, before }) => {
-      const standing = present.find(({ relative }) => relative === file);
-      const now = standing && (await store.digestOfFile(standing));
-      const { changedAt = 0, writtenAt = 0 } = standing ?? {};
-      return { file, changedAt, writtenAt, version: { id, stored }, now: now ?? "", before };
-    });
+  const past = [...(await readPast(store, "excused"))];
+  const excused = past.slice(-MOST).flatMap((record) => {
+    const [version = "", before = "", ...file] = record.split(" ");
+    // The records may have come with a stranger's folder.
+    return /^\w/.test(version) ? { version, before, file: file.join(" ") } : [];
   });
-  return found.flat();
+  const letGo = await ask(excused, (project, own) => project.letGo(own, since));
+  if (letGo.length === 0) return [];
+  const gone = new Set(letGo.map(recordOf));
+  const others = past.filter((record) => !gone.has(record));
+  writePast(store, "excused", others);
+  const touched = new Set<string>();
+  const found = await mapFew(distinct(letGo.map(({ version }) => version)), async (id) => {
+    const { stored } = await store.filesOf(id);
+    const files = await store.touchedSince(id);
+    for (const file of files) touched.add(file);
+    const isMeant = (file: string) => letGo.some((one) => one.version === id && one.file === file);
+    return findRewritten(store, root, { id, stored }, files, isMeant);
+  });
+  const missing = found.flat();
+  if (missing.length === 0) return [];
+  for (const { file } of missing) touched.delete(file);
+  const committed: Buffer[] = [];
+  await ask(missing, async (project, own) => {
+    committed.push(...(await project.committedContents(own, { isReached: true })));
+    return [];
+  });
+  const present = missing.map(({ file, now }) => ({ file, before: now }));
+  const [before, texts, held] = await Promise.all([
+    readBefore(store, missing),
+    readTexts(await examineFiles(root, [...touched])),
+    ask(present, (project, own) => project.committedBefore(own)),
+  ]);
+  const known = { committed: linesOfAll(committed), elsewhere: linesOfAll(texts.values()) };
+  const isLost = await mapFew(missing, async (one) => {
+    const { file, now } = one;
+    // What git has there was no work on the text that has gone.
+    const isOlder = !now || held.some((other) => other.file === file);
+    const content = await contentOf(`${root}/${file}`);
+    const text = { before: before.get(one), now: content, found: undefined, isOlder, isUsers: true };
+    return isWorkLost(text, known);
+  });
+  return missing.filter((_, index) => isLost[index]);
 }

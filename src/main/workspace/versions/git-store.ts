@@ -15,6 +15,7 @@ import {
   readModes,
   readTimes,
 } from "./file-modes.ts";
+import { readPast, recordOf } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
   type Comparison,
@@ -25,7 +26,6 @@ import {
   type Standing,
   type StoredFile,
   type StoredFiles,
-  type UsersContentsOptions,
   type VersionStore,
 } from "./store.ts";
 import { VAULT, type Vault } from "./vault.ts";
@@ -67,7 +67,6 @@ const FOUND = [
   "--diff-filter=AM",
   `--max-count=${HISTORY_LIMIT}`,
 ];
-const NOT_AFTER_A_TASK = [`--grep=^${MESSAGES.task}`, "--invert-grep"];
 /** Which versions lack files of the one before, which is named ahead of them. */
 const GONE = [
   "log",
@@ -104,12 +103,14 @@ type Unprotected = VersionStatus["unprotectedFiles"];
 /** Versions as commits of the workspace's vault. What git ignores is not versioned, and a restore leaves it alone. */
 export class WorkspaceGit implements VersionStore {
   readonly mode = "git";
+  readonly folder: string;
   readonly #root: string;
   readonly #vault: Vault;
 
   constructor(root: string, vault: Vault) {
     this.#root = root;
     this.#vault = vault;
+    this.folder = vault.folder;
   }
 
   async history(limit: number): Promise<WorkspaceVersion[]> {
@@ -237,15 +238,10 @@ export class WorkspaceGit implements VersionStore {
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }
 
-  async usersContents(
-    paths: ReadonlySet<string>,
-    until: number,
-    { last, ofTasks }: UsersContentsOptions = {},
-  ): Promise<Map<string, FoundContent[]>> {
+  async pastContents(paths: ReadonlySet<string>, id: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    // Versions tell their time in whole seconds only.
-    const history = last ? [last] : [`--min-age=${Math.floor(until / 1000)}`, "HEAD"];
-    const records = await this.#records([...FOUND, ...(ofTasks ? [] : NOT_AFTER_A_TASK), ...history, "--"]);
+    const past = await readPast(this, "users");
+    const records = await this.#records([...FOUND, id, "--"]);
     let version: readonly string[] = [];
     for (let index = 0; index < records.length; index += 1) {
       // A line break stands between the version and its files.
@@ -257,10 +253,12 @@ export class WorkspaceGit implements VersionStore {
       index += 1;
       const path = records[index] ?? "";
       if (!paths.has(path)) continue;
-      const [id = "", seconds, ...subject] = version;
+      const [foundBy = "", seconds, ...subject] = version;
       const digest = fields[3] ?? "";
-      if (subject.join(" ").startsWith(MESSAGES.task) && !ofTasks?.(path, digest)) continue;
-      const found = { digest, version: id, foundAt: Number(seconds) * 1000 };
+      const isUsers =
+        !subject.join(" ").startsWith(MESSAGES.task) ||
+        past.has(recordOf({ file: path, before: digest, version: "" }));
+      const found = { digest, isUsers, version: foundBy, foundAt: Number(seconds) * 1000 };
       contents.set(path, [...(contents.get(path) ?? []), found]);
     }
     return contents;
@@ -395,7 +393,7 @@ export class WorkspaceGit implements VersionStore {
       path,
       { digest, size: Number(size), mode: modeOf(path) },
     ]);
-    return { stored: new Map(files), leftOut: readLeftOut(commit) };
+    return { stored: new Map(files), leftOut: readLeftOut(commit), inHistory: readTimes(commit).since || id };
   }
 
   async writtenTimes(id: string): Promise<Map<string, number>> {

@@ -1,4 +1,5 @@
-import { readdir } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { isPathIn, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
 import {
@@ -11,14 +12,12 @@ import {
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
-import type { StoredFile, VersionStore } from "./store.ts";
+import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
 /** A version's files, as each command is held against them. */
-export interface VersionListing {
+export interface VersionListing extends StoredFiles {
   readonly id: string;
-  readonly stored: ReadonlyMap<string, StoredFile>;
-  readonly leftOut: readonly string[];
   /** The names in each folder that holds files of the version. */
   readonly folders: ReadonlyMap<string, readonly string[]>;
   /** Those folders below the workspace that have a repository of their own. */
@@ -64,9 +63,9 @@ export const isEmptied = (before: { readonly size: number }, now: { readonly siz
   now.size <= before.size / 10;
 
 export async function listVersion(store: VersionStore, root: string, id: string): Promise<VersionListing> {
-  const { stored, leftOut } = await store.filesOf(id);
+  const files = await store.filesOf(id);
   const folders = new Map<string, string[]>();
-  for (const file of stored.keys()) {
+  for (const file of files.stored.keys()) {
     const folder = path.posix.dirname(file);
     const names = folders.get(folder);
     if (names) names.push(path.posix.basename(file));
@@ -74,7 +73,7 @@ export async function listVersion(store: VersionStore, root: string, id: string)
   }
   const projects = await findProjects(root, folders.keys());
   const known = { gone: new Set<string>(), told: new Set<string>(), toldBack: new Set<string>() };
-  return { id, stored, leftOut, folders, projects, ...known, toldOver: new Set() };
+  return { ...files, id, folders, projects, ...known, toldOver: new Set() };
 }
 
 async function findProjects(root: string, folders: Iterable<string>): Promise<string[]> {
@@ -109,7 +108,7 @@ export async function forgetReturned(root: string, { gone, told }: VersionListin
 }
 
 /** Which files may differ from the version, and which of these hold content that is nowhere in the workspace any more. */
-export async function lookForContents(
+async function lookForContents(
   store: VersionStore,
   root: string,
   { stored }: HeldFiles,
@@ -146,8 +145,8 @@ export async function readTexts(files: readonly ProtectedFile[]): Promise<Readon
 
 /** What versions held in the place of these files, by the file, as far as there is room for it. */
 export async function readBefore(
+  store: VersionStore,
   files: readonly RewrittenFile[],
-  readFrom: (version: HeldFiles, files: readonly string[]) => ReturnType<ReadStored>,
 ): Promise<ReadonlyMap<RewrittenFile, Buffer | undefined>> {
   let left = MOST_READ_BYTES;
   const short = files
@@ -161,21 +160,38 @@ export async function readBefore(
   const read = await mapFew([...new Set(short.map(({ version }) => version))], async (version) => {
     const own = short.filter((one) => one.version === version);
     const names = own.map(({ file }) => file);
-    const contents = await readFrom(version, names);
+    const contents = await readStored(store, version.id, names, version.stored);
     return own.map((one) => [one, contents.get(one.file)?.content] as const);
   });
   return new Map(read.flat());
+}
+
+export async function readStored(
+  store: VersionStore,
+  id: string,
+  paths: readonly string[],
+  known?: StoredFiles["stored"],
+): Promise<Map<string, KeptFile>> {
+  const stored = known ?? (await store.filesOf(id)).stored;
+  const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
+  try {
+    const unpacked = path.join(scratch, "files");
+    const held = paths.filter((one) => stored.has(one));
+    await store.unpack(id, held, unpacked);
+    const files = await mapFew(held, async (one) => {
+      const content = await readFile(path.join(unpacked, one));
+      return [one, { content, mode: stored.get(one)?.mode }] as const;
+    });
+    return new Map(files);
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
 }
 
 /** Those of the files whose content a commit or a stash has. */
 type HeldByGit = <Gone extends { readonly file: string; readonly before: string }>(
   files: readonly Gone[],
 ) => Promise<readonly Gone[]>;
-
-/** Reads files of the version. */
-export type ReadStored = (
-  files: readonly string[],
-) => Promise<ReadonlyMap<string, { readonly content: Buffer | undefined }>>;
 
 /**
  * The files of the version whose content is nowhere in the workspace any more, because they were removed or another of
@@ -185,7 +201,7 @@ export async function findLost(
   store: VersionStore,
   root: string,
   listing: VersionListing,
-  { readStored, heldByGit }: { readonly readStored: ReadStored; readonly heldByGit: HeldByGit },
+  heldByGit: HeldByGit,
 ): Promise<string[]> {
   const { present, digests, known, missing } = await lookForContents(
     store,
@@ -205,7 +221,12 @@ export async function findLost(
   const written = present.filter((file) => isShort(file) && !moved.has(digests.get(file.relative) ?? ""));
   const compared = lost.filter((file) => isShort(listing.stored.get(file) ?? { size: 0 }));
   if (compared.length === 0 || compared.length * written.length > MOST_COMPARED) return lost;
-  const contents = await readStored([...compared, ...written.map(({ relative }) => relative)]);
+  const contents = await readStored(
+    store,
+    listing.id,
+    [...compared, ...written.map(({ relative }) => relative)],
+    listing.stored,
+  );
   const linesBefore = (file: string) => linesIn(contents.get(file)?.content);
   const gained = await mapFew(written, async ({ relative, absolute }) =>
     takeAway(linesIn(await contentOf(absolute)), linesBefore(relative)),
@@ -289,21 +310,22 @@ export interface RewrittenFile {
   readonly before: string;
 }
 
-/** The files whose content is nowhere in the workspace any more, because something else was written in their place. */
+/** Of the files whose content is nowhere in the workspace any more, those that are meant, by what stands in their place now. */
 export async function findRewritten(
   store: VersionStore,
   root: string,
   version: HeldFiles,
-  { touched, isMeant }: { readonly touched: readonly string[]; isMeant(file: ProtectedFile): boolean },
+  touched: readonly string[],
+  isMeant: (file: string, present: ProtectedFile | undefined) => boolean,
 ): Promise<RewrittenFile[]> {
   const { present, missing } = await lookForContents(store, root, version, touched);
-  const lacking = new Set(missing);
-  const rewritten = present.filter((file) => lacking.has(file.relative) && isMeant(file));
+  const standing = new Map(present.map((file) => [file.relative, file]));
+  const rewritten = missing.filter((file) => isMeant(file, standing.get(file)));
   return mapFew(rewritten, async (file) => {
-    const before = version.stored.get(file.relative)?.digest ?? "";
-    const now = (await store.digestOfFile(file)) ?? "";
-    const { relative, changedAt, writtenAt } = file;
-    return { file: relative, changedAt, writtenAt, version, now, before };
+    const one = standing.get(file);
+    const now = (one && (await store.digestOfFile(one))) ?? "";
+    const { changedAt = 0, writtenAt = 0 } = one ?? {};
+    return { file, changedAt, writtenAt, version, now, before: version.stored.get(file)?.digest ?? "" };
   });
 }
 
@@ -316,26 +338,19 @@ interface Origins {
 }
 
 /**
- * A copy holds what the file held itself before `begun`, what another file of the version holds, or what is older by its date.
- * To have an earlier work of the assistant back in the place of a later one loses nothing of the user. `isOthers` tells of
- * what somebody has written while a task ran, which was saved with that.
+ * A copy holds what the file held itself before `begun`, when `last` was the newest version, what another file of the version
+ * holds, or what is older by its date. To have an earlier work of the assistant back in the place of a later one loses nothing
+ * of the user.
  */
 export async function findOrigins(
   store: VersionStore,
   rewritten: readonly RewrittenFile[],
-  begun: number,
-  isOthers: (file: string) => boolean,
+  { begun, last }: { readonly begun: number; readonly last: string },
 ): Promise<Origins> {
-  const files = new Set(rewritten.map(({ file }) => file));
-  const [found, all] = await Promise.all([
-    store.usersContents(files, begun),
-    store.usersContents(files, begun, { ofTasks: () => true }),
-  ]);
-  const hadStood = (contents: typeof all, file: string, content: string) =>
-    contents.get(file)?.some(({ digest }) => digest === content) ?? false;
-  const users = new Set(
-    rewritten.filter(({ file, before }) => isOthers(file) || hadStood(found, file, before)),
-  );
+  const contents = await store.pastContents(new Set(rewritten.map(({ file }) => file)), last);
+  const hadStood = (file: string, content: string, isOfTasks: boolean) =>
+    contents.get(file)?.some(({ digest, isUsers }) => digest === content && (isUsers || isOfTasks)) ?? false;
+  const users = new Set(rewritten.filter(({ file, before }) => hadStood(file, before, false)));
   const versions = new Set(rewritten.map(({ version }) => version));
   const elsewhere = new Set(
     [...versions].flatMap(({ stored }) => [...stored.values()].map(({ digest }) => digest)),
@@ -343,7 +358,7 @@ export async function findOrigins(
   const isOlder = (one: RewrittenFile) =>
     one.writtenAt < begun - TOLERANCE_MS ||
     elsewhere.has(one.now) ||
-    hadStood(users.has(one) ? all : found, one.file, one.now);
+    hadStood(one.file, one.now, users.has(one));
   return { older: new Set(rewritten.filter(isOlder)), users };
 }
 
@@ -409,8 +424,8 @@ export async function findRewrittenBack(
   const held = fresh.size > 0 ? await store.lastHeld?.(fresh) : undefined;
   const rewritten = await mapFew([...(held ?? [])], async ([last, files]) => {
     const version = { id: last, stored: (await store.filesOf(last)).stored };
-    const isMeant = ({ relative }: ProtectedFile) => files.includes(relative);
-    return findRewritten(store, root, version, { touched: await store.touchedSince(last), isMeant });
+    const isMeant = (file: string, present?: ProtectedFile) => present !== undefined && files.includes(file);
+    return findRewritten(store, root, version, await store.touchedSince(last), isMeant);
   });
   return rewritten.flat();
 }

@@ -114,6 +114,15 @@ export interface RewrittenContent {
   readonly before: string;
 }
 
+/** A file, named as its own repository names it. */
+export type Asked<Given> = Given & { readonly given: Given };
+
+/** Asks for each file the repository that it lies in, which knows it by its place there. */
+export type AskRepositories = <Given extends { readonly file: string }>(
+  files: readonly Given[],
+  ask: (repository: RepositoryCopies, own: readonly Asked<Given>[]) => Promise<readonly Asked<Given>[]>,
+) => Promise<Given[]>;
+
 /**
  * Copies of the user's own repository. Commands must be free to change `.git`, and versions leave it out, so a script
  * that deletes it would take the whole history along. Each copy follows the repository until that has lost commits;
@@ -180,11 +189,22 @@ export class RepositoryCopies {
     return missing.flat();
   }
 
+  /** Those of the contents that a stash held as the last turn began, each with what the file had held before that work. */
+  async stashed<Known extends KnownContent>(contents: readonly Known[]) {
+    const copy = await this.#newest();
+    if (!(await examine(path.join(copy, "logs", "refs", "stash")))) return [];
+    const stashed = await this.#stashedSince(0, copy);
+    return contents.flatMap((one) => {
+      const [before, after] = stashed.get(one.file) ?? [];
+      return before && after === one.content ? { one, readBase: () => this.#contentOf(before) } : [];
+    });
+  }
+
   /** What stashes from then on have put aside, the latest first: by its place, each content before its change and after it. */
-  async #stashedSince(since: number): Promise<Map<string, Set<string>>> {
-    if (!(await this.#run(this.#live, ["for-each-ref", "refs/stash"]))) return new Map();
+  async #stashedSince(since: number, repository = this.#live): Promise<Map<string, Set<string>>> {
+    if (!(await this.#run(repository, ["for-each-ref", "refs/stash"]))) return new Map();
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
-    const stashes = (await this.#run(this.#live, listed)).trim().split("\n");
+    const stashes = (await this.#run(repository, listed)).trim().split("\n");
     // What git does not follow yet is in a commit of its own.
     const commits = stashes.flatMap((stash) => {
       const [seconds, id, base, , untracked] = stash.split(" ");
@@ -192,7 +212,7 @@ export class RepositoryCopies {
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
     const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
-    return contentsIn(await this.#run(this.#live, compare, `${commits.join("\n")}\n`));
+    return contentsIn(await this.#run(repository, compare, `${commits.join("\n")}\n`));
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */

@@ -36,6 +36,11 @@ export class CommandTimes {
     };
   }
 
+  /** Whether a command is at work, of any conversation. */
+  areRunning(): boolean {
+    return this.include(Number.POSITIVE_INFINITY);
+  }
+
   include(time: number): boolean {
     return this.#all.some(({ begun, ended }) => time >= begun && time <= ended);
   }

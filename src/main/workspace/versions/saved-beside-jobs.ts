@@ -2,13 +2,7 @@ import { type FSWatcher, watch } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
-import {
-  COMPARED_BYTES,
-  isWorkLost,
-  linesOfAll,
-  type ReadStored,
-  type VersionListing,
-} from "./lost-files.ts";
+import { COMPARED_BYTES, isWorkLost, linesOfAll, readStored, type VersionListing } from "./lost-files.ts";
 import type { VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
@@ -75,7 +69,6 @@ export class SavedBesideJobs {
     root: string,
     { id, stored }: Pick<VersionListing, "id" | "stored">,
     files: readonly string[],
-    readStored: ReadStored,
   ): Promise<void> {
     const present = await examineFiles(
       root,
@@ -83,7 +76,7 @@ export class SavedBesideJobs {
     );
     const fresh = present.filter(({ size, isClosed }) => size <= COMPARED_BYTES && !isClosed);
     const unknown = fresh.flatMap(({ relative }) => (this.#states.has(relative) ? [] : relative));
-    for (const [file, { content }] of unknown.length > 0 ? await readStored(unknown) : [])
+    for (const [file, { content }] of unknown.length > 0 ? await readStored(store, id, unknown, stored) : [])
       if (content) this.#states.set(file, [{ digest: stored.get(file)?.digest ?? "", content, version: id }]);
     const read = await mapFew(fresh, async (file) => {
       const [digest, content] = [await store.digestOfFile(file), await contentOf(file.absolute)];

@@ -13,6 +13,7 @@ import {
 } from "../../base/index.ts";
 import { contentOf, digestOf, examine, mapFew, unlessMissing, writeBelow } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
+import { readPast, recordOf } from "./past-contents.ts";
 import { isIgnoredName, isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
   type Comparison,
@@ -23,7 +24,6 @@ import {
   type Standing,
   type StoredFile,
   type StoredFiles,
-  type UsersContentsOptions,
   type VersionStore,
 } from "./store.ts";
 import { collectSafeFiles, listFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
@@ -41,13 +41,13 @@ const timeOf = (id: string): number => Number(id.split("-")[1]);
 export class WorkspaceSnapshotStore implements VersionStore {
   readonly mode = "local";
   readonly #root: string;
-  readonly #folder: string;
+  readonly folder: string;
   /** By relative path. Every turn compares the whole workspace, and few files change between two turns. */
   readonly #digests = new Map<string, { changedAt: number; digest: string }>();
 
   constructor(root: string) {
     this.#root = root;
-    this.#folder = path.join(root, WORK_FOLDER, SNAPSHOTS);
+    this.folder = path.join(root, WORK_FOLDER, SNAPSHOTS);
   }
 
   async hasAny(): Promise<boolean> {
@@ -122,21 +122,18 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
-  async usersContents(
-    paths: ReadonlySet<string>,
-    until: number,
-    { ofTasks }: UsersContentsOptions = {},
-  ): Promise<Map<string, FoundContent[]>> {
+  async pastContents(paths: ReadonlySet<string>, last: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    const versions = (await this.history(LISTED_VERSIONS)).filter(({ timestamp }) => timestamp <= until);
+    const past = await readPast(this, "users");
+    const versions = (await this.history(LISTED_VERSIONS)).filter(({ id }) => timeOf(id) <= timeOf(last));
     let before: StoredFiles["stored"] = new Map();
     for (const { id, reason, timestamp } of versions.reverse()) {
       const { stored } = await this.filesOf(id);
       for (const path of paths) {
         const digest = stored.get(path)?.digest;
-        if (!digest || digest === before.get(path)?.digest || (reason === "task" && !ofTasks?.(path, digest)))
-          continue;
-        const found = { digest, version: id, foundAt: timestamp };
+        if (!digest || digest === before.get(path)?.digest) continue;
+        const isUsers = reason !== "task" || past.has(recordOf({ file: path, before: digest, version: "" }));
+        const found = { digest, isUsers, version: id, foundAt: timestamp };
         contents.set(path, [found, ...(contents.get(path) ?? [])]);
       }
       before = stored;
@@ -152,7 +149,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {
     const { stored } = await this.filesOf(id);
     await mapFew(paths, async (relative) => {
-      const copy = path.join(this.#folder, id, "files", relative);
+      const copy = path.join(this.folder, id, "files", relative);
       const stats = await examine(copy);
       const content = stats?.isFile() && stats.size === stored.get(relative)?.size && (await readFile(copy));
       if (!content || (await digestOf("SHA-256", content)) !== stored.get(relative)?.digest)
@@ -167,12 +164,12 @@ export class WorkspaceSnapshotStore implements VersionStore {
 
   /** Newest first, the remains of interrupted saves among them. */
   async #ids(): Promise<string[]> {
-    const names = (await unlessMissing(readdir(this.#folder))) ?? [];
+    const names = (await unlessMissing(readdir(this.folder))) ?? [];
     return names.filter((name) => SNAPSHOT_ID.test(name)).sort((left, right) => timeOf(right) - timeOf(left));
   }
 
   #manifestPath(id: string): string {
-    return path.join(this.#folder, id, "manifest.json");
+    return path.join(this.folder, id, "manifest.json");
   }
 
   async #manifest(id: string) {
@@ -184,7 +181,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     if (!Array.isArray(files)) throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
     const isOwnData = ownDataIn(this.#root);
     const stored = new Map(files.map(readManifestEntry).filter(([relative]) => !isOwnData(relative)));
-    return { stored, leftOut: listOf(leftOut).map(textOf) };
+    return { stored, leftOut: listOf(leftOut).map(textOf), inHistory: id };
   }
 
   async writtenTimes(id: string): Promise<Map<string, number>> {
@@ -208,7 +205,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     for (const id of await this.#ids()) {
       if (id === spared) continue;
       if (kept < LISTED_VERSIONS && (await examine(this.#manifestPath(id)))) kept += 1;
-      else await rm(path.join(this.#folder, id), { recursive: true, force: true });
+      else await rm(path.join(this.folder, id), { recursive: true, force: true });
     }
   }
 }

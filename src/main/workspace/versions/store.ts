@@ -33,6 +33,8 @@ export interface KeptFile {
 /** What stood in a file, and the version that was the first to find it there. */
 export interface FoundContent {
   readonly digest: string;
+  /** No task had made it, or the user has accepted that. */
+  readonly isUsers: boolean;
   readonly version: string;
   readonly foundAt: number;
 }
@@ -41,6 +43,8 @@ export interface FoundContent {
 export interface StoredFiles {
   readonly stored: ReadonlyMap<string, StoredFile>;
   readonly leftOut: readonly string[];
+  /** The version itself, or for one outside of the history that from which it was made. */
+  readonly inHistory: string;
 }
 
 /** A file that may differ from a version. */
@@ -58,6 +62,8 @@ export interface TouchedFile {
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */
   readonly usersIn?: string | undefined;
+  /** What they had worked on, where the turn has found something newer. */
+  readonly readBase?: (() => Promise<Buffer>) | undefined;
   /** The file with what a stash has taken from it since. */
   readonly readWhole?: (() => Promise<Buffer | null>) | undefined;
 }
@@ -76,14 +82,11 @@ export interface Comparison {
   readonly truncated: boolean;
 }
 
-export interface UsersContentsOptions {
-  readonly last?: string | undefined;
-  readonly ofTasks?: (file: string, digest: string) => boolean;
-}
-
 /** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
 export interface VersionStore {
   readonly mode: VersionMode;
+  /** No command can change what it holds. */
+  readonly folder: string;
   /** Newest first. */
   history(limit: number): Promise<WorkspaceVersion[]>;
   /** Null without a version. */
@@ -99,15 +102,8 @@ export interface VersionStore {
   writtenTimes(id: string): Promise<ReadonlyMap<string, number>>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
-  /**
-   * What versions had found in these places by then that no task had made, the latest first; of what one had made, that for
-   * which `ofTasks` says so. `last` is the newest version of that time, if it is known.
-   */
-  usersContents(
-    paths: ReadonlySet<string>,
-    until: number,
-    options?: UsersContentsOptions,
-  ): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
+  /** What this version of the history and those before it had found in these places, the latest first. */
+  pastContents(paths: ReadonlySet<string>, id: string): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */

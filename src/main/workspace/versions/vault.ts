@@ -53,7 +53,7 @@ export const hasVault = async (root: string): Promise<boolean> =>
 export class Vault {
   readonly #git: GitProgram;
   readonly #root: string;
-  readonly #folder: string;
+  readonly folder: string;
   readonly #index: string;
   readonly #exclude: string;
   #isPrepared = false;
@@ -61,7 +61,7 @@ export class Vault {
   constructor(git: GitProgram, root: string) {
     this.#git = git;
     this.#root = root;
-    this.#folder = vaultPathOf(root);
+    this.folder = vaultPathOf(root);
     this.#index = path.join(root, WORK_FOLDER, "version-index");
     this.#exclude = path.join(root, WORK_FOLDER, "version-exclude");
   }
@@ -71,23 +71,23 @@ export class Vault {
   }
 
   async wasSavedTo(): Promise<boolean> {
-    return (await examine(path.join(this.#folder, BRANCH))) !== null;
+    return (await examine(path.join(this.folder, BRANCH))) !== null;
   }
 
   /** Makes the vault, or makes the one that is there ours. Costs two small reads when it is so already. */
   async ensure(): Promise<void> {
-    const config = path.join(this.#folder, "config");
+    const config = path.join(this.folder, "config");
     if (this.#isPrepared && (await this.exists()) && (await holds(config, this.#configText()))) return;
     for (const folder of ["objects", "refs", "info"]) ensureWorkFolder(this.#root, VAULT, folder);
     await this.#clearOut();
-    const head = path.join(this.#folder, "HEAD");
+    const head = path.join(this.folder, "HEAD");
     if (!(await this.exists())) {
       // An index that has outlived its vault names contents that are gone.
       await rm(this.#index, { force: true });
       writeFileAtomic(head, `ref: ${BRANCH}\n`);
     }
     await makeHold(this.#exclude, createExcludeFile(this.#root));
-    await makeHold(path.join(this.#folder, "info", "attributes"), ATTRIBUTES);
+    await makeHold(path.join(this.folder, "info", "attributes"), ATTRIBUTES);
     await makeHold(config, this.#configText());
     this.#isPrepared = true;
   }
@@ -108,7 +108,7 @@ export class Vault {
 
   /** A power cut leaves empty files, which git takes for contents that it has. The next save writes them anew. */
   async dropUnfinished(): Promise<void> {
-    const objects = path.join(this.#folder, "objects");
+    const objects = path.join(this.folder, "objects");
     await mapFew(await readdir(objects, { recursive: true }), async (name) => {
       const stats = await examine(path.join(objects, name));
       if (stats?.isFile() && stats.size === 0) await rm(path.join(objects, name), { force: true });
@@ -118,20 +118,20 @@ export class Vault {
 
   /** The former vault stays beside the new one, for what can still be read from it. */
   async beginAnew(): Promise<void> {
-    await renameWithRetry(this.#folder, `${this.#folder}.damaged-${Date.now()}`);
+    await renameWithRetry(this.folder, `${this.folder}.damaged-${Date.now()}`);
     await this.ensure();
   }
 
   /** Locks and unfinished files are a killed git's. Git would write through a link, to wherever it leads. */
   async #clearOut(): Promise<void> {
-    const entries = await readdir(this.#folder, { recursive: true, withFileTypes: true });
+    const entries = await readdir(this.folder, { recursive: true, withFileTypes: true });
     if (entries.some((entry) => entry.isSymbolicLink()) || (await examine(this.#index))?.isSymbolicLink())
       throw new VersionFailure("UNSAFE_VERSION_PATH", { path: `${WORK_FOLDER}/${VAULT}` });
     const remains = entries.filter(({ name }) => name.endsWith(".lock") || name.startsWith("tmp_"));
     const unwanted = [
       `${this.#index}.lock`,
       ...remains.map(({ parentPath, name }) => path.join(parentPath, name)),
-      ...NEVER_IN_A_VAULT.map((name) => path.join(this.#folder, name)),
+      ...NEVER_IN_A_VAULT.map((name) => path.join(this.folder, name)),
     ];
     for (const one of unwanted) await rm(one, { recursive: true, force: true });
   }
@@ -144,8 +144,8 @@ export class Vault {
       GIT_TERMINAL_PROMPT: "0",
       GIT_PAGER: "cat",
       GIT_OPTIONAL_LOCKS: "0",
-      GIT_DIR: this.#folder,
-      GIT_COMMON_DIR: this.#folder,
+      GIT_DIR: this.folder,
+      GIT_COMMON_DIR: this.folder,
       GIT_CONFIG_COUNT: "2",
       GIT_CONFIG_KEY_0: "core.fsmonitor",
       GIT_CONFIG_VALUE_0: "",

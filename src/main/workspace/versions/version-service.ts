@@ -1,5 +1,3 @@
-import { mkdtemp, readFile, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import type {
   IpcResult,
@@ -31,7 +29,7 @@ import { compareContents, type DiffLine } from "../line-diff.ts";
 import { findUsersContents, type UsersContent } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
-import { ExcusedLosses, type GitOfLosses } from "./excused-losses.ts";
+import { takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
@@ -54,12 +52,14 @@ import {
   listVersion,
   type RewrittenFile,
   readBefore,
+  readStored,
   readTexts,
   tellOnce,
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
+import { notePast, noteUsers } from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -69,6 +69,8 @@ import {
   MAX_FILES,
 } from "./policy.ts";
 import {
+  type Asked,
+  type AskRepositories,
   type ChangedContent,
   type HeldContent,
   type PresentContent,
@@ -106,11 +108,8 @@ interface Workspace {
   readonly stores: StoreChoice;
   readonly ignored: IgnoredFiles;
   readonly staged: StagedFiles;
-  readonly excused: ExcusedLosses;
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
-  /** How many are at work, of all conversations. */
-  runningCommands: number;
   readonly commandTimes: CommandTimes;
   readonly saved: SavedBesideJobs;
   /** How the latest turns have found the folder. Some have begun together. */
@@ -128,8 +127,6 @@ interface Workspace {
   rest: { readonly until: number; readonly failure: unknown } | null;
   /** The version that holds the files as they were last kept; null when that has failed. */
   newest: WorkspaceVersion | null | undefined;
-  /** Of what the versions after tasks have taken in, what is the user's: each file with the digest of its content. */
-  readonly ofUser: Set<string>;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
   /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
@@ -170,9 +167,6 @@ export interface FileSinceTurn extends ProtectedFile {
 }
 
 type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
-
-/** A file, named as its own repository names it. */
-type Asked<Given> = Given & { readonly given: Given };
 
 interface Mutation {
   readonly kind: "asked" | "automatic";
@@ -293,15 +287,13 @@ export class WorkspaceVersionService {
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
       const findGoneWork = () =>
-        findLost(store, root, listing, {
-          readStored: (files) => readStored(store, version.id, files, listing.stored),
-          heldByGit: async (files) => {
-            const held = await this.#askRepositories(root, files, (project, own) =>
-              project.committedBefore(own),
-            );
-            workspace.excused.note(held.map((one) => ({ ...one, version: version.id })));
-            return held;
-          },
+        findLost(store, root, listing, async (files) => {
+          const held = await this.#askRepositories(root, files, (project, own) =>
+            project.committedBefore(own),
+          );
+          const excused = held.map((one) => ({ ...one, version: version.id }));
+          await notePast(store, "excused", excused);
+          return held;
         });
       const found = gone.length > 0 ? await findGoneWork() : [];
       const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
@@ -312,7 +304,8 @@ export class WorkspaceVersionService {
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
         : [];
-      const letGo = await this.#findLetGo(store, root, since).catch(without([]));
+      const ask = this.#asking(root);
+      const letGo = await takeLetGo(store, root, { since, ask }).catch(without([]));
       const writtenOver = [...overwritten, ...letGo].filter(
         ({ file }) => !untold.includes(file) && !meant.has(path.join(folder, file)),
       );
@@ -351,26 +344,6 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** The files whose work had been put into a stash or onto a branch, and has gone with that. */
-  #findLetGo(store: VersionStore, root: string, since: number): Promise<RewrittenFile[]> {
-    const git: GitOfLosses = {
-      findLetGo: (losses) => this.#askRepositories(root, losses, (project, own) => project.letGo(own, since)),
-      findHeld: (contents) =>
-        this.#askRepositories(root, contents, (project, own) => project.committedBefore(own)),
-      readCommitted: async (files) => {
-        const contents: Buffer[] = [];
-        await this.#askRepositories(root, files, async (project, own) => {
-          contents.push(...(await project.committedContents(own, { isReached: true })));
-          return [];
-        });
-        return contents;
-      },
-    };
-    return this.#workspace(root).excused.takeLost(store, root, git, (version, names) =>
-      readStored(store, version.id, names, version.stored),
-    );
-  }
-
   /**
    * The files where a command has written over work that stands nowhere else: in no other file of the workspace, and in no
    * commit or stash. Whatever has taken its place, and whatever git did meanwhile.
@@ -382,11 +355,11 @@ export class WorkspaceVersionService {
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
-    const { listings, turns, excused } = this.#workspace(root);
-    const { stored } = listings.find((one) => one.id === id) ?? (await store.filesOf(id));
-    const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
+    const known = this.#workspace(root).listings.find((one) => one.id === id);
+    const { stored, inHistory } = known ?? (await store.filesOf(id));
+    const isNew = (file?: ProtectedFile) => file !== undefined && file.changedAt >= since;
     const touched = await store.touchedSince(id);
-    const rewritten = await findRewritten(store, root, { id, stored }, { touched, isMeant: isNew });
+    const rewritten = await findRewritten(store, root, { id, stored }, touched, (_, file) => isNew(file));
     // What these held may have stood elsewhere until now.
     const back = await findRewrittenBack(store, root, listing, touched);
     const commits: Buffer[] = [];
@@ -403,17 +376,17 @@ export class WorkspaceVersionService {
       for (const { given } of former) setBack.add(given);
       return inGit;
     });
-    excused.note(held.map(({ file, before, version }) => ({ file, before, version: version.id })));
+    const excused = held.map(({ file, before, version }) => ({ file, before, version: version.id }));
+    await notePast(store, "excused", excused);
     const open = [...rewritten, ...back].filter((one) => !held.includes(one));
     if (open.length === 0) return [];
     const files = new Set(open.map(({ file }) => file));
-    const isOthers = (file: string) => [...turns.values()].some(({ written }) => written.has(file));
     // These are compared as a whole.
     const pictures = new Set(open.filter(({ file }) => isPicture(path.join(root, file))));
     const comparable = open.filter((one) => !pictures.has(one));
     const [{ older, users }, before, present] = await Promise.all([
-      findOrigins(store, open, capturedAt, isOthers),
-      readBefore(comparable, (version, names) => readStored(store, version.id, names, version.stored)),
+      findOrigins(store, open, { begun: capturedAt, last: inHistory }),
+      readBefore(store, comparable),
       examineFiles(root, touched),
     ]);
     const others = present.filter((file) => isNew(file) && !files.has(file.relative));
@@ -467,10 +440,8 @@ export class WorkspaceVersionService {
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
-    workspace.runningCommands += 1;
     const endTime = workspace.commandTimes.begin();
     return async () => {
-      workspace.runningCommands -= 1;
       endTime();
       const [told] = await Promise.all([letGo(), staged && workspace.staged.note(turnId, staged)]);
       return told;
@@ -485,9 +456,7 @@ export class WorkspaceVersionService {
     const save = (files: readonly string[]) =>
       this.#read(folder, async (store, root) => {
         const listing = await newest(store);
-        const read = (names: readonly string[]) =>
-          readStored(store, listing?.id ?? "", names, listing?.stored);
-        if (listing) await workspace.saved.save(store, root, listing, files, read);
+        if (listing) await workspace.saved.save(store, root, listing, files);
       }).catch(without(undefined));
     const following = this.#read(folder, async (store, root) => {
       const listing = store.saveBeside && isAtWork() ? await newest(store) : null;
@@ -536,6 +505,7 @@ export class WorkspaceVersionService {
       const paths = others.map(({ relative }) => relative);
       found.revisionId = await store.saveBeside(revision, paths, turn.turnId);
       for (const { relative, changedAt } of others) written.set(relative, changedAt);
+      await noteUsers(store, root, paths);
     });
     await taking.catch(without(undefined));
   }
@@ -551,7 +521,7 @@ export class WorkspaceVersionService {
       await this.#repositoryOf(workspace.root)
         .then((repository) => repository?.keep())
         .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
-      await forgetHeldFiles(workspace.root, workspace.runningCommands > 0).catch((error) =>
+      await forgetHeldFiles(workspace.root, workspace.commandTimes.areRunning()).catch((error) =>
         log.warn("what commands have removed is still held: %s", errorMessage(error)),
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
@@ -621,7 +591,10 @@ export class WorkspaceVersionService {
     return this.#askRepositories(folder, files, (repository, own) => repository.heldFiles(own));
   }
 
-  /** Asks for each file the repository that it lies in, which knows it by its place there. */
+  #asking(folder: string): AskRepositories {
+    return (files, ask) => this.#askRepositories(folder, files, ask);
+  }
+
   async #askRepositories<Given extends { readonly file: string }>(
     folder: string,
     files: readonly Given[],
@@ -702,32 +675,25 @@ export class WorkspaceVersionService {
     revision: string,
     { time = 0, capturedAt = Date.now() }: { readonly time?: number; readonly capturedAt?: number } = {},
   ): Promise<readonly TouchedFile[]> {
-    const { ofUser, baselines, turns, ignored } = this.#workspace(folder);
-    const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
-    const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? capturedAt;
+    const { ignored } = this.#workspace(folder);
     return this.#read(folder, async (store, root) => {
-      const aside = await this.#putAsideSince(root, begun);
+      const aside = await this.#putAsideSince(root, capturedAt);
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
         (file) => !isOnlyWhileOpen(file),
       );
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
       if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
-      const { stored, leftOut } = await store.filesOf(revision);
+      const { stored, leftOut, inHistory } = await store.filesOf(revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
-      const last =
-        baselines
-          .filter(({ capturedAt: time }) => time <= begun)
-          .toSorted((one, other) => other.capturedAt - one.capturedAt)[0]?.revisionId ?? undefined;
       const users = await findUsersContents(store, root, {
-        ...{ touched, stored, until: begun, last },
-        isOfUser: (file, digest) => ofUser.has(contentKey(file, digest)),
-        knownToGit: (contents) => this.#askRepositories(root, contents, (project, own) => project.known(own)),
+        ...{ touched, stored, last: inHistory },
+        ask: this.#asking(root),
       }).catch(without(new Map<string, UsersContent>()));
-      const large = await ignored.movedSince(begun, leftOut, [...added, ...leftOut]).catch(without([]));
+      const large = await ignored.movedSince(capturedAt, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
-      const asBefore = await ignored.unchangedSince(begun, leftOut).catch(without(new Set<string>()));
+      const asBefore = await ignored.unchangedSince(capturedAt, leftOut).catch(without(new Set<string>()));
       // The version does not have them either, and so misses none.
       const gone = time ? [] : await findGone(root, leftOut);
       const files = distinct([...touched, ...gone.map(({ relative }) => relative)]).flatMap((one) => {
@@ -735,8 +701,8 @@ export class WorkspaceVersionService {
         const wasThere = isKept || leftOut.includes(one);
         if (isLarge.has(one) || asBefore.has(one)) return [];
         const readWhole = aside.get(one);
-        const { version: usersIn, isBack = false } = (wasThere && !isKept ? undefined : users.get(one)) ?? {};
-        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack, usersIn, readWhole };
+        const known = wasThere && !isKept ? undefined : users.get(one);
+        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known, readWhole };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
@@ -747,8 +713,7 @@ export class WorkspaceVersionService {
 
   /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
   async noteAccepted(folder: string, file: string): Promise<void> {
-    const workspace = this.#workspace(folder);
-    await this.#read(folder, (store) => noteUsers(workspace, store, [file])).catch(without(undefined));
+    await this.#read(folder, (store, root) => noteUsers(store, root, [file])).catch(without(undefined));
   }
 
   /** The files that lack what a stash from then on holds, each with that. */
@@ -901,8 +866,8 @@ export class WorkspaceVersionService {
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
       // What a command at work is writing is told at its end.
-      if (isNew && changed && workspace.runningCommands === 0)
-        await noteUsers(workspace, store, others).catch(without(undefined));
+      if (isNew && changed && !workspace.commandTimes.areRunning())
+        await noteUsers(store, workspace.root, others).catch(without(undefined));
       return isNew ? { ok: true, saved: true, mode: store.mode, version: latest } : skip("no_safe_changes");
     });
     return asked.waitingSave;
@@ -1013,12 +978,9 @@ export class WorkspaceVersionService {
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
       staged: new StagedFiles(this.#finder, root),
-      excused: new ExcusedLosses(),
       copiesDue: null,
-      runningCommands: 0,
       commandTimes: new CommandTimes(),
       saved: new SavedBesideJobs(),
-      ofUser: new Set(),
       baselines: [],
       turns: new Map(),
       tail: Promise.resolve(),
@@ -1203,28 +1165,6 @@ async function storedIn(
   return workspace.read.stored;
 }
 
-async function readStored(
-  store: VersionStore,
-  id: string,
-  paths: readonly string[],
-  known?: StoredFiles["stored"],
-): Promise<Map<string, KeptFile>> {
-  const stored = known ?? (await store.filesOf(id)).stored;
-  const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
-  try {
-    const unpacked = path.join(scratch, "files");
-    const held = paths.filter((one) => stored.has(one));
-    await store.unpack(id, held, unpacked);
-    const files = await mapFew(held, async (one) => {
-      const content = await readFile(path.join(unpacked, one));
-      return [one, { content, mode: stored.get(one)?.mode }] as const;
-    });
-    return new Map(files);
-  } finally {
-    await rm(scratch, { recursive: true, force: true });
-  }
-}
-
 /** Without a version every file is unprotected: the first `most` are named, and none is opened. */
 async function standingOf(store: VersionStore, root: string, most: number) {
   const standing = await store.standing();
@@ -1241,13 +1181,3 @@ async function findVersion(store: VersionStore, revision: string): Promise<Works
   const fits = (id: string) => (store.mode === "git" ? id.startsWith(revision) : id === revision);
   return (await store.history(HISTORY_LIMIT)).find(({ id }) => fits(id));
 }
-
-/** What these files hold is the user's. */
-async function noteUsers({ root, ofUser }: Workspace, store: VersionStore, files: readonly string[]) {
-  await mapFew(await examineFiles(root, files), async (one) => {
-    const digest = await store.digestOfFile(one);
-    if (digest) ofUser.add(contentKey(one.relative, digest));
-  });
-}
-
-const contentKey = (file: string, digest: string) => `${digest} ${file}`;

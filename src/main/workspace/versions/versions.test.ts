@@ -41,7 +41,6 @@ import { WorkspaceVersionService } from "./version-service.ts";
 vi.mock("../../base/fs-retry.ts", { spy: true });
 vi.mock("../../base/files.ts", { spy: true });
 vi.mock("./run-by-shell.ts", { spy: true });
-vi.setConfig({ testTimeout: 60_000 });
 
 const VAULT = ".tovix-work/version-vault.git";
 const IGNORED = ".tovix-work/version-ignored";
@@ -694,7 +693,7 @@ describe("git: whatever a command does, the model learns of the user's text that
   });
 
   test.each([
-    ["git stash -qu", "git stash drop -q", "todo notes"],
+    ["git stash -qu", "git stash drop -q", "notes todo"],
     [
       "git stash -q; git commit -qm x --allow-empty; echo 1 > notes; git commit -qam 2; git stash pop -q",
       "git checkout -q --ours notes; git stash drop -q",
@@ -707,7 +706,7 @@ describe("git: whatever a command does, the model learns of the user's text that
     [
       "git switch -qc wip/p; git add .; git commit -qm p; git switch -q main",
       "git branch -qD wip/p",
-      "todo notes",
+      "notes todo",
     ],
     [
       "git switch -qc p; git add .; git commit -qm p; git switch -q main",
@@ -719,20 +718,23 @@ describe("git: whatever a command does, the model learns of the user's text that
       "git stash -qu; git stash pop -q; git branch -qD other",
       "",
     ],
-  ])("in two steps, of one task or of two: %s, then %s", async (first, second, lost) => {
+  ])("in two steps, of one task or across a restart: %s, then %s", async (first, second, lost) => {
     for (const isNextTask of [false, true]) {
-      const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
+      const { root, write, service, begin, restart } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
       const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
       run("git init -qb main; git add .; git commit -qm 1; git branch other");
       write("notes", `# Notes\n${MINE}`);
       write("todo", "ask Pavel about the certificates of the gateway\n");
       let { capturedAt } = await begin();
+      let working = service;
       let told = "";
       for (const command of [first, second]) {
         const since = Date.now();
         run(`sleep 0.01; ${command}`);
-        told += await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
-        if (isNextTask) ({ capturedAt } = await begin());
+        told += await working.describeLossSince(root, since, new Set(), `${capturedAt}`);
+        if (!isNextTask) continue;
+        working = restart();
+        ({ capturedAt } = await begin(working));
       }
       const named = [...told.matchAll(/in these files: (.+?)\. /g)].flatMap(([, names]) => names);
       expect(named.join(" ").replaceAll(/[",]/g, "")).toBe(lost);

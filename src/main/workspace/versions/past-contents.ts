@@ -1,0 +1,64 @@
+/* What stood in files once, and has to be known for longer than it stands there. Kept beside the versions, for a restart. */
+import { constants } from "node:fs";
+import { appendFile, readFile } from "node:fs/promises";
+import path from "node:path";
+import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
+import { mapFew, unlessMissing } from "./disk.ts";
+import type { VersionStore } from "./store.ts";
+import { examineFiles } from "./walk.ts";
+
+export interface PastContent {
+  readonly file: string;
+  /** The digest of the content. */
+  readonly before: string;
+  /** One that holds it; empty where it is found by the content. */
+  readonly version: string;
+}
+
+/**
+ * "users": what is the user's, though a task's version was the first to hold it. "excused": what commands have taken from
+ * files while a commit or a stash had it.
+ */
+type Kind = "users" | "excused";
+type Place = Pick<VersionStore, "folder">;
+
+const MOST = 5000;
+const END = "\0";
+const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW } = constants;
+
+const placeOf = ({ folder }: Place, kind: Kind): string => path.join(folder, `${kind}-contents`);
+
+export const recordOf = ({ version, before, file }: PastContent): string => `${version} ${before} ${file}`;
+
+/** As `recordOf` writes them, the latest last. */
+export async function readPast(store: Place, kind: Kind): Promise<ReadonlySet<string>> {
+  const text = (await unlessMissing(readFile(placeOf(store, kind), "utf8"))) ?? "";
+  const records = text.split(END).filter(Boolean);
+  if (records.length > 2 * MOST) writePast(store, kind, records.slice(-MOST));
+  return new Set(records);
+}
+
+/** Adds them to the end, since a user may accept a thousand files one by one. Never throws: a loss is told all the same. */
+export async function notePast(store: Place, kind: Kind, contents: readonly PastContent[]): Promise<void> {
+  if (contents.length === 0) return;
+  // The folder may be a stranger's, and a link in it lead anywhere.
+  const flag = O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW;
+  await appendFile(placeOf(store, kind), asText(contents.map(recordOf)), { flag }).catch((error) =>
+    getLogger("workspace-version").warn("past contents are not kept: %s", errorMessage(error)),
+  );
+}
+
+export function writePast(store: Place, kind: Kind, records: readonly string[]): void {
+  writeFileAtomic(placeOf(store, kind), asText(records), { isExpendable: true });
+}
+
+const asText = (records: readonly string[]): string => records.map((one) => one + END).join("");
+
+/** What these files hold is the user's, whoever brings it back. */
+export async function noteUsers(store: VersionStore, root: string, files: readonly string[]): Promise<void> {
+  const contents = await mapFew(await examineFiles(root, files), async (file) => {
+    const before = await store.digestOfFile(file);
+    return before ? { file: file.relative, before, version: "" } : [];
+  });
+  await notePast(store, "users", contents.flat());
+}
