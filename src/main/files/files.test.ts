@@ -11,7 +11,7 @@ import {
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { ZipFile } from "yazl";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -27,9 +27,11 @@ import {
   forgetSentCopies,
   getDimensions,
   getThumbnail,
+  guardPrivatePlaces,
   isArchiveFilePath,
   keepDraftCopies,
   keepSentCopies,
+  lookForPrivateCopies,
   lookForPrivatePlaces,
   resolveLiveFilePath,
   takeListedPlaces,
@@ -272,13 +274,16 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
   for (const each of ["Wages", "Letters"]) writeFileSync(at(`${each}/logo.svg`), "<svg/>");
   await pause(20);
   writeFileSync(at(".ignore"), "# private\nWages\n");
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [] });
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
   await pause(20);
   cpSync(at("Wages/12.csv"), at("Letters/pay.csv"));
   for (const name of ["11.csv", "12.csv"]) cpSync(at(`Wages/${name}`), at(`Backup/${name}`));
   cpSync(at("Letters/logo.svg"), at("logo.svg"));
   writeFileSync(at("Letters/other.csv"), "Ann,1800");
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: ["Backup", "Letters/pay.csv"] });
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({
+    lost: [],
+    closed: ["Backup", "Letters/pay.csv"],
+  });
   const open = ["Letters/logo.svg", "logo.svg", "Letters/other.csv"];
   expect(["Backup/11.csv", "Letters/pay.csv", ...open].map((name) => isClosed(at(name)))).toEqual([
     ...[true, true],
@@ -296,7 +301,7 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
   renameSync(at("Wages"), moved);
   await followPrivatePlaces(folder);
   expect(isClosed(path.join(moved, "12.csv"))).toBe(true);
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [moved] });
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ lost: [], closed: [moved] });
 });
 
 it("keeps private what was copied before other private things got another name, packed, or copied to Documents", async () => {
@@ -336,6 +341,100 @@ it("keeps private what was copied before other private things got another name, 
   writeFileSync(at(".ignore"), list.replace("backup.zip\n", ""));
   expect((await lookForPrivatePlaces(folder)).closed).toEqual([elsewhere]);
   expect(takeListedPlaces(folder)).toEqual([]);
+});
+
+/** As a spreadsheet program writes it, with all that each file has in common. */
+async function workbook(cells: readonly string[]): Promise<Buffer> {
+  const zip = new ZipFile();
+  const texts = cells.map((cell) => `<si><t>${cell}</t></si>`).join("");
+  const rows = cells.map((_cell, index) => `<c r="A${index + 1}" t="s"><v>${index}</v></c>`).join("");
+  zip.addBuffer(Buffer.from("<a>Office</a>".repeat(500)), "xl/styles.xml");
+  zip.addBuffer(Buffer.from(`<sst>${texts}</sst>`), "xl/sharedStrings.xml");
+  zip.addBuffer(Buffer.from(`<row>${rows}</row>`), "xl/worksheets/sheet1.xml");
+  zip.end();
+  return buffer(zip.outputStream);
+}
+
+it("closes what may be a private file that was saved anew and then got another name, and no other new file", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at("Wages"), { recursive: true });
+  const wages = ["Ann", "4200", "Bob", "3900", "Cleo", "5100"];
+  const saveAnew = async (name: string, content: string | Buffer) => {
+    writeFileSync(at("new"), content);
+    renameSync(at("new"), at(name));
+  };
+  writeFileSync(at("Wages/11.xlsx"), await workbook(wages));
+  const prices = (paper: number) => `name,price\npaper,${paper}\ncard,51\n`;
+  for (const name of ["prices.csv", "draft.csv", "old.csv"]) writeFileSync(at(name), prices(38));
+  writeFileSync(at(".ignore"), "# private\nWages\nprices.csv\ndraft.csv\nold.csv\n");
+  await lookForPrivatePlaces(folder);
+  await lookForPrivateCopies(folder);
+  await pause(20);
+
+  await saveAnew("Wages/11.xlsx", await workbook(wages.with(1, "4300")));
+  renameSync(at("Wages/11.xlsx"), at("final.xlsx"));
+  rmSync(at("draft.csv"));
+  await saveAnew("prices.csv", prices(36));
+  renameSync(at("prices.csv"), at("prices 2027.csv"));
+  writeFileSync(at("orders.xlsx"), await workbook(["Order", "12", "Pens", "30", "Ink", "7"]));
+  writeFileSync(at("orders.csv"), "pens,12\nink,7\npaper,3\n");
+  expect(await lookForPrivatePlaces(folder)).toEqual({
+    ...{ lost: [], closed: [] },
+    alike: ["final.xlsx", "prices 2027.csv"],
+  });
+
+  const list = readFileSync(at(".ignore"), "utf8");
+  expect(list.match(/prices 2027/g)).toHaveLength(1);
+
+  // What is simply deleted takes no other file along, and what the user opens again stays open.
+  writeFileSync(at("old.csv"), "notes for the boss");
+  await lookForPrivateCopies(folder);
+  rmSync(at("old.csv"));
+  writeFileSync(at("stock.csv"), "pens,40\nink,19\n");
+  writeFileSync(at(".ignore"), list.replace("final.xlsx\n", ""));
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: ["old.csv"], closed: [], alike: [] });
+});
+
+it("knows a private file by what was last saved in its place, though nobody has looked since", async () => {
+  const data = dataFolderForTest();
+  const folder = path.join(data, "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("plan.txt"), "first words");
+  writeFileSync(at(".ignore"), "# private\nplan.txt\n");
+  onTestFinished(guardPrivatePlaces(async () => async () => undefined));
+  await lookForPrivatePlaces(folder);
+  const known = () => readFileSync(path.join(data, "private-contents.json"), "utf8");
+  const before = known();
+  writeFileSync(at("new"), "all is different now");
+  renameSync(at("new"), at("plan.txt"));
+  await expect.poll(known).not.toBe(before);
+  renameSync(at("plan.txt"), at("ideas.md"));
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: ["ideas.md"], alike: [] });
+});
+
+it("follows single files out of a private folder before the next command", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at("Wages"), { recursive: true });
+  for (const month of [8, 9, 10, 11, 12]) writeFileSync(at(`Wages/${month}.csv`), `Ann,${month}00`);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await lookForPrivatePlaces(folder);
+  const isClosed = (name: string) =>
+    findPrivatePlaces(folder).places.some((closed) => isPathIn(closed, realPathOf(at(name))));
+  renameSync(at("Wages/11.csv"), at("pay.csv"));
+  await followPrivatePlaces(folder);
+  expect(isClosed("pay.csv")).toBe(true);
+  // Divided in two, each is closed with what comes there later, and nobody is told that something is lost.
+  for (const month of [8, 9, 10, 12]) {
+    const name = month < 10 ? "Old" : "New";
+    mkdirSync(at(name), { recursive: true });
+    renameSync(at(`Wages/${month}.csv`), at(`${name}/${month}.csv`));
+  }
+  rmSync(at("Wages"), { recursive: true });
+  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
+  expect(["Old/new.csv", "New/new.csv"].map(isClosed)).toEqual([true, true]);
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

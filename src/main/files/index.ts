@@ -13,6 +13,7 @@ export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export {
   closeCopiesElsewhere,
   followPrivatePlaces,
+  guardPrivatePlaces,
   lookForPrivateCopies,
   lookForPrivatePlaces,
   type PrivateNews,

@@ -17,7 +17,16 @@ import {
   statOrNull,
 } from "../base/index.ts";
 import { noteCopy, userDataPath, userFolders } from "../config/index.ts";
-import { findCopiesElsewhere, findPrivateCopies } from "./private-copies.ts";
+import { findMovedFiles, readPhrases, type SearchedFolders, standsElsewhere } from "./moved-private-files.ts";
+import { PlaceWatch } from "./place-watch.ts";
+import {
+  closedPlaces,
+  type ListedPlace,
+  type NamedPlace,
+  placeAbove,
+  readContents,
+} from "./private-contents.ts";
+import { findCopiesElsewhere, findPrivateCopies, withWholeFolders } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 const MOST_LOOKED_AT = 20_000;
@@ -58,13 +67,41 @@ let latest: Promise<unknown> = Promise.resolve();
 
 /** What is private for the sake of something else since a turn last began: it is that, or holds the same. */
 const closed = new Set<string>();
+/** What is private because it may be a file that is gone, by its name, and that file. */
+let alike: { readonly name: string; readonly original: string }[] = [];
+/** All that has become private since the guards were last told. */
+const fresh: string[] = [];
 /** What somebody has put on a list that nobody was told of, and what the application has put there itself. */
 const listed = new Map<string, string>();
 const followed = new Set<string>();
 
+/**
+ * Keeps from the model what was read of something before it became private. Called as a look begins, which looks for copies too if it
+ * is a whole one. The answer is called at its end with what has become private, and whoever has asked for the look waits for it.
+ */
+export type PrivacyGuard = (isWhole: boolean) => Promise<(places: readonly string[]) => Promise<void>>;
+const guards = new Set<PrivacyGuard>();
+let hasSaves = false;
+const saves = new PlaceWatch(() => {
+  hasSaves = true;
+  void followPrivatePlaces(latestWorkspace).then(readPhrases);
+});
+let latestWorkspace = "";
+
+/** From now on what is saved or moved in private places is noticed at once, and not only when a command begins. */
+export function guardPrivatePlaces(guard: PrivacyGuard): () => void {
+  // Two engines may have the same for a moment.
+  const own: PrivacyGuard = (isWhole) => guard(isWhole);
+  guards.add(own);
+  return () => {
+    guards.delete(own);
+    if (guards.size === 0) saves.watch([]);
+  };
+}
+
 /** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
-  await inOrder(() => follow(workspace, false));
+  await inOrder(false, () => follow(workspace, false));
 }
 
 /** By their names. */
@@ -72,15 +109,25 @@ export interface PrivateNews {
   /** What is nowhere. Each is told once, and forgotten then. */
   readonly lost: readonly string[];
   readonly closed: readonly string[];
+  /** What is closed because it may be something that is nowhere. */
+  readonly alike: readonly string[];
 }
 
 /** The same as a turn begins, and with copies, for which all files are looked at. */
 export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
-  inOrder(async () => {
-    const lost = await follow(workspace, true);
+  inOrder(true, async () => {
+    const gone = await follow(workspace, true);
     await closeCopies(workspace);
-    const news = { lost, closed: [...closed] };
+    const isFound = (place: string) =>
+      standsElsewhere(place) || alike.some(({ original }) => isPathIn(place, original));
+    const lost = gone.filter(({ folder, name }) => !isFound(path.join(folder, name)));
+    const news = {
+      lost: lost.map(({ name }) => name),
+      closed: [...closed],
+      alike: distinct(alike.map(({ name }) => name)),
+    };
     closed.clear();
+    alike = [];
     return news;
   });
 
@@ -91,41 +138,42 @@ export function takeListedPlaces(workspace: string): readonly string[] {
   return own.map(([place, folder]) => path.relative(folder, place));
 }
 
-export const lookForPrivateCopies = (workspace: string): Promise<void> =>
-  inOrder(() => closeCopies(workspace));
+export async function lookForPrivateCopies(workspace: string): Promise<void> {
+  await inOrder(true, async () => {
+    await follow(workspace, false);
+    await closeCopies(workspace);
+  });
+  await readPhrases();
+}
 
 /** In the user's own folders too, where there may be very many files, so no turn waits for this. */
 export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   try {
-    const { workspaces } = findPrivatePlaces(workspace);
-    const folders = userFolders().filter(
-      (folder) => !workspaces.some((own) => isFolderOrInside(own, folder)),
-    );
-    const isOfPrograms = (place: string) =>
-      folders.includes(path.dirname(place)) && PROGRAMS_FOLDER.test(path.basename(place));
-    const isLeftOut = (place: string) => workspaces.includes(place) || isOfPrograms(place);
+    const { folders, isLeftOut } = foldersBeside(findPrivatePlaces(workspace).workspaces);
     const copies = await findCopiesElsewhere(folders, { skipped: SKIPPED_NAMES, isLeftOut });
     const { places } = findPrivatePlaces(workspace);
     const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
     for (const { place, original } of copies.filter((copy) => isOpen(copy.place))) {
       noteCopy(place, [original]);
       closed.add(place);
+      fresh.push(place);
     }
   } catch (error) {
     getLogger("files").warn("copies of private files elsewhere were not looked for: %s", errorMessage(error));
   }
 }
 
+function foldersBeside(workspaces: readonly string[]): Required<SearchedFolders> {
+  const folders = userFolders().filter((folder) => !workspaces.some((own) => isFolderOrInside(own, folder)));
+  const isOfPrograms = (place: string) =>
+    folders.includes(path.dirname(place)) && PROGRAMS_FOLDER.test(path.basename(place));
+  return { folders, isLeftOut: (place) => workspaces.includes(place) || isOfPrograms(place) };
+}
+
 async function closeCopies(workspace: string): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
-    const known = document.readOr({});
-    const named = folders.flatMap((folder) =>
-      privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
-        return { folder, name, since: known[folder]?.[name]?.since ?? listedAt(folder) };
-      }),
-    );
-    for (const { folder, name } of await findPrivateCopies(folders, named, SKIPPED_NAMES)) {
+    for (const { folder, name } of await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES)) {
       addToList(folder, name);
       closed.add(name);
     }
@@ -134,15 +182,32 @@ async function closeCopies(workspace: string): Promise<void> {
   }
 }
 
+function listedIn(folders: readonly string[]): ListedPlace[] {
+  const known = document.readOr({});
+  return folders.flatMap((folder) =>
+    privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
+      return { folder, name, since: known[folder]?.[name]?.since ?? listedAt(folder) };
+    }),
+  );
+}
+
 const listedAt = (folder: string): number => statOrNull(path.join(folder, PASSED_OVER_LIST))?.mtimeMs ?? 0;
 
-function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
-  const result = latest.then(work);
+function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise<Result> {
+  const result = latest.then(async () => {
+    const ends = await Promise.all([...guards].map((guard) => guard(isWhole)));
+    const found = await work();
+    const places = fresh.splice(0);
+    await Promise.all(ends.map((end) => end(places)));
+    return found;
+  });
   latest = result;
   return result;
 }
 
-async function follow(workspace: string, forgets: boolean): Promise<string[]> {
+async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
+  const begunAt = Date.now();
+  latestWorkspace = workspace;
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     const read = document.read();
@@ -162,11 +227,15 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
         const since = before?.since ?? listedAt(folder);
         if (identity) note(folder, name, { identity, since });
         const isNew = identity && !before && !followed.has(path.join(folder, name));
-        if (isNew) listed.set(path.join(folder, name), folder);
+        if (isNew) {
+          listed.set(path.join(folder, name), folder);
+          fresh.push(path.join(folder, name));
+        }
         // Something new may stand there already, as this year's table in the place of last year's.
         if (before && before.identity !== identity) left.set(before.identity, { folder, name, since });
       }
     }
+    const hasNews = left.size > 0 || fresh.length > 0;
     for (const { identity } of Object.values(now).flatMap(Object.values)) left.delete(identity);
     if (forgets) sought.clear();
     const wanted = new Set([...left.keys()].filter((identity) => !sought.has(identity)));
@@ -181,6 +250,7 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
           // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.
           noteCopy(path.join(folder, name), [path.join(from.folder, from.name)]);
           closed.add(path.join(folder, name));
+          fresh.push(path.join(folder, name));
         }
         left.delete(identity);
       }
@@ -193,11 +263,70 @@ async function follow(workspace: string, forgets: boolean): Promise<string[]> {
       }
     }
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
-    return forgets ? lost.map(([, { name }]) => name) : [];
+    if (forgets || hasNews || hasSaves || (await haveChanged())) await followFiles(folders, begunAt);
+    return forgets ? lost.map(([, place]) => place) : [];
   } catch (error) {
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
     return [];
   }
+}
+
+/** The folders in private places, and when each has changed last. */
+let inner = new Map<string, number>();
+/** Some disks count the time in steps, and two changes in one of them look like one. */
+const STEP_MS = 50;
+
+const changedAt = async (place: string): Promise<number> =>
+  (await lstat(place).catch(() => null))?.mtimeMs ?? 0;
+
+async function haveChanged(): Promise<boolean> {
+  const times = await Promise.all([...inner.keys()].map(changedAt));
+  return [...inner.values()].some((time, index) => time !== times[index]);
+}
+
+/** What lies in a private folder is on no list by its own name. */
+async function followFiles(folders: readonly string[], begunAt: number): Promise<void> {
+  hasSaves = false;
+  const groups = [{ folders }, foldersBeside(folders)];
+  const { found, others } = await findMovedFiles(listedIn(folders), SKIPPED_NAMES, groups);
+  const isHere = ({ place }: { readonly place: string }) => folders.some((folder) => isPathIn(folder, place));
+  const here = found.filter(isHere);
+  const sure = here.flatMap(({ place, isSure }) => (isSure ? place : []));
+  for (const { folder, name } of withWholeFolders(folders, sure, others)) {
+    addToList(folder, name);
+    closed.add(name);
+  }
+  for (const { place, original } of here.filter(({ isSure }) => !isSure))
+    for (const { folder, name } of withWholeFolders(folders, [place], others)) {
+      // One may be like several that are gone.
+      if (!alike.some((other) => other.name === name)) addToList(folder, name);
+      alike.push({ name, original });
+    }
+  // A folder that was moved there is closed as a whole.
+  const { places } = findPrivatePlaces(folders[0] ?? "");
+  const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
+  for (const { place, original, isSure } of found.filter((file) => !isHere(file) && isOpen(file.place))) {
+    noteCopy(place, [original]);
+    fresh.push(place);
+    if (isSure) closed.add(place);
+    else alike.push({ name: place, original });
+  }
+  await noteInnerFolders(folders, begunAt);
+}
+
+async function noteInnerFolders(folders: readonly string[], begunAt: number): Promise<void> {
+  const places = closedPlaces(listedIn(folders));
+  const around = Object.keys(readContents().files).map((file) => path.dirname(file));
+  const within = distinct([...places.keys(), ...around.filter((folder) => placeAbove(places, folder))]);
+  const times = await Promise.all(within.map(changedAt));
+  inner = new Map(
+    within.map((place, index) => {
+      const time = times[index] ?? 0;
+      return [place, time > begunAt - STEP_MS ? Number.NaN : time];
+    }),
+  );
+  const lists = folders.map((folder) => path.join(folder, PASSED_OVER_LIST));
+  if (guards.size > 0) saves.watch([...lists, ...within]);
 }
 
 async function find(workspaces: readonly string[], identities: ReadonlySet<string>) {
@@ -228,6 +357,7 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
 
 function addToList(folder: string, name: string): void {
   followed.add(path.join(folder, name));
+  fresh.push(path.join(folder, name));
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";

@@ -22,6 +22,7 @@ export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): v
   };
   tell("privatePlaceLost", news?.lost);
   tell("privatePlaceFound", news?.closed);
+  tell("privatePlaceAlike", news?.alike);
 }
 
 /** Tells everyone that the turn runs, and what shaped it. */

@@ -1,0 +1,197 @@
+/*
+ * What stands in the private places, file by file, with its number on the disk: by that it is known again where somebody moves it,
+ * and by its content where somebody copies it or saves it anew.
+ */
+import { createHash } from "node:crypto";
+import type { Dirent, Stats } from "node:fs";
+import { lstat, open, readdir } from "node:fs/promises";
+import path from "node:path";
+import { z } from "zod";
+import { JsonDocument, type ZipEntry } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+
+/** In one look, so that no turn waits for it. The rest follows at the next ones. */
+export const MOST_LOOKED_AT = 20_000;
+const MOST_READ_BYTES = 64 * 2 ** 20;
+/** Of larger files, blocks from all over tell whether they are the same. */
+const BLOCKS = 64;
+const BLOCK_BYTES = 64 * 1024;
+
+const content = z.object({
+  size: z.number(),
+  changedAt: z.number(),
+  digest: z.string(),
+  since: z.number(),
+  /** Empty once it has left its place, and in what earlier versions of the application have noted. */
+  identity: z.string().default(""),
+  /** By these it is known after a correction. Null until there was the time to read them. */
+  phrases: z.string().nullable().default(null),
+});
+const contents = z.object({
+  /** What stands, or stood last, in the private places, by its path. */
+  files: z.record(z.string(), content),
+  /** What the user has taken off a list. */
+  opened: z.array(z.string()),
+});
+export type Content = z.output<typeof content>;
+export type Contents = z.output<typeof contents>;
+
+const document = new JsonDocument<Contents>({
+  file: () => userDataPath("private-contents.json"),
+  parse: (read) => contents.safeParse(read).data,
+  isExpendable: true,
+});
+let latest: Contents = { files: {}, opened: [] };
+
+/** Each command asks. Nobody but this process writes it. */
+export function readContents(): Contents {
+  if (!document.isAsWritten()) latest = document.readOr({ files: {}, opened: [] });
+  return latest;
+}
+
+export function writeContents(now: Contents): void {
+  if (JSON.stringify(now) === JSON.stringify(readContents())) return;
+  document.write(now);
+  latest = now;
+}
+
+export interface NamedPlace {
+  readonly folder: string;
+  readonly name: string;
+}
+export interface ListedPlace extends NamedPlace {
+  /** When it came on the list. */
+  readonly since: number;
+}
+export interface FoundFile {
+  readonly place: string;
+  readonly stats: Stats;
+}
+
+/** The number of a deleted file goes to a new one, which is younger. */
+export const identityIn = ({ dev, ino, birthtimeMs }: Stats): string => `${dev}:${ino}:${birthtimeMs}`;
+
+/** When each private place came on its list, by its path. */
+export const closedPlaces = (named: readonly ListedPlace[]): Map<string, number> =>
+  new Map(named.map(({ folder, name, since }) => [path.join(folder, name).normalize(), since]));
+
+/** The private place in which something lies. Empty for what lies in none. */
+export function placeAbove(closed: ReadonlyMap<string, number>, place: string): string {
+  if (closed.has(place.normalize())) return place.normalize();
+  return path.dirname(place) === place ? "" : placeAbove(closed, path.dirname(place));
+}
+
+/** What is known by now, and the files that stand in the private places. Writes nothing. */
+export async function lookIntoPlaces(
+  closed: ReadonlyMap<string, number>,
+  { skipped, reader }: { readonly skipped: readonly string[]; readonly reader: Reader },
+): Promise<{
+  readonly files: Contents["files"];
+  readonly opened: Set<string>;
+  readonly standing: readonly FoundFile[];
+}> {
+  const known = readContents();
+  const files: Contents["files"] = {};
+  const opened = new Set(known.opened);
+  for (const [place, earlier] of Object.entries(known.files)) {
+    if (placeAbove(closed, place)) files[place] = earlier;
+    else opened.add(earlier.digest);
+  }
+  const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
+  const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));
+  const standing = await filesIn([...closed.keys()], { skipped });
+  for (const { place, stats } of standing) {
+    const { size, ctimeMs: changedAt } = stats;
+    const identity = identityIn(stats);
+    const earlier = files[place];
+    if (size === 0 || (earlier?.changedAt === changedAt && earlier.identity === identity)) continue;
+    const digest = await reader.digestOf(place, stats);
+    if (!digest) continue;
+    if (!earlier) opened.delete(digest);
+    const above = placeAbove(closed, place);
+    const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
+    const same = [earlier, byIdentity.get(identity)].find((one) => one?.digest === digest);
+    const { phrases = null } = same ?? {};
+    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, phrases };
+  }
+  return { files, opened, standing };
+}
+
+export async function filesIn(
+  places: readonly string[],
+  { skipped, isLeftOut }: { readonly skipped: readonly string[]; isLeftOut?(place: string): boolean },
+): Promise<FoundFile[]> {
+  const found = new Map<string, Stats>();
+  const seen = new Set(places);
+  let budget = MOST_LOOKED_AT;
+  const take = async (place: string) => {
+    const stats = await lstat(place).catch(() => null);
+    if (stats?.isFile()) found.set(place, stats);
+  };
+  for (const folder of seen) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+    // It may be a file itself.
+    if (entries.length === 0) await take(folder);
+    const open = entries
+      .slice(0, budget)
+      .map((entry) => ({ entry, place: path.join(folder, entry.name) }))
+      .filter(({ place }) => !isLeftOut?.(place));
+    budget -= entries.length;
+    for (const { entry, place } of open)
+      if (entry.isDirectory() && !skipped.includes(entry.name)) seen.add(place);
+    await Promise.all(open.map(({ entry, place }) => entry.isFile() && take(place)));
+    if (budget <= 0) break;
+  }
+  return [...found].map(([place, stats]) => ({ place, stats }));
+}
+
+/** Since the application's start, by place and time. */
+const digests = new Map<string, string>();
+
+export class Reader {
+  #left = MOST_READ_BYTES;
+
+  /** Empty for what can't be read now. */
+  digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
+    return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
+      const file = await open(place);
+      const block = Buffer.alloc(BLOCK_BYTES);
+      try {
+        return await this.#digest(size, async (start) => {
+          const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, start);
+          return block.subarray(0, bytesRead);
+        });
+      } finally {
+        await file.close();
+      }
+    });
+  }
+
+  digestIn({ place, stats }: FoundFile, entry: ZipEntry): Promise<string> {
+    const size = entry.declaredBytes;
+    return this.#once(`${stats.size}:${stats.mtimeMs}:${place}:${entry.name}`, async () => {
+      if (size > this.#left) return undefined;
+      const content = await entry.read();
+      return this.#digest(size, async (start) => content.subarray(start, start + BLOCK_BYTES));
+    });
+  }
+
+  async #once(key: string, read: () => Promise<string | undefined>): Promise<string> {
+    const known = digests.get(key);
+    if (known !== undefined || this.#left <= 0) return known ?? "";
+    const digest = await read().catch(() => undefined);
+    if (digest) digests.set(key, digest);
+    return digest ?? "";
+  }
+
+  async #digest(size: number, readAt: (start: number) => Promise<Buffer>): Promise<string> {
+    const hash = createHash("sha256").update(`${size}:`);
+    const step = Math.max(BLOCK_BYTES, (size - BLOCK_BYTES) / (BLOCKS - 1));
+    for (let start = 0; start < size; start += step) {
+      const block = await readAt(Math.floor(start));
+      hash.update(block);
+      this.#left -= block.length;
+    }
+    return hash.digest("base64");
+  }
+}
