@@ -21,3 +21,4 @@ export {
   findUnfinishedFiles,
   findUnreportedWork,
 } from "./unreported-work.ts";
+export { guardJobLogs } from "./withheld-logs.ts";

@@ -4,6 +4,7 @@ import type { CommandLaunch } from "../../shared/engine-plugins/index.ts";
 import { type LooseRecord, recordOf } from "../../shared/values/index.ts";
 import { discard, errorCode, OWNER_ONLY, readJsonFile, writeFileAtomic } from "../base/index.ts";
 import type { JobLogs } from "./job-logs.ts";
+import { discardLogMarks } from "./log-marks.ts";
 import type { ProcessIdentity } from "./process-identity.ts";
 
 /** What the launcher is to run. Its three records count only when they carry `launchNonce`. */
@@ -70,6 +71,7 @@ export function jobFiles(jobsDir: string, jobId: string) {
 
 export function removeJobFiles(files: JobFiles): void {
   for (const file of Object.values(files)) discard(file);
+  for (const log of [files.stdoutPath, files.stderrPath]) discardLogMarks(log);
 }
 
 export function writeJobRecord(

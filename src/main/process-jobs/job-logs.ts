@@ -1,6 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 import { errorMessage } from "../base/index.ts";
 import { latestWorkProgress, type WorkProgress } from "../tools/index.ts";
+import { type LogMarks, readLogMarks } from "./log-marks.ts";
 
 const DEFAULT_LOG_TAIL_BYTES = 65_536;
 export const MAX_LOG_READ_BYTES = 1_000_000;
@@ -22,16 +23,22 @@ export interface LogRead {
   readonly error?: string;
 }
 
+const WITHHELD =
+  "\n[Tovix: what the job wrote here is left out. Meanwhile something became private, and the job may have read it before. " +
+  "The user can see it in the log. What you need of it, read again where it came from: all that is open can still be read.]\n";
+
 interface LogBounds {
   readonly offset?: number | undefined;
   readonly tailBytes?: number | undefined;
   readonly maxBytes?: number;
+  /** Then all is shown. Others get nothing that may have become private. */
+  readonly isForUser?: boolean;
 }
 
 /** From `offset` on, or else the tail; at most `maxBytes` either way. */
 export function readRange(
   path: string,
-  { offset: wanted, tailBytes, maxBytes = MAX_LOG_READ_BYTES }: LogBounds = {},
+  { offset: wanted, tailBytes, maxBytes = MAX_LOG_READ_BYTES, isForUser = false }: LogBounds = {},
 ): LogRead {
   let descriptor: number | undefined;
   try {
@@ -44,7 +51,7 @@ export function readRange(
     const truncated = wanted === undefined && offset > 0;
     return {
       path,
-      text: bytes.toString("utf8", 0, length),
+      text: shownText(bytes.subarray(0, length), offset, isForUser ? [] : readLogMarks(path).withheld),
       offset,
       nextOffset: offset + length,
       byteSize,
@@ -63,6 +70,17 @@ export function readRange(
   } finally {
     if (descriptor !== undefined) closeSync(descriptor);
   }
+}
+
+function shownText(bytes: Buffer, offset: number, withheld: LogMarks["withheld"]): string {
+  let text = "";
+  let begin = 0;
+  for (const [from, to] of withheld.map(([from, to]) => [from - offset, to - offset] as const)) {
+    if (to <= begin || from >= bytes.length) continue;
+    text += bytes.toString("utf8", begin, Math.max(begin, from)) + WITHHELD;
+    begin = to;
+  }
+  return text + bytes.toString("utf8", Math.min(begin, bytes.length));
 }
 
 /** Output first. A missing log reads as empty. */

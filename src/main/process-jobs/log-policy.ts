@@ -3,12 +3,19 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { logSize } from "./job-logs.ts";
+import { moveLogMarks } from "./log-marks.ts";
 
 const MIB = 1024 * 1024;
 const DEFAULT_MAX_LOG_BYTES = 32 * MIB;
 const DEFAULT_RETAIN_LOG_BYTES = 4 * MIB;
 const LOGS_PER_BATCH = 100;
 const LOG_NAME = /\.std(?:out|err)\.log$/;
+
+export interface FoundLog {
+  readonly file: string;
+  readonly size: number;
+  readonly mtimeMs: number;
+}
 
 /** Cuts the beginning off a log that is too long. In place, since the job has the file open and appends to it. */
 export function enforceLogQuota(
@@ -26,6 +33,7 @@ export function enforceLogQuota(
     if (byteSize < tail.length) return { rotated: false, byteSize: logSize(file) };
     writeSync(descriptor, tail, 0, byteSize, 0);
     ftruncateSync(descriptor, byteSize);
+    moveLogMarks(file, droppedBytes);
     return { rotated: true, byteSize, droppedBytes };
   } finally {
     closeSync(descriptor);
@@ -51,9 +59,9 @@ export async function enforceGlobalLogQuota(
 }
 
 /** There may be ten thousand. Small synchronous batches cost far less than a background call for each. */
-async function listLogs(folder: string) {
+export async function listLogs(folder: string): Promise<FoundLog[]> {
   const names = (await readdir(folder).catch(() => [])).filter((name) => LOG_NAME.test(name));
-  const logs: { file: string; size: number; mtimeMs: number }[] = [];
+  const logs: FoundLog[] = [];
   for (const [index, name] of names.entries()) {
     if (index % LOGS_PER_BATCH === 0) await nextRound();
     const file = path.join(folder, name);
