@@ -143,7 +143,8 @@ export class Rejects {
           ? taken.length > 0 && !isNothing && !file.hasMerged
           : !error &&
             (taken.some(({ entry }) => entry.userWork === "between") || (!turnId && mixed.has(location)));
-      if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted, isStaged });
+      const turns = distinct(taken.map(({ entry }) => entry.turnId));
+      if (isPartly) return resultOf(filePath, null, { became: "partly", turns, isCommitted, isStaged });
       return resultOf(filePath, error, { became, isCommitted, isStaged });
     });
   }
@@ -325,13 +326,14 @@ export class Rejects {
 const resultOf = (
   filePath: string,
   error: string | null | undefined,
-  { became, isCommitted, isStaged }: Pick<RevertedFile, "became" | "isCommitted" | "isStaged"> = {},
+  { became, turns, isCommitted, isStaged }: Omit<RevertedFile, "filePath" | "ok" | "error"> = {},
 ): RevertedFile =>
   error
     ? { filePath, ok: false, error }
     : {
         ...{ filePath, ok: true },
         ...(became && { became }),
+        ...(turns && { turns }),
         ...(isCommitted && { isCommitted }),
         ...(isStaged && { isStaged }),
       };

@@ -585,6 +585,17 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
 
+it("foretells whose work goes where the user has written between the turns", async () => {
+  put("letter.txt", "old");
+  write("t1", "letter.txt", "first");
+  put("letter.txt", "mine");
+  for (const turn of ["t2", "t3"]) write(turn, "letter.txt", turn);
+  const filePath = at("letter.txt");
+  expect(await changes.rejectChanges("s1", [filePath], { ...anywhere, isTrial: true })).toEqual([
+    { filePath, ok: true, became: "partly", turns: ["t3", "t2"] },
+  ]);
+});
+
 it("keeps a new file to which the user has written, also after a command and a tool have gone on with it", async () => {
   await versions.captureBaseline(folder);
   // The system's clock for files may be a tick behind.

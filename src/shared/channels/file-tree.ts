@@ -29,6 +29,8 @@ export interface RevertedFile {
    * changes, only the latest go. Any other file is as it was.
    */
   became?: "removed" | "merged" | "partly";
+  /** The turns whose changes go where earlier ones stay. */
+  turns?: readonly string[];
   /** The last commit has what was taken back, and keeps it. */
   isCommitted?: boolean;
   /** Git may still have it staged, for the next commit. */

@@ -107,7 +107,7 @@ test("the user is asked before a file goes back that they may have changed thems
   await change("budget.csv", { userWork: "perhaps" });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("Changed while a command ran.");
+  await expect.poll(question).toContain("anything that you saved there");
   expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
@@ -131,7 +131,7 @@ test("the user is asked before one file goes back only as far as an earlier task
   for (const turnId of ["t0", "t1"]) await change("draft.md", { turnId });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("What earlier tasks did there stays");
+  await expect.poll(question).toContain("draft.md");
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
@@ -171,30 +171,32 @@ test("a file is named before it goes where the latest task has changed none", as
     pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
   });
   await press("Reject all");
-  await expect.poll(question).toContain("label.pdf goes back to how it was.");
-  expect(await question()).not.toContain("earlier tasks");
+  await expect.poll(question).toContain("label.pdf");
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
-test("the question begins with what happens, and says each thing once with all its files", async () => {
+test("the question tells each fate once with all its files, and names the tasks whose work goes", async () => {
   const outcomes: Record<string, object> = {
-    "old.md": { ok: true },
+    "letter.md": { ok: true },
     "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged" },
-    "marks.xlsx": { ok: true, became: "partly" },
+    "marks.xlsx": { ok: true, became: "partly", turns: ["t1"] },
     "made.md": { ok: true, became: "removed", isCommitted: true, isStaged: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
-    ...Object.fromEntries(
-      ["a", "b", "c", "d"].map((name) => [`${name}.docx`, { ok: true, became: "removed" }]),
-    ),
+    "open.db": { ok: false, error: "FILE_IN_USE" },
+    ...Object.fromEntries(["a", "b", "c"].map((name) => [`${name}.docx`, { ok: true, became: "removed" }])),
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
   await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
-  await change("old.md", { turnId: "t0", userWork: "perhaps" });
-  await change("marks.xlsx", { turnId: "t0" });
+  for (const name of ["letter.md", "marks.xlsx", "a.docx"])
+    await change(name, { turnId: "t0", userWork: "perhaps" });
   for (const name of Object.keys(outcomes)) if (name !== "2024.jpg") await change(name);
-  await inPage(({ main, pushEvents }, known: typeof outcomes) => {
+  await inPage(({ main, pushEvents, runtimeStore }, known: typeof outcomes) => {
     pushEvents("a", "t1", ["turn.completed"]);
+    runtimeStore.getRuntimeSession("a").committedMessages = [
+      { role: "user", turnId: "t0", content: "nuts are not allowed, please tell all the parents about that" },
+      { role: "user", turnId: "t1", content: "its 18.50\nafter all" },
+    ];
     main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
       ok: false,
       results: filePaths.map((filePath) => ({ filePath, ...known[filePath.slice("/ws/".length)] })),
@@ -202,23 +204,25 @@ test("the question begins with what happens, and says each thing once with all i
     });
   }, outcomes);
   await press("Reject all");
+  const before = (words: string) => `Back to the state before “${words}…”`;
+  const nuts = "nuts are not allowed, please tell all";
   await expect
-    .poll(() => textsOf(".name-prompt-title"))
-    .toEqual(["5 new files go to the trash.\n2 files go back to how they were.\n2 files go back in part."]);
-  const told = await textsOf(".diff-fate");
-  expect(told).toEqual([
-    "More new files stay, since it is not known which conversation made them: 17.",
-    expect.stringMatching(/^Git may have something .* staged, .*\nThe last commit in Git has .*\nmade.md$/),
-    expect.stringMatching(/^Changed while a command ran.*\nold.md$/),
-    "This takes back the work of earlier tasks too.\n2024.jpg, old.md",
-    "Edited since, and left as it is:\nedited.md",
-    expect.stringMatching(/wrote there in between:\nmarks.xlsx$/),
-    expect.stringMatching(/written there since stays:\nplan.md$/),
-    "Back to how they were, with their old names and folders:\n2024.jpg",
-    "To the trash:\nmade.md, a.docx, b.docx, c.docx, d.docx",
-    "Back to how they were:\nold.md",
-    "What the changed files hold now stays in the versions of the workspace.",
-  ]);
+    .poll(() => textsOf(".diff-fate"))
+    .toEqual([
+      `${before(nuts)}:\n2024.jpg\nThe old name and folder come back too.`,
+      `${before(nuts)}:\nletter.md`,
+      "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
+      `To the trash, new since “${nuts}…”:\na.docx`,
+      "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
+      expect.stringMatching(
+        /^To the trash, new since “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
+      ),
+      "To the trash, new since “its 18.50 after all”:\nb.docx, c.docx",
+      "Edited since, and left as it is:\nedited.md",
+      "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
+      "What the files hold now stays in “Versions”, with anything that you saved there while the assistant worked.",
+      "More new files stay, since it is not known which conversation made them: 17.",
+    ]);
 });
 
 test("the second click of a double click judges no other file", async () => {
@@ -295,13 +299,13 @@ test("what could not be taken back stays, with the reason", async () => {
     });
   });
   await press("Reject all");
-  await expect.poll(question).toContain("the work of earlier tasks too.");
+  await expect.poll(question).toContain("edited.md");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });
   await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
   expect(await textsOf(".toast")).toEqual([
-    "New files removed: added.md. They are in the trash, or in the versions of the workspace.",
+    "New files removed: added.md. They are in the trash, or in “Versions”.",
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",

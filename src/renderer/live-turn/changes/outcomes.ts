@@ -1,15 +1,19 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { ownText, requestIn } from "../../../shared/conversation/index.ts";
+import { distinct, shorten } from "../../../shared/values/index.ts";
 import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
+import { runtimeStore } from "../runtime.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
   Partial<Pick<FileDiff, "turnId">>;
 
-const QUESTIONS = {
-  partly: "diff.rejectPartly",
-  merged: "diff.rejectMergedQuestion",
-  removed: "diff.rejectNewQuestion",
-  restored: "diff.rejectAllQuestion",
+/** What becomes of a file when all goes that was done to it since a task began. */
+const FATES = {
+  // Somebody has written there before that task.
+  partly: "diff.fateRestored",
+  merged: "diff.fateMerged",
+  removed: "diff.fateRemoved",
+  restored: "diff.fateRestored",
 };
 
 const REASONS: Record<string, string> = {
@@ -38,6 +42,8 @@ function nameOf({ filePath, fileName }: NamedFile): string {
 }
 
 const NAMED = 3;
+const TASK_LENGTH = 40;
+const CUT_WORD = /[\s\p{P}]*\s\S*…$/u;
 
 /** A few by their names, and how many more there are. */
 export function listFiles(names: readonly string[], most = NAMED): string {
@@ -57,7 +63,7 @@ export const tellOf = (text: string, files: readonly NamedFile[]): string =>
 export function outcomesOf(
   files: readonly NamedFile[],
   results: readonly RevertedFile[],
-  texts: typeof QUESTIONS,
+  texts: typeof FATES,
 ): ReadonlyMap<string, readonly NamedFile[]> {
   const outcomes = new Map<string, NamedFile[]>();
   for (const { filePath, ok, error = "", became = "restored" } of [
@@ -92,31 +98,46 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
   return histories;
 }
 
-/** One file by its name, more by their number. */
-function tellCount(files: readonly NamedFile[], one: string, several: string): string[] {
-  const [name, ...others] = namesOf(files);
-  if (name === undefined) return [];
+/** A task is called by the user's own words, by which it is known again. */
+function nameTask(turnId: string | undefined): string {
+  const session = runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "");
+  const request = session?.committedMessages.find(
+    (message) => message.role === "user" && message.turnId === turnId,
+  );
+  const words = request && shorten(requestIn(ownText(request)), TASK_LENGTH).replace(CUT_WORD, "…");
+  return words ? t("diff.task", { words }) : t("diff.otherTask");
+}
+
+/** What becomes of a file in one sentence, and then whatever else there is to say. `going` are the changes that go. */
+function fateOf(
+  { ok, error = "", became, isStaged, isCommitted }: RevertedFile,
+  going: readonly NamedFile[],
+): string {
+  // A stop behind the names would stand alone.
+  if (!ok) return t(REASONS[error] ?? "diff.rejectFailed").replace(/\s*\{files\}[.。]?\s*/, "\n");
+  const [first] = going;
+  const text = first?.userWork === "between" ? "diff.fateBetween" : FATES[became ?? "restored"];
   return [
-    others.length > 0 ? t(several, { count: others.length + 1 }) : t(one, { file: isolatedPath(name) }),
-  ];
+    t(text, { task: nameTask(first?.turnId) }),
+    ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
+    ...(isStaged ? [t("diff.rejectStaged")] : []),
+    ...(isCommitted ? [t("diff.rejectCommitted")] : []),
+  ].join("\n");
 }
 
 /** Many names scroll, so that they push nothing out of sight. */
-function detail(words: string, names = ""): HTMLElement {
-  // A stop behind the names would stand alone.
-  const [before = "", after = ""] = words.split(/\s*\{files\}[.。]?\s*/);
-  const part = el("span", "diff-fate", { textContent: before });
-  if (names) part.append(el("span", "diff-fate-files", { textContent: names }), after);
+function drawFate(fate: string, files: readonly NamedFile[]): HTMLElement {
+  const [text, ...more] = fate.split("\n");
+  const part = el("span", "diff-fate", { textContent: text });
+  const names = listFiles(namesOf(files), Infinity);
+  part.append(el("span", "diff-fate-files", { textContent: names }), more.join("\n"));
   return part;
 }
 
-/** Whoever prints the folder next would have some of the old letters among the new. */
-export const tellUnclear = (count: number): HTMLElement => detail(t("diff.unclearStay", { count }));
+export const drawNote = (textContent: string): HTMLElement => el("span", "diff-fate", { textContent });
 
 interface Foretold {
-  /** What would happen now, in plain words. */
-  summary: string;
-  /** The unusual first, and the ordinary last. Each thing is said once, with all files that it is true of. */
+  /** Each fate once, with all files that it is true of, and the tasks whose work goes. */
   details: HTMLElement[];
   /** More goes, or less, than whoever presses the button thinks of. */
   hasMore: boolean;
@@ -134,62 +155,29 @@ export function foretell(
 ): Foretold {
   const histories = historiesOf(changes);
   const allHistories = historiesOf(open);
-  const turns = new Set(changes.map(({ turnId }) => turnId));
-  const latest = changes.at(-1)?.turnId;
-  const inCommit = new Set(foreseen.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : [])));
-  const historyOf = (file: NamedFile) => histories.get(file.filePath) ?? [file];
-
-  const outcomes = outcomesOf(files, foreseen, QUESTIONS);
-  const [partly = [], merged = [], removed = [], back = []] = Object.values(QUESTIONS).map((outcome) =>
-    outcomes.get(outcome),
-  );
-  const moved = back.filter((file) => historyOf(file).some(({ movedFrom }) => movedFrom));
-  const whole = [...merged, ...removed, ...back];
-  const going = [...partly, ...whole];
-
-  const notes = Object.entries({
-    "diff.rejectStaged": going.filter(isStagedIn(foreseen)),
-    "diff.rejectCommitted": going.filter(({ filePath }) => inCommit.has(filePath)),
-    // Only the user knows who has changed these.
-    "diff.perhapsYours": going.filter((file) =>
-      historyOf(file).some(({ userWork }) => userWork === "perhaps"),
-    ),
-    "diff.rejectAllEarlier": whole.filter((file) => historyOf(file).some(({ turnId }) => turnId !== latest)),
-    "diff.rejectEarlierStays": whole.filter(({ filePath }) =>
-      allHistories.get(filePath)?.some(({ turnId }) => !turns.has(turnId)),
-    ),
-  }).filter(([, named]) => named.length > 0);
-  const asked = Object.values(QUESTIONS);
-  const listed: (readonly [text: string, files: readonly NamedFile[]])[] = [
-    ...[...outcomes].filter(([text]) => !asked.includes(text)),
-    [QUESTIONS.partly, partly],
-    [QUESTIONS.merged, merged],
-    ["diff.rejectMovedQuestion", moved],
-    // The summary names a single one.
-    [QUESTIONS.removed, removed.length > 1 ? removed : []],
-    [QUESTIONS.restored, back.length > 1 ? back.filter((file) => !moved.includes(file)) : []],
-  ];
-
-  const listAll = (named: readonly NamedFile[]) => listFiles(namesOf(named), Infinity);
-  // What holds for all needs no names, but for what the user alone can tell.
-  const noted = new Map<string, string[]>();
-  for (const [text, named] of notes) {
-    const isAsked = text === "diff.perhapsYours" && named.length > 1;
-    const names = isAsked || named.length < going.length ? listAll(named) : "";
-    noted.set(names, [...(noted.get(names) ?? []), t(text)]);
+  const fates = new Map<string, readonly NamedFile[]>();
+  const unusual: boolean[] = [];
+  let mayBeYours = false;
+  for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
+    const { filePath, ok, became, turns, isStaged, isCommitted } = result;
+    const named = files.filter((file) => file.filePath === filePath);
+    if (named.length === 0) continue;
+    const history = histories.get(filePath) ?? named;
+    const going = turns ? history.filter(({ turnId = "" }) => turns.includes(turnId)) : history;
+    const fate = fateOf(result, going);
+    fates.set(fate, [...(fates.get(fate) ?? []), ...named]);
+    if (!ok) continue;
+    const isPerhapsYours = going.some(({ userWork }) => userWork === "perhaps");
+    const staysInPart = became === "partly" || (allHistories.get(filePath)?.length ?? 0) > history.length;
+    mayBeYours ||= isPerhapsYours;
+    unusual.push(isPerhapsYours || staysInPart || Boolean(isStaged || isCommitted));
   }
-
+  const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
   return {
-    summary: [
-      ...tellCount(removed, "diff.trashOne", "diff.trashSeveral"),
-      ...tellCount(back, "diff.backOne", "diff.backSeveral"),
-      ...tellCount([...partly, ...merged], "diff.partOne", "diff.partSeveral"),
-    ].join("\n"),
     details: [
-      ...[...noted].map(([names, words]) => detail(words.join("\n"), names)),
-      ...listed.flatMap(([text, named]) => (named.length > 0 ? detail(t(text), listAll(named)) : [])),
-      ...(back.length > 0 ? [detail(t("diff.rejectKept"))] : []),
+      ...[...fates].map(([fate, named]) => drawFate(fate, named)),
+      ...(isKept ? [drawNote(t(mayBeYours ? "diff.rejectKeptYours" : "diff.rejectKept"))] : []),
     ],
-    hasMore: notes.length > 0 || partly.length > 0,
+    hasMore: unusual.includes(true),
   };
 }

@@ -3,7 +3,7 @@ import { client, confirmDialog, showToast, store, t } from "../../base/index.ts"
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { foretell, outcomesOf, tellOf, tellStaged, tellUnclear } from "./outcomes.ts";
+import { drawNote, foretell, outcomesOf, tellOf, tellStaged } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -113,21 +113,22 @@ async function confirmReject(
   { changes, latest, unclear }: { changes: readonly FileDiff[]; latest: string | undefined; unclear: number },
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
-  const { summary, details, hasMore } = foretell(entries, foreseen, changes, open);
+  const { details, hasMore } = foretell(entries, foreseen, changes, open);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
   const isOfLatest = changes.every(({ turnId }) => turnId === latest);
   // Of a new document nothing would be left, and it may be all that the task was for.
   const isWhole = foreseen.some(({ became }) => became === "removed");
   if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
   const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
-  const message = unclear > 0 ? [tellUnclear(unclear), ...details] : details;
-  return confirmDialog({ title: summary, message, confirmText: name, danger: true });
+  // Whoever prints the folder next would have some of the old letters among the new.
+  const message = unclear > 0 ? [...details, drawNote(t("diff.unclearStay", { count: unclear }))] : details;
+  return confirmDialog({ title: t("diff.rejectTitle"), message, confirmText: name, danger: true });
 }
 
 const NOTICES = {
   restored: "diff.takenBack",
   merged: "diff.takenBack",
-  partly: "diff.rejectPartly",
+  partly: "diff.takenBack",
   removed: "diff.removed",
 };
 

@@ -43,11 +43,12 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
 async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise<boolean> {
   const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
   if (!("results" in foreseen)) throw new Error(foreseen.error);
-  const { summary, details } = foretell(files, foreseen.results);
+  const changes = files.map((file) => ({ ...file, turnId: turn.turnId }));
+  const { details } = foretell(changes, foreseen.results);
   const count = t("timeline.revertTurnConfirmMessage", { count: files.length });
   return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message: [`${count}\n${summary}`, ...details],
+    message: [count, ...details],
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });
