@@ -1,7 +1,7 @@
 import { ownText, requestIn } from "../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../shared/records/index.ts";
 import { type Direction, directionOfMost, hasReversedWord } from "../../shared/text-direction/index.ts";
-import { type PageState, store } from "./store.ts";
+import { type PageState, store, workspaceFolderOf } from "./store.ts";
 import { isRtl } from "./texts/index.ts";
 
 /** Of the conversation that is being drawn, or else of the one on screen. Such lists are replaced, never changed. */
@@ -15,14 +15,24 @@ export function directionAround(): Direction {
   return directions.get(messages) ?? readersDirection();
 }
 
+/** Where relative pictures and links in what the agent wrote lead, and from where on it shows its paths. */
+export const folderAround = (): string => workspaceFolderOf(drawnId ?? store.get("activeSessionId") ?? "");
+
+let drawnId: string | null = null;
+
 /** Lets what is drawn go with the messages around it, as later on all does that belongs to the conversation on screen. */
-export function drawAmong(around: typeof messages, isOnScreen: boolean, draw: () => void): void {
+export function drawAmong(
+  { sessionId, committedMessages }: { sessionId: string; committedMessages: typeof messages },
+  draw: () => void,
+): void {
   const before = messages;
-  messages = around;
+  messages = committedMessages;
+  drawnId = sessionId;
   try {
     draw();
   } finally {
-    if (!isOnScreen) messages = before;
+    drawnId = null;
+    if (sessionId !== store.get("activeSessionId")) messages = before;
   }
 }
 

@@ -194,7 +194,7 @@ test("a line of Arabic customers runs as the conversation around it, in answers 
     const { drawAmong, renderMarkdownFinal, writeWords } = globalThis.content;
     const sidesAmong = (content: string) => {
       const [answer, message] = [document.createElement("div"), document.createElement("div")];
-      drawAmong([{ role: "user", content }], false, () => {
+      drawAmong({ sessionId: "", committedMessages: [{ role: "user", content }] }, () => {
         void renderMarkdownFinal(answer, line);
         writeWords(message, line);
       });
@@ -633,8 +633,10 @@ test.each([
     else
       await host().evaluate((place: HTMLElement, text) => {
         place.dir = "auto";
-        const around = [{ role: "user", content: "لخّص هذه الملفات كلها في صفحة واحدة" }] as const;
-        globalThis.content.drawAmong(around, false, () => globalThis.content.writeWords(place, text));
+        const committedMessages = [{ role: "user", content: "لخّص هذه الملفات كلها في صفحة واحدة" }] as const;
+        globalThis.content.drawAmong({ sessionId: "", committedMessages }, () =>
+          globalThis.content.writeWords(place, text),
+        );
       }, words);
     const lefts = await host().evaluate(
       (paragraph, groups) =>

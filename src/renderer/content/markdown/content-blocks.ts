@@ -1,5 +1,5 @@
 import type { Tokens } from "marked";
-import { el } from "../../base/index.ts";
+import { el, folderAround } from "../../base/index.ts";
 import { renderMarkdownFinal } from "./complete.ts";
 import { fencedCode } from "./fences.ts";
 import { isMermaidCode, normalizeCodeLanguage } from "./mermaid-detect.ts";
@@ -24,7 +24,7 @@ export interface MermaidBlock {
 
 export type MarkdownContentBlock = MarkdownBlock | MermaidBlock;
 
-export interface ContentOptions extends MarkdownOptions {
+export interface ContentOptions extends Pick<MarkdownOptions, "basePath"> {
   /** The text still grows. */
   live?: boolean;
 }
@@ -98,12 +98,13 @@ export function renderContentBlocks(
   });
 }
 
-/** Shows a text of the agent: as it grows with `live`, and whole once it is complete. */
+/** Shows a document, or else what the agent wrote in a conversation: as it grows with `live`, and whole once it is complete. */
 export function renderMarkdownContent(
   host: HTMLElement | null,
   text: string,
-  { live = false, ...options }: ContentOptions = {},
+  { live = false, basePath }: ContentOptions = {},
 ): void {
+  const options = basePath === undefined ? { folder: folderAround() } : { basePath };
   if (live) renderStreamingMarkdown(host, text, options);
   else renderContentBlocks(host, markdownToContentBlocks(text), options);
 }

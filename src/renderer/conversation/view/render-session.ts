@@ -115,7 +115,7 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
     nearBottom: wasNearBottom(panel),
   });
   view.visualSig = runtimeVisualSig(session);
-  drawAmong(session.committedMessages, isActive, () => {
+  drawAmong(session, () => {
     drawCommittedMessages(view, session, { trim: follows, ...options });
     list.classList.toggle("has-running-turn", session.turnId !== null);
     drawLiveTurn(view, session);

@@ -52,6 +52,51 @@ test("rows name the file as the engine does, and open to what the call was given
   expect(await row("b").locator(".assistant-tool-result").count()).toBe(0);
 });
 
+test("a question that was left open keeps its answers, and one becomes the next message", async () => {
+  const { page } = bench;
+  await inPage((base) => {
+    document.body.append(base.el("textarea", "", { id: "promptInput" }));
+    const ask = (question: string, ...labels: string[]) => ({
+      question,
+      options: labels.map((label) => ({ label })),
+    });
+    const input = { questions: [ask("The other nine?", "A second evening", "Phone calls")] };
+    const several = {
+      questions: [ask("Which day?", "Monday"), ask("Which room?", "Hall"), ask("Tea?", "Yes")],
+    };
+    const result =
+      'User has answered your questions: "Which day?"="Unanswered", "Which room?"="Unanswered", "Tea?"="Yes". ';
+    const open = { status: "failed", result: "Tool execution aborted" } as const;
+    base.show(
+      base.ended(
+        base.turnWith([
+          base.tool("a", "question", { input, ...open }),
+          base.tool("b", "question", { input: several, result }),
+        ]),
+      ),
+    );
+  });
+  const written = () => page.locator("#promptInput").inputValue();
+  for (const answer of ["A second evening", "Phone calls"]) await press(answer);
+  expect(await written()).toBe("Phone calls");
+  await page.locator("#promptInput").fill("");
+  for (const answer of ["Monday", "Hall"]) await press(answer);
+  expect(await written()).toBe("Monday\nHall");
+  expect(await page.getByRole("button", { name: "Yes", exact: true }).count()).toBe(0);
+});
+
+test("what was said between two steps names files from the workspace on", async () => {
+  await inPage((base) => {
+    const project = { id: "p", path: "/home/ada/School", sessions: [{ id: "s" }] };
+    base.store.set("projects", [project] as never);
+    base.store.set("activeSessionId", "s");
+    const words = "The list is `/home/ada/School/Trip/paid.csv` now.";
+    base.show(base.turnWith([base.text("x", words), base.tool("a", "read"), base.tool("b", "bash")]));
+  });
+  const code = bench.page.locator("[data-text-id] code");
+  expect(await code.locator(".markdown-folder").textContent()).toBe("/home/ada/School/");
+});
+
 test("a running turn changes in place, and stays as it was seen until the next one begins", async () => {
   const { page } = bench;
   await inPage((base) => {
@@ -178,7 +223,7 @@ test("reverting a turn says what it did, and only that", async () => {
   });
   await press("Undo these changes");
   const question = page.getByRole("alertdialog");
-  await question.getByText("what was written there since stays: ").waitFor();
+  await question.getByText("what was written there since").waitFor();
   await question.getByRole("button", { name: "Cancel" }).click();
   await revert();
   await told("Nothing was undone");

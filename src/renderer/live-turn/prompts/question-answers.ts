@@ -9,7 +9,7 @@ export interface QuestionOption {
 }
 
 /** The choices of a question. Without any it is answered in the user's own words. */
-export const questionOptions = ({ options }: UserQuestion): QuestionOption[] =>
+export const questionOptions = ({ options }: { readonly options?: unknown }): QuestionOption[] =>
   recordsOf(options)
     .map(({ label, description }) => ({ label: textOf(label), description: textOf(description) }))
     .filter(({ label }) => label !== "");

@@ -83,6 +83,13 @@ const labelOf = ({ question }: UserQuestion): string => question || t("question.
 const heading = (question: UserQuestion): HTMLElement =>
   el("span", "assistant-question-label", { textContent: labelOf(question), dir: "auto" });
 
+export function optionButton({ label, description }: QuestionOption): HTMLButtonElement {
+  const button = el("button", "assistant-question-option", { type: "button" });
+  button.append(el("span", "", { textContent: label, dir: "auto" }));
+  if (description) button.append(el("small", "", { textContent: description, dir: "auto" }));
+  return button;
+}
+
 function choices(
   question: UserQuestion,
   options: readonly QuestionOption[],
@@ -91,10 +98,9 @@ function choices(
   const { multiSelect } = question;
   const block = el("div", "assistant-question-block", { role: "group", "aria-label": labelOf(question) });
   const list = el("div", "assistant-question-options");
-  const buttons = options.map(({ label, description }) => {
-    const button = el("button", "assistant-question-option", { type: "button" });
-    button.append(el("span", "", { textContent: label, dir: "auto" }));
-    if (description) button.append(el("small", "", { textContent: description, dir: "auto" }));
+  const buttons = options.map((option) => {
+    const { label } = option;
+    const button = optionButton(option);
     button.addEventListener("click", () => {
       if (button.ariaDisabled === "true") return;
       draft.chosen = chooseOption(draft.chosen, label, multiSelect);

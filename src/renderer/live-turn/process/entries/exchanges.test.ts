@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { NOBODY_ANSWERS_NOW } from "../../../../shared/conversation/index.ts";
-import { exchangesOf } from "./question.ts";
+import { exchangesOf } from "./exchanges.ts";
 
 const report = (pairs: string) =>
   `User has answered your questions: ${pairs}. You can now continue with the user's answers in mind.`;
