@@ -1,5 +1,5 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
-import type { ScheduledRequest } from "../../shared/conversation/index.ts";
+import { type ScheduledRequest, saysMore } from "../../shared/conversation/index.ts";
 import { cutWithMark } from "../../shared/values/index.ts";
 import {
   client,
@@ -135,7 +135,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 
     alertTaskDue({ id, sessionId, scheduled: { title, prompt, reminds }, isAsking }) {
       // Its own words may be all that the user needs, as a number to call.
-      const words = prompt === title ? "" : `${cutWithMark(prompt, TASK_CHARS)}\n`;
+      const words = saysMore({ title, prompt }) ? `${cutWithMark(prompt, TASK_CHARS)}\n` : "";
       const waitsFor = isAsking ? "notify.taskDueAsks" : "notify.taskDue";
       // Whoever reads it has been reminded, and the assistant has nothing to do.
       const body = words + t(reminds ? "notify.reminderDue" : waitsFor);

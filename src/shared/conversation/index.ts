@@ -9,5 +9,6 @@ export {
   readTaskPrompt,
   requestIn,
   type ScheduledRequest,
+  saysMore,
   workIn,
 } from "./scheduled-run.ts";

@@ -60,6 +60,12 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
 /** What a message asks for. What is written around the instruction of a scheduled run says nothing of that. */
 export const requestIn = (text: string): string => readTaskPrompt(text)?.prompt ?? text;
 
+/** Whether a task's text tells more than its title: a full stop or a capital does not. */
+export const saysMore = ({ title, prompt }: Pick<ScheduledRequest, "title" | "prompt">): boolean =>
+  withoutEnd(prompt) !== withoutEnd(title);
+
+const withoutEnd = (text: string): string => text.replace(/[\s\p{P}]+$/u, "").toLowerCase();
+
 /** What a message gives the assistant to work on. A reminder is the user's own work, however it is worded. */
 export const workIn = (text: string): string => (readTaskPrompt(text)?.reminds ? "" : requestIn(text));
 

@@ -1,3 +1,4 @@
+import { saysMore } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
 import {
@@ -106,7 +107,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add(texts.title, title ? own(title) : labelled("strong", "", "scheduled.untitled"));
-  if (prompt !== title) add(texts.prompt, own(prompt));
+  if (saysMore(preview)) add(texts.prompt, own(prompt));
   const when = own(scheduleText);
   when.dataset.when = "";
   add("scheduled.previewSchedule", when);

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
+import { saysMore } from "../../../shared/conversation/index.ts";
 import type { ScheduledTaskDraft } from "../../../shared/records/index.ts";
 import {
   $,
@@ -166,10 +167,7 @@ export class DraftForm {
 function previewOf(draft: ScheduledTaskDraft, comesHere: boolean): TemplateResult {
   const rows = [
     [draft.reminds ? "message.reminder" : "scheduled.previewTitle", draft.title],
-    [
-      draft.reminds ? "reminder.prompt" : "scheduled.previewPrompt",
-      draft.prompt === draft.title ? "" : draft.prompt,
-    ],
+    [draft.reminds ? "reminder.prompt" : "scheduled.previewPrompt", saysMore(draft) ? draft.prompt : ""],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
     [draft.reminds ? "reminder.next" : "scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
     ["scheduled.previewScope", comesHere ? t("scheduled.previewScopeValue") : ""],
