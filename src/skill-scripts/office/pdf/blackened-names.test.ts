@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { decisions } from "./decided-places.ts";
 import { editPdf } from "./edit-pdf.ts";
-import { figuresTooNarrow, figuresUnderBoxes } from "./names-on-scans.ts";
+import { figuresTooNarrow, figuresUnderBoxes, namesOnScans } from "./names-on-scans.ts";
 import { openPdf } from "./shown-pages.ts";
 import { type Ink, signsInInk } from "./signs-in-ink.ts";
 import { unreadText } from "./unread-ink.ts";
@@ -203,13 +203,14 @@ test("a name that is never read is asked about by its unclear signs, and a numbe
   const second = await blackenScan(
     lines,
     ["龚巍", "高明"],
-    ["--black", name, "--open", other, "--absent", "龚巍", "--checked", "1"],
+    ["--black", name, "--open", other, "--checked", "1"],
   );
   expect(second.seen[0]).toBe("经查明■■千今年借款");
+  expect(second.answer).toMatchObject({ blackened: { 龚巍: 1 } });
   expect(second.answer).not.toHaveProperty("unfinished");
 });
 
-test("a question about a longer name leaves the name that it begins with black, whatever the answer", async () => {
+test("what is left beside a black name is not asked about as a longer one, and no answer to that opens the name", async () => {
   const lines = [
     { text: "原告佟磊要求归还", x: 100, y: 100 },
     { text: "查明佟磊出资属实", read: "查明终苗凸资属实", x: 100, y: 130 },
@@ -217,14 +218,11 @@ test("a question about a longer name leaves the name that it begins with black, 
   const names = ["佟磊", "蔺芊芊"];
   const first = await blackenScan(lines, names, ["--absent", "蔺芊芊"]);
   expect(first.seen[1]).toBe("查明■■出资属实");
-  const [{ number, text }] = first.answer.notBlack;
-  expect([first.answer.notBlack.length, text]).toEqual([1, "凸"]);
+  expect(first.answer).not.toHaveProperty("notBlack");
   const [x = 0, y = 0] = first.answer.alsoBlack[0].number.split("-").slice(1).map(Number);
-  // The second is how an earlier run, that had not recognised the name, asked about the same signs.
-  for (const answer of [number, `${number},1-${x}-${y}-3`]) {
-    const { seen } = await blackenScan(lines, names, ["--open", answer, "--absent", "蔺芊芊"]);
-    expect(seen[1]).toBe("查明■■出资属实");
-  }
+  // So an earlier run asked about the same signs, that had not recognised the name.
+  const { seen } = await blackenScan(lines, names, ["--open", `1-${x}-${y}-3`, "--absent", "蔺芊芊"]);
+  expect(seen[1]).toBe("查明■■出资属实");
 });
 
 test("a name that is confirmed under a wrong reading is asked about wherever it was read so again", async () => {
@@ -296,11 +294,14 @@ test("a copy that there was no time to check has no final name until the next ru
   const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
   const args = ["blacken", "scan.pdf", "高明", "b.pdf"];
   const run = async () => JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
-  expect(await run()).toMatchObject({ unfinishedCopy: at("b - 未完成.pdf"), notChecked: [1] });
-  expect(existsSync(at("b.pdf"))).toBe(false);
+  const { unfinishedCopy, notChecked } = await run();
+  expect(notChecked).toEqual([1]);
+  // Where no conversation lists it as a change.
+  expect(path.relative(cwd, unfinishedCopy)).toMatch(/^\.tovix-work.+未完成\.pdf$/);
+  expect([unfinishedCopy, at("b.pdf")].map((file) => existsSync(file))).toEqual([true, false]);
   for (const _ of ["checks it", "has nothing left to read"])
     expect(await run()).toMatchObject({ output: at("b.pdf"), blackened: { 高明: 1 } });
-  expect(existsSync(at("b - 未完成.pdf"))).toBe(false);
+  expect(existsSync(unfinishedCopy)).toBe(false);
 });
 
 function inkWhere(width: number, height: number, isDark: (x: number, y: number) => boolean): Ink {
@@ -333,13 +334,63 @@ test("a number is black with its first and last digit, which may be taken for ma
   expect(2 * (x + width)).toBeGreaterThanOrEqual(end - 3);
 });
 
-test("a seal is told as not read, since a signature may stand below it, and the frame of a table is not", () => {
-  const ring = inkWhere(600, 600, (x, y) => Math.abs(Math.hypot(x - 300, y - 300) - 110) < 4);
-  const frame = inkWhere(600, 600, (x, y) => {
-    const [beside, above] = [Math.abs(x - 300), Math.abs(y - 300)];
+test("seals are told as not read wherever they stand, since a signature may be below, and the frame of a table is not", () => {
+  type Shape = (x: number, y: number) => boolean;
+  const ringAt =
+    (left: number, top: number): Shape =>
+    (x, y) =>
+      Math.abs(Math.hypot(x - left, y - top) - 110) < 4;
+  const frame: Shape = (x, y) => {
+    // As on a page that lies askew.
+    const [beside, above] = [Math.abs(x - 300 + 0.02 * y), Math.abs(y - 300 - 0.02 * x)];
     return Math.max(beside - 280, above - 110) <= 0 && Math.max(beside - 276, above - 106) > 0;
+  };
+  const widths = (...shapes: Shape[]) =>
+    unreadText(
+      [],
+      inkWhere(600, 600, (x, y) => shapes.some((has) => has(x, y))),
+    ).map(({ width }) => Math.round(width / 10));
+  expect({
+    whole: widths(ringAt(300, 300)),
+    "cut by the edge": widths(ringAt(300, 560)),
+    "two that touch": widths(ringAt(200, 300), ringAt(400, 310)),
+    "on a frame": widths(ringAt(300, 400), frame),
+    frame: widths(frame),
+    "a copy's dark edge": widths((x, y) => x < 16 + 6 * Math.sin(y / 9) || y > 580),
+    "a line in a small frame": widths((x, y) => {
+      const [beside, above] = [Math.abs(x - 300), Math.abs(y - 300)];
+      return (
+        (Math.max(beside - 60, above - 40) <= 0 && Math.max(beside - 57, above - 37) > 0) ||
+        (beside < 40 && above < 10 && x % 8 < 3)
+      );
+    }),
+    "boxes to tick": widths(
+      (x, y) => y > 300 && y < 320 && x % 80 < 20 && !(y > 302 && y < 318 && x % 80 > 1 && x % 80 < 18),
+    ),
+  }).toEqual({
+    whole: [12],
+    "cut by the edge": [12],
+    "two that touch": [22],
+    "on a frame": [12],
+    frame: [],
+    "a copy's dark edge": [],
+    "a line in a small frame": [4],
+    "boxes to tick": [],
   });
-  expect([ring, frame].map((ink) => unreadText([], ink).length)).toEqual([1, 0]);
+});
+
+test("ink as long as a telephone number is asked about, unless a good part of it was read and fits", () => {
+  const stateOf = (text: string, confidence: number) => {
+    const words = [{ text, confidence, x: 100, y: 100, width: 73, height: 12 }];
+    const { found, unsure } = namesOnScans(new Map([[1, words]]), ["13904518826"]);
+    const ink = inkWhere(600, 300, (x, y) => y >= 202 && y < 222 && x >= 202 && x < 344 && x % 13 < 8);
+    return [found, unsure, unreadText(words, ink)].map(({ length }) => length);
+  };
+  expect([stateOf("13904578826", 60), stateOf("[?]", 92), stateOf("[?]", 0)]).toEqual([
+    [1, 0, 0],
+    [0, 1, 0],
+    [0, 0, 1],
+  ]);
 });
 
 test("a figure that lacks the ink of its first digits, since they were taken for the name beside it, is told", () => {

@@ -12,13 +12,12 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
-import { decisions, isAt, numberOf, numberOfPlace, signsOf } from "./decided-places.ts";
+import { blackNames, decisions, isAt, numberOf, numberOfPlace, signsOf } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { earlierReadings } from "./kept-readings.ts";
 import {
   boxesByLine,
   coversOf,
-  DOUBTFUL,
   figuresCut,
   figuresTooNarrow,
   figuresUnderBoxes,
@@ -35,7 +34,7 @@ import {
 } from "./names-on-scans.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
-import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
+import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf } from "./signs-in-ink.ts";
 import { unreadText } from "./unread-ink.ts";
@@ -271,7 +270,7 @@ export async function blacken(call: OfficeCall) {
     for (const page of [...alike.notSearched, ...likeMeant.notSearched]) notChecked.add(page);
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     // An address may stand within a longer one that is black.
-    for (const { phrase } of onScans)
+    for (const phrase of blackNames(onScans))
       if (phrase in blackened) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
     const black = phrases.filter((phrase) => blackened[phrase]).map(plain);
     const notFound = phrases.filter(

@@ -39,12 +39,13 @@ test("a Chinese name on a scan is black from its first to its last stroke, and o
     args: ["blacken", "scan.pdf", "张一鸣", "b.pdf"],
     env,
   });
-  expect(JSON.parse(stdout)).toMatchObject({
+  const answer = JSON.parse(stdout);
+  expect(answer).toMatchObject({
     blackened: { 张一鸣: 1 },
     stillReadable: expect.arrayContaining([expect.objectContaining({ text: "张一鸣" })]),
   });
 
-  const made = await openPdf(readFileSync(at("b - 未完成.pdf")));
+  const made = await openPdf(readFileSync(answer.unfinishedCopy));
   const { context, scale } = await made.paint(await made.document.getPage(1), 2);
   await made.document.destroy();
   const darkShare = (index: number) => {

@@ -30,6 +30,19 @@ const isNamed = (numbers: readonly string[], { page, place }: PlaceOnScan) => {
 const isWithin = ({ page, place }: PlaceOnScan, places: readonly PlaceOnScan[]) =>
   place.every((word) => isBlack(page, word, places));
 
+/** Such a place has as many signs as names that were found nowhere, and may be any of them. */
+const isOfUnreadName = (phrase: string) => phrase.endsWith("?");
+
+/** What is within a longer name was only told to be black with it. */
+export const blackNames = (places: readonly PlaceOnScan[]): string[] =>
+  places
+    .filter(
+      (one) =>
+        !isOfUnreadName(one.phrase) ||
+        !places.some((other) => other.place.length > one.place.length && isWithin(one, [other])),
+    )
+    .flatMap(({ phrase }) => (isOfUnreadName(phrase) ? [phrase, phrase.slice(0, -1)] : phrase));
+
 /** What the caller has said of a place holds, whatever it looks like. */
 export function decisions(toBlack: readonly string[], toOpen: readonly string[]) {
   const onScans: PlaceOnScan[] = [];
@@ -61,20 +74,25 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
     const start = one.place.findIndex((word) => !isBlack(one.page, word, onScans));
     return start > 0 ? { ...one, place: one.place.slice(start) } : one;
   };
-  const takeMeant = () => {
-    const left = unsure.splice(0).map(behindBlack);
-    const isMeant = (one: PlaceOnScan) => toBlack.includes("all") || isNamed(toBlack, one);
-    unsure.push(...left.filter((one) => !isMeant(one)));
-    return left.filter(isMeant);
-  };
-  /** One that shares a sign with a name that is black was cut out wrongly. A longer one may go on behind that name. */
-  const isAsked = ({ page, place }: PlaceOnScan) =>
+  /**
+   * One that shares a sign with a name that is black was cut out wrongly. A longer one may go on behind that name, but what
+   * is left of as many signs as a name has is too short for it.
+   */
+  const isAsked = ({ page, phrase, place }: PlaceOnScan) =>
     !onScans.some(
       (one) =>
         one.page === page &&
-        one.place.length >= place.length &&
+        (one.place.length >= place.length || isOfUnreadName(phrase)) &&
         place.some((word) => one.place.some((black) => isOver(black, word))),
     );
+  const takeMeant = () => {
+    const isMeant = (one: PlaceOnScan) =>
+      (toBlack.includes("all") && isAsked(one)) || isNamed(toBlack, behindBlack(one));
+    const left = unsure.splice(0);
+    const meant = left.filter(isMeant).map(behindBlack);
+    unsure.push(...left.filter((one) => !isMeant(one)));
+    return meant;
+  };
   const asked = () =>
     unsure
       .filter(isAsked)

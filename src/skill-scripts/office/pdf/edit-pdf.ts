@@ -1,7 +1,10 @@
+import { createHash } from "node:crypto";
 import { rm } from "node:fs/promises";
+import path from "node:path";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
+import { workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { isAsMade } from "../made-files.ts";
 import {
@@ -80,9 +83,10 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const { pdf, unfinished, draft: word, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
-  const draft = word ? `${final.slice(0, -".pdf".length)} - ${word}.pdf` : final;
+  const draft = word ? draftOf(final, word, call.cwd) : final;
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
-  if (!unfinished && draft !== final && isAsMade(draft)) await rm(draft, { force: true });
+  if (!unfinished && draft !== final && isAsMade(draft))
+    await rm(path.dirname(draft), { recursive: true, force: true });
   return {
     // Of an output the page makes a card that offers it to the user.
     ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),
@@ -94,6 +98,12 @@ export const editPdf = officeCommand(FORMS, async (call) => {
     ...told,
   };
 });
+
+/** In the workspace itself each conversation would list it as a new file, and then as a deleted one. */
+function draftOf(final: string, word: string, cwd: string): string {
+  const place = createHash("sha256").update(final).digest("hex").slice(0, 8);
+  return path.join(workFolderFor(cwd), "unfinished", place, `${path.basename(final, ".pdf")} - ${word}.pdf`);
+}
 
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();

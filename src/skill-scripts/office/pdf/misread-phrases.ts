@@ -1,11 +1,13 @@
 import { plain } from "./plain-text.ts";
-import type { ScannedWord } from "./scanned-words.ts";
-import { isChinese } from "./signs-in-ink.ts";
+import { isUnread, type ScannedWord, UNREAD_FIGURE } from "./scanned-words.ts";
+import { isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 
 export interface Likely {
   readonly place: readonly ScannedWord[];
   /** From 0 for the same text to 1. */
   readonly difference: number;
+  /** Ink that is only as long may be a sum of money. */
+  readonly isMostlyRead: boolean;
 }
 
 /** A Chinese character tells as much as two letters. */
@@ -16,7 +18,6 @@ const LONG = 10;
 const [MOST_OF_LONG, MOST_OF_CHINESE, MOST_OF_SHORT, MOST_OF_FIGURES] = [0.55, 0.5, 0.25, 0.2];
 /** In percent. Letters and digits that are read so are seldom wrong, unlike Chinese characters. */
 const CERTAIN = 88;
-const UNREAD_FIGURE = "[?]";
 const UNREAD = "\u0000";
 const UNREAD_COST = 0.1;
 /** In heights of a line. */
@@ -81,7 +82,9 @@ export function misreadPlaces(phrase: string, words: readonly ScannedWord[]): Li
     );
     // Latin letters and digits in the middle of others are something else.
     if (!hasChinese && there.length > wanted.length + most) return [];
-    return [{ place: words.slice(from, to + 1), difference: cost / weight }];
+    const read = there.filter(({ letter }) => letter !== UNREAD).length;
+    const isMostlyRead = read >= wanted.length / 2;
+    return [{ place: words.slice(from, to + 1), difference: cost / weight, isMostlyRead }];
   });
 }
 
@@ -101,7 +104,7 @@ function widthOfDigits(words: readonly ScannedWord[]): number | undefined {
 function lettersOf(word: ScannedWord, digitWidth = DIGIT_WIDTH * word.height) {
   if (word.text.includes(UNREAD_FIGURE))
     return Array.from({ length: Math.max(1, Math.round(word.width / digitWidth)) }, () => ({
-      letter: UNREAD,
+      letter: isUnread(word) ? UNREAD_SIGN : UNREAD,
       cost: 1,
     }));
   return Array.from(plain(word.text), (letter) => ({

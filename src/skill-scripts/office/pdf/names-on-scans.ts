@@ -2,7 +2,7 @@ import { linesOf, placesOverColumns } from "./column-ends.ts";
 import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
-import type { ScannedWord } from "./scanned-words.ts";
+import { DOUBTFUL, type ScannedWord } from "./scanned-words.ts";
 import { type Box, isChinese } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
@@ -16,8 +16,6 @@ export interface PlaceOnScan {
 
 /** In heights of a line, above and below the ink of its signs. */
 const RIM = 0.08;
-/** In percent. Clean print is recognised with more than 90. */
-export const DOUBTFUL = 75;
 /** Of a phrase: what is as near is the same. Letters are seldom misread, and a surname alone is told as a part. */
 const [SURELY_SAME, SURELY_SAME_LETTERS] = [0.36, 0.25];
 // The same print has 0.7 and more of both, another name of the same typeface less than 0.6.
@@ -86,7 +84,7 @@ export function namesOnScans(
       // Where a short name was read elsewhere, its print will tell.
       // Another telephone number may differ by one digit.
       const isNumber = !/\p{L}/u.test(phrase);
-      if (isSame && (isLong(phrase) ? isDoubtful || !isNumber : isDoubtful && !isRead)) {
+      if (isSame && one.isMostlyRead && (isLong(phrase) ? isDoubtful || !isNumber : isDoubtful && !isRead)) {
         found.push(one);
         for (const word of one.place) known.add(word);
       } else if (isLong(phrase) ? isSame || (!isRead && !index) : isDoubtful || !isRead) unsure.push(one);

@@ -5,7 +5,7 @@ import { runProgram } from "../../base/child-program.ts";
 import { type Environment, setting } from "../../base/index.ts";
 import { keptReadings, pictureKey, removeOldReadings } from "./kept-readings.ts";
 import type { openPdf } from "./shown-pages.ts";
-import { type Box, type Ink, inkOf, signsInInk } from "./signs-in-ink.ts";
+import { type Box, type Ink, inkOf, signsInInk, UNREAD_SIGN } from "./signs-in-ink.ts";
 
 const PIXELS_PER_POINT = 3;
 const POINTS_PER_INCH = 72;
@@ -24,6 +24,14 @@ export interface ScannedWord {
   readonly width: number;
   readonly height: number;
 }
+
+/** In percent. Clean print is recognised with more than 90. */
+export const DOUBTFUL = 75;
+/** Also stands for a figure that is not sure, but then with confidence that it is one. */
+export const UNREAD_FIGURE = "[?]";
+
+export const isUnread = ({ text, confidence }: ScannedWord) =>
+  text === UNREAD_SIGN || (text.includes(UNREAD_FIGURE) && confidence < DOUBTFUL);
 
 /** Some are said to reach over the words behind them, which would be blackened with them. */
 function endedBeforeNext(word: ScannedWord, index: number, words: readonly ScannedWord[]): ScannedWord {

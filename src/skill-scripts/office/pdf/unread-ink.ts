@@ -1,14 +1,22 @@
-import type { ScannedWord } from "./scanned-words.ts";
-import { type Box, type Ink, inkAt, UNREAD_SIGN } from "./signs-in-ink.ts";
+import { isUnread, type ScannedWord } from "./scanned-words.ts";
+import { type Box, type Ink, inkAt } from "./signs-in-ink.ts";
 
 /** In heights of a line: a cell of the grid in which ink is looked for. */
 const CELL = 1 / 12;
-// In cells. A stamp, a picture and the frame of a table are higher than a line, and a ruling line is flat.
-const [LEAST_HEIGHT, MOST_HEIGHT, LEAST_WIDTH, WIDEST_GAP, RIM] = [6, 18, 20, 8, 3];
-/** Of the cells around it: a ruling line that runs askew has less, and a black bar more. */
-const [LEAST_DARK, MOST_DARK] = [0.3, 0.93];
-/** In points, and as the short side of the long one. A frame is larger or longer, and a coded picture is darker. */
-const [SMALLEST_SEAL, LARGEST_SEAL, ROUND, MOST_DARK_IN_SEAL] = [70, 190, 0.75, 0.5];
+// In cells. Ink that is higher than a line is a seal or a signature by hand, with whatever stands below it.
+const [LEAST_HEIGHT, MOST_HEIGHT, LEAST_WIDTH, WIDEST_GAP, RIM] = [6, 18, 9, 8, 3];
+/** In cells. No stroke of print is as broad as a black bar or the shadow at the edge of a copy. */
+const [SOLID, SOLID_RIM] = [5, 2];
+/** Of a cell's pixels, since a scan has specks. */
+const ALL_DARK = 0.9;
+/** In cells, and of all its ink, what a box to tick has within its lines. */
+const [BOX_LINE, MOST_IN_BOX] = [2, 0.1];
+/** In cells. The side of a seal is straight for a shorter way. */
+const [LEAST_RULE, WIDEST_BREAK] = [72, 2];
+/** How far a ruling line runs askew. */
+const TILTS = [-0.035, -0.025, -0.015, -0.005, 0.005, 0.015, 0.025, 0.035];
+/** Of a ruling line, what else may stand beside it. */
+const MOST_BESIDE = 0.3;
 /** In points, where nothing was read that tells it. */
 const USUAL_HEIGHT = 12;
 
@@ -22,45 +30,135 @@ interface Part {
 
 /**
  * The recogniser may leave out a whole line, and the names in it with no word about them. So it does with a seal's own text and with
- * signatures below it.
+ * signatures below it. Only straight lines and what is black all over are known to have no words.
  */
 export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
-  const read = words.filter(({ text }) => text !== UNREAD_SIGN);
+  const read = words.filter((word) => !isUnread(word));
   const heights = read.map(({ height }) => height).sort((one, other) => one - other);
   const cell = (heights[Math.floor(heights.length / 2)] || USUAL_HEIGHT) * CELL;
   const [across, down] = [ink.width, ink.height].map((size) => Math.ceil(size / ink.scale / cell)) as [
     number,
     number,
   ];
-  const dark = new Uint8Array(across * down);
-  for (let y = 0; y < ink.height; y += 1)
-    for (let x = 0; x < ink.width; x += 1)
-      if (inkAt(ink, x, y))
-        dark[Math.floor(y / ink.scale / cell) * across + Math.floor(x / ink.scale / cell)] = 1;
+  const [inked, pixels] = [new Uint16Array(across * down), new Uint16Array(across * down)];
+  const columns = Uint16Array.from({ length: ink.width }, (_, x) => x / ink.scale / cell);
+  for (let y = 0; y < ink.height; y += 1) {
+    const row = Math.floor(y / ink.scale / cell) * across;
+    for (let x = 0; x < ink.width; x += 1) {
+      const at = row + (columns[x] ?? 0);
+      inked[at] = (inked[at] ?? 0) + inkAt(ink, x, y);
+      pixels[at] = (pixels[at] ?? 0) + 1;
+    }
+  }
+  const dark = Uint8Array.from(inked, (count) => Number(count > 0));
+  const full = Uint8Array.from(inked, (count, at) => Number(count > ALL_DARK * (pixels[at] ?? 0)));
+  removeSolid(dark, full, across, down);
+  removeRules(dark, across, down);
   const tall = partsOf(dark, across, 1).filter(({ height }) => height > MOST_HEIGHT);
-  for (const { cells } of tall) for (const at of cells) dark[at] = 0;
   for (const { x, y, width, height } of read)
     for (let row = Math.floor(y / cell) - RIM; row <= (y + height) / cell + RIM; row += 1)
       for (let column = Math.floor(x / cell) - RIM; column <= (x + width) / cell + RIM; column += 1)
         if (row >= 0 && row < down && column >= 0 && column < across) dark[row * across + column] = 0;
-  const shareOf = ({ cells, width, height }: Part) => cells.length / (width * height);
-  const lines = partsOf(dark, across, WIDEST_GAP).filter((part) => {
-    const { width, height } = part;
-    const isLine = height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH;
-    return isLine && shareOf(part) > LEAST_DARK && shareOf(part) < MOST_DARK;
-  });
-  const seals = tall.filter((part) => {
-    const [short, long] = [part.width * cell, part.height * cell].sort((one, other) => one - other);
-    const isRound = short && long && short > SMALLEST_SEAL && long < LARGEST_SEAL && short > ROUND * long;
-    return isRound && shareOf(part) < MOST_DARK_IN_SEAL;
-  });
-  return [...lines, ...seals].map(({ left, top, width, height }) => ({
+  const isBox = ({ cells, left, top, width, height }: Part) => {
+    const isInside = (at: number) => {
+      const [column, row] = [(at % across) - left, Math.floor(at / across) - top];
+      return Math.min(column, row, width - 1 - column, height - 1 - row) >= BOX_LINE;
+    };
+    return cells.filter(isInside).length < MOST_IN_BOX * cells.length;
+  };
+  let high: Part[] = [];
+  for (const { cells } of tall) {
+    const left = cells.filter((at) => dark[at]);
+    for (const at of left) dark[at] = 0;
+    const part = partOf(left, across);
+    if (part.height <= LEAST_HEIGHT || part.width <= LEAST_HEIGHT) continue;
+    // A seal has a star, and a ruling line that was taken out has parted it.
+    const beside = high.filter((other) => areClose(part, other));
+    const whole = [part, ...beside].flatMap((one) => one.cells);
+    high = [...high.filter((one) => !beside.includes(one)), partOf(whole, across)];
+  }
+  const lines = partsOf(dark, across, WIDEST_GAP).filter(
+    ({ width, height }) => height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH,
+  );
+  const seals = high.filter((part) => !isBox(part));
+  const others = lines.filter((line) => !isBox(line) && !seals.some((one) => isWithin(line, one)));
+  return [...others, ...seals].map(({ left, top, width, height }) => ({
     x: Math.max(0, left - 1) * cell,
     y: Math.max(0, top - 1) * cell,
     width: (width + 2) * cell,
     height: (height + 2) * cell,
   }));
 }
+
+function removeSolid(dark: Uint8Array, full: Uint8Array, across: number, down: number): void {
+  const isSolid = (column: number, row: number) => {
+    for (let y = row; y < row + SOLID; y += 1)
+      for (let x = column; x < column + SOLID; x += 1) if (!full[y * across + x]) return false;
+    return true;
+  };
+  for (let row = 0; row <= down - SOLID; row += 1)
+    for (let column = 0; column <= across - SOLID; column += 1) {
+      if (!isSolid(column, row)) continue;
+      for (let y = Math.max(0, row - SOLID_RIM); y < Math.min(down, row + SOLID + SOLID_RIM); y += 1)
+        dark.fill(
+          0,
+          y * across + Math.max(0, column - SOLID_RIM),
+          y * across + Math.min(across, column + SOLID + SOLID_RIM),
+        );
+    }
+}
+
+/** They join what they touch, and a table would hang together with the text in it. */
+function removeRules(dark: Uint8Array, across: number, down: number): void {
+  const rules = new Set<number>();
+  for (const [length, breadth, along, beside] of [
+    [across, down, 1, across],
+    [down, across, across, 1],
+  ] as const)
+    for (const tilt of TILTS)
+      for (
+        let start = -Math.ceil(Math.abs(tilt) * length);
+        start < breadth + Math.abs(tilt) * length;
+        start += 1
+      ) {
+        const isDark = (at: number, by: number) => {
+          const row = Math.floor(start + tilt * at) + by;
+          return row >= 0 && row < breadth && dark[at * along + row * beside] === 1;
+        };
+        let [from, last, above, below] = [0, -1, 0, 0];
+        for (let at = 0; at <= length; at += 1) {
+          // It may stand between two rows.
+          const isOn = at < length && (isDark(at, 0) || isDark(at, 1));
+          if (isOn) {
+            if (last < 0) [from, above, below] = [at, 0, 0];
+            last = at;
+            above += Number(isDark(at, -2));
+            below += Number(isDark(at, 3));
+          } else if (last >= 0 && (at - last > WIDEST_BREAK || at === length)) {
+            const count = last + 1 - from;
+            if (count >= LEAST_RULE && Math.max(above, below) < MOST_BESIDE * count)
+              for (let there = from; there <= last; there += 1)
+                for (let by = -1; by <= 2; by += 1)
+                  if (isDark(there, by))
+                    rules.add(there * along + (Math.floor(start + tilt * there) + by) * beside);
+            last = -1;
+          }
+        }
+      }
+  for (const at of rules) dark[at] = 0;
+}
+
+const areClose = (one: Part, other: Part) =>
+  one.left < other.left + other.width + WIDEST_GAP &&
+  other.left < one.left + one.width + WIDEST_GAP &&
+  one.top < other.top + other.height + WIDEST_GAP &&
+  other.top < one.top + one.height + WIDEST_GAP;
+
+const isWithin = (one: Part, other: Part) =>
+  one.left >= other.left &&
+  one.top >= other.top &&
+  one.left + one.width <= other.left + other.width &&
+  one.top + one.height <= other.top + other.height;
 
 /** Dark cells that hang together, over gaps of less than that many cells in a row. */
 function partsOf(dark: Uint8Array, across: number, gap: number): Part[] {
@@ -80,13 +178,17 @@ function partsOf(dark: Uint8Array, across: number, gap: number): Part[] {
           cells.push(next);
         }
     }
-    let [left, right, top, bottom] = [across, 0, dark.length, 0];
-    for (const at of cells) {
-      const [column, row] = [at % across, Math.floor(at / across)];
-      [left, right] = [Math.min(left, column), Math.max(right, column + 1)];
-      [top, bottom] = [Math.min(top, row), Math.max(bottom, row + 1)];
-    }
-    parts.push({ cells, left, top, width: right - left, height: bottom - top });
+    parts.push(partOf(cells, across));
   }
   return parts;
+}
+
+function partOf(cells: readonly number[], across: number): Part {
+  let [left, right, top, bottom] = [across, 0, Number.POSITIVE_INFINITY, 0];
+  for (const at of cells) {
+    const [column, row] = [at % across, Math.floor(at / across)];
+    [left, right] = [Math.min(left, column), Math.max(right, column + 1)];
+    [top, bottom] = [Math.min(top, row), Math.max(bottom, row + 1)];
+  }
+  return { cells, left, top, width: right - left, height: bottom - top };
 }
