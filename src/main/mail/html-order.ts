@@ -62,10 +62,14 @@ function inOrder(line: readonly string[], direction: Direction): string {
       .map((entity) => {
         const sign = signOf(entity);
         const start = place;
-        while (/[\u200e\u200f]/.test(signed.charAt(place)) && signed.charAt(place) !== sign) place += 1;
+        while (/[\u200e\u200f\u202b\u202c]/.test(signed.charAt(place)) && signed.charAt(place) !== sign)
+          place += 1;
         const own = signed.charAt(place);
         place += sign.length;
-        return signed.slice(start, place - sign.length) + (own === "\u00a0" && sign === " " ? own : entity);
+        return (
+          signed.slice(start, place - sign.length) +
+          (/[\u00a0\u202f]/.test(own) && sign === " " ? own : entity)
+        );
       })
       .join(""),
   );

@@ -1,4 +1,5 @@
 import {
+  arabicQuotationsApart,
   type Direction,
   directionOf,
   directionOfFirstWord,
@@ -8,33 +9,58 @@ import {
 } from "../../shared/text-direction/index.ts";
 import { directionAround } from "./surroundings.ts";
 
+/** In letters. A longer expression goes on in the next line, where it would not fit into a narrow window. */
+const LONGEST_IN_LINE = 40;
+
+function keptInOrder(text: string, content: string | Node = text): HTMLElement {
+  const kept = directed("bdo", "ltr", [content]);
+  if (text.length > LONGEST_IN_LINE) kept.className = "is-long";
+  return kept;
+}
+
 export const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
-  partsInOrder(text).map((part, index) => (index % 2 ? directed("bdo", "ltr", [part]) : part));
+  partsInOrder(text).map((part, index) => (index % 2 ? keptInOrder(part) : part));
 
 /** The same for the texts that make up one line. */
-export function keepNumbersOfLineInOrder(texts: readonly Text[]): void {
+export const keepNumbersOfLineInOrder = (texts: readonly Text[]): void =>
+  keepParts(texts, partsInOrder, keptInOrder);
+
+/** For the texts that make up one line from the left. */
+export const keepQuotationsOfLine = (texts: readonly Text[]): void =>
+  keepParts(texts, arabicQuotationsApart, (_, content) => quotation([content]));
+
+/** Puts an element around each part of a line that stands at an odd place. */
+function keepParts(
+  texts: readonly Text[],
+  partsOf: (line: string) => string[],
+  kept: (text: string, content: Node) => HTMLElement,
+): void {
   let end = 0;
   const ends = texts.map(({ length }) => (end += length));
-  const parts = partsInOrder(texts.map(({ data }) => data).join(""));
+  const parts = partsOf(texts.map(({ data }) => data).join(""));
   for (const [index, part] of [...parts.entries()].reverse()) {
     const start = end - part.length;
     const [first, last] = [ends.findIndex((one) => one > start), ends.findIndex((one) => one >= end)];
     const [from, to] = [texts[first], texts[last]];
     if (index % 2 && from && from === to) {
       // Much faster than a range, each of which has to follow all later changes of the page.
-      const kept = from.splitText(start - (ends[first - 1] ?? 0));
-      kept.splitText(part.length);
-      const element = directed("bdo", "ltr", []);
-      kept.replaceWith(element);
-      element.append(kept);
+      const own = from.splitText(start - (ends[first - 1] ?? 0));
+      own.splitText(part.length);
+      from.after(kept(part, own));
     } else if (index % 2 && from && to) {
       const range = document.createRange();
       range.setStart(from, start - (ends[first - 1] ?? 0));
       range.setEnd(to, end - (ends[last - 1] ?? 0));
-      range.insertNode(directed("bdo", "ltr", [range.extractContents()]));
+      range.insertNode(kept(part, range.extractContents()));
     }
     end = start;
   }
+}
+
+function quotation(parts: readonly (string | Node)[]): HTMLElement {
+  const quoted = directed("bdi", "rtl", parts);
+  quoted.className = "is-quoted";
+  return quoted;
 }
 
 function directed(tag: "bdi" | "bdo", dir: "ltr" | "rtl", parts: readonly (string | Node)[]): HTMLElement {
@@ -76,7 +102,7 @@ export const fileNameInOrder = (name: string): (string | HTMLElement)[] =>
 const digitsInOrder = (name: string): (string | HTMLElement)[] =>
   name
     .split(/((?:\d+[-._])*\d+\.\p{L}+\d?$|\d+(?:[-._]\d+)+)/u)
-    .flatMap((part, index) => (index % 2 ? [directed("bdo", "ltr", [part])] : withNumbersInOrder(part)));
+    .flatMap((part, index) => (index % 2 ? [keptInOrder(part)] : withNumbersInOrder(part)));
 
 /** For the texts that make up one line from the left. Each number stays behind the Arabic name that it was written behind. */
 export function keepNumbersBehindNames(texts: readonly Text[]): void {
@@ -132,7 +158,12 @@ export const besideEachOther = (row: string): (string | HTMLElement)[] =>
 const inDirection = (line: string, direction: Direction) =>
   direction === "rtl" ? withNumbersInOrder(line) : fromTheLeft(line);
 
-function fromTheLeft(line: string): (string | HTMLElement)[] {
+const fromTheLeft = (line: string): (string | HTMLElement)[] =>
+  arabicQuotationsApart(line).flatMap((part, index) =>
+    index % 2 ? quotation(withNumbersInOrder(part)) : withNamesInPlace(part),
+  );
+
+function withNamesInPlace(line: string): (string | HTMLElement)[] {
   const places = [0, ...numbersOfLine(line)];
   return places.flatMap((place, index) => [
     ...(index > 0 ? [rightwardMark()] : []),

@@ -59,7 +59,7 @@ function typedWords(host: HTMLElement): string {
   }
   // A worksheet takes the table itself, and gets no signs into its cells. Where it takes the words, a search needs the blanks.
   for (const kept of typed.querySelectorAll("table bdo"))
-    kept.replaceWith(withDigitsInOrder(kept.textContent).replaceAll("\u00a0", " "));
+    kept.replaceWith(withPlainBlanks(withDigitsInOrder(kept.textContent)));
   keepRowsInOrder(typed);
   for (const place of ["sub", "sup"] as const)
     for (const one of typed.querySelectorAll(place)) one.replaceWith(writtenSmall(place, one.textContent));
@@ -77,6 +77,8 @@ function typedWords(host: HTMLElement): string {
     .join("\n\n");
 }
 
+const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f]/g, " ");
+
 /** A plain field takes each row for a line of its own, and goes by its first letter. A number alone stays one for a worksheet. */
 function keepRowsInOrder(typed: HTMLElement): void {
   for (const row of typed.querySelectorAll("tr")) {
@@ -84,9 +86,7 @@ function keepRowsInOrder(typed: HTMLElement): void {
     for (const quantity of row.querySelectorAll(":is(td, th) > bdi[dir=ltr]")) {
       const text = quantity.textContent;
       if (/[\p{L}\p{Sm}%]/u.test(text) && !/^\p{L}(?:.*[\p{L}\p{N}])?$/su.test(text))
-        quantity.textContent = withDigitsInOrder(text)
-          .replaceAll("\u00a0", " ")
-          .replace(/^\u200f/, "");
+        quantity.textContent = withPlainBlanks(withDigitsInOrder(text)).replace(/^\u200f/, "");
     }
     const first = [...row.cells].find(({ textContent }) => /[\p{L}\u200e]/u.test(textContent));
     if (first && !/^[^\p{L}\u200e]*[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(first.textContent))

@@ -23,6 +23,11 @@ export function writeOutOrder(copy: HTMLElement): boolean {
     if ((kept && !isInWordsOf(kept, mark)) || isInFileName(mark)) continue;
     mark.replaceWith(mark.textContent ? withDigitsInOrder(mark.textContent) : SIGNS.ltr);
   }
+  for (const quotation of copy.querySelectorAll(".is-quoted")) {
+    if (quotation.closest(WITHOUT_SIGNS)) continue;
+    quotation.prepend("\u202b");
+    quotation.append("\u202c\u200e");
+  }
   for (const { text, direction } of beginnings(copy))
     if (directionOfFirstWord(text.data) !== direction) text.before(SIGNS[direction]);
   return copy.textContent !== all;

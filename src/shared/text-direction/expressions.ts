@@ -153,8 +153,9 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
 
 function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boolean {
   if (phrase.some(({ kind }) => kind === "code")) return true;
-  // From its first letter on, such a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
-  if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /[+%‰↑↓]$|^\d+\.\p{L}\S*$/u.test(text);
+  // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
+  if (/^\p{L}.*[+%‰↑↓]$/su.test(text)) return true;
+  if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /^\d+\.\p{L}\S*$/u.test(text);
   if (isOfWords && IS_CALCULATION.test(text)) return false;
   return IS_EXPRESSION.test(text) && !IS_PROSE.test(text);
 }

@@ -1,5 +1,6 @@
 import { partsInOrder } from "./expressions.ts";
 import { withGroupsApart } from "./numbers.ts";
+import { quotationsApart, withoutQuotations } from "./quotations.ts";
 
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
@@ -48,7 +49,7 @@ const isReversed = (word: string) => RIGHT_TO_LEFT.test(word);
  * if there are any: without them, nothing tells the names in a German line from the words of an Arabic one.
  */
 export function directionOf(text: string, around?: Direction): Direction {
-  const start = text.slice(0, DECIDING_LENGTH);
+  const start = withoutQuotations(text.slice(0, DECIDING_LENGTH));
   const words = wordsOf(start);
   const rightToLeft = words.filter(isReversed);
   if (!rightToLeft.length || WHOLE_PATH.test(text)) return "ltr";
@@ -68,8 +69,9 @@ export function directionOf(text: string, around?: Direction): Direction {
 }
 
 /** Undefined for a path, and for a line that may hold nothing but names, or too many of them to tell. */
-function clearDirectionOf(line: string): Direction | undefined {
-  if (WHOLE_PATH.test(line)) return undefined;
+function clearDirectionOf(given: string): Direction | undefined {
+  if (WHOLE_PATH.test(given)) return undefined;
+  const line = withoutQuotations(given);
   const words = wordsOf(line);
   const reversed = words.filter(isReversed).length;
   if (reversed > LONGEST_NAME && prevailsIn(line, "rtl") && !holdsNamesAlone(line)) return "rtl";
@@ -128,7 +130,8 @@ const holdsNamesAlone = (line: string): boolean =>
  * A line goes with the text, column or document around it unless it is clearly written from the other side: an English
  * name in an Arabic letter stays on its side, as "Omar Haddad (عمر حداد)" does in a German one.
  */
-export function directionWithin(around: Direction, text: string): Direction {
+export function directionWithin(around: Direction, given: string): Direction {
+  const text = withoutQuotations(given);
   if (around === "rtl") return isForeign(text) || isForeignAddress(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
   const reversed = words.filter(isReversed).length;
@@ -225,7 +228,9 @@ export const isFigure = (text: string): boolean =>
 export function withDigitsInOrder(kept: string, between = "أ"): string {
   const start = /[\p{sc=Arabic}\p{sc=Hebrew}\u0640]/u.test(between) ? "\u200e" : "\u200f\u200e";
   const end = /[\p{L}\p{N}](?<![¼-¾⅐-⅞])$/u.test(kept) ? "" : "\u200e";
-  return start + kept.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
+  // Alone at the end of an Arabic line, the sign of "> 12" would say the opposite. LibreOffice parts it at a wider blank.
+  const held = kept.replace(/^([<>≤≥≈±]) (?=\u200e?\p{Nd})/u, "$1\u202f");
+  return start + held.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
 }
 
 export const withAllDigitsInOrder = (text: string, named?: readonly string[]): string =>
@@ -295,12 +300,52 @@ export function numbersOfLine(line: string): number[] {
 }
 
 /**
+ * A line from the left, with the quotations at odd places that are read from the right. Arabic words alone are in order
+ * anyway, but a "°C" between them would make two texts of one, the second before the first.
+ */
+export const arabicQuotationsApart = (line: string): string[] =>
+  quotationsApart(
+    line,
+    (quoted) =>
+      /[\p{sc=Latin}\p{N}]/u.test(quoted) &&
+      directionOfFirstWord(quoted) === "rtl" &&
+      directionWithin("ltr", quoted) === "rtl",
+  );
+
+/**
  * For the texts that make up one line from the left. Behind an Arabic word, the parts of 0341 555-0177 would change places
  * there, and "9-17 Uhr" would fall apart.
  */
 export function withNumbersInPlace(texts: readonly string[], named?: readonly string[]): string[] {
   const line = texts.join("");
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line)) return [...texts];
+  const signs = arabicQuotationsApart(line).flatMap((part, index) =>
+    index % 2 ? quotedFromTheRight(part, named) : numbersInPlace(part, named),
+  );
+  let start = 0;
+  return texts.map(({ length }) => {
+    start += length;
+    return signs.slice(start - length, start).join("");
+  });
+}
+
+/** Letter by letter, in the signs of an embedding, which old mail programs know too. */
+function quotedFromTheRight(quoted: string, named?: readonly string[]): string[] {
+  const signed = withAllDigitsInOrder(quoted, named);
+  let place = 0;
+  const letters = quoted.split("").map((letter) => {
+    const start = place;
+    while (/[\u200e\u200f]/.test(signed.charAt(place)) && signed.charAt(place) !== letter) place += 1;
+    place += 1;
+    return signed.slice(start, place);
+  });
+  const end = signed.slice(place) + (/\u202c\u200e?$/.test(quoted) ? "" : "\u202c\u200e");
+  if (!quoted.startsWith("\u202b")) letters.unshift(`\u202b${letters.shift()}`);
+  return [...letters.slice(0, -1), letters.at(-1) + end];
+}
+
+/** Letter by letter, for what stands beside quotations. */
+function numbersInPlace(line: string, named?: readonly string[]): string[] {
   const signs = line.split("");
   const mark = (place: number, sign: string) => signs.splice(place, 1, sign + signs[place]);
   const places = numbersOfLine(line);
@@ -318,26 +363,28 @@ export function withNumbersInPlace(texts: readonly string[], named?: readonly st
     }
     start = end;
   }
-  start = 0;
-  return texts.map(({ length }) => {
-    start += length;
-    return signs.slice(start - length, start).join("");
-  });
+  return signs;
 }
 
 const SIGNED_EXPRESSION =
   /[\u200e\u200f]{1,2}(?![\s\p{sc=Arabic}\p{sc=Hebrew}])([^\p{L}\p{N}]?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)?|(?<=[^\p{L}\p{N}\s])\u200e/gu;
 
+const HELD_SIGN = /(?<=\u200e[<>≤≥≈±])\u202f/g;
+const EMBEDDED_QUOTATION = /(?<=[«»„“"])\u202b([^\u202a-\u202e\n]*)\u202c\u200e?(?=[«»“”"])/g;
+
 /** Without the signs that keep numbers in order. Nobody sees them, and a text with one is another text to a formula. */
 export const asTyped = (text: string): string =>
-  text.replace(SIGNED_EXPRESSION, (_, number = "") => number.replaceAll("\u00a0", " "));
+  text
+    .replace(EMBEDDED_QUOTATION, "$1")
+    .replace(HELD_SIGN, " ")
+    .replace(SIGNED_EXPRESSION, (_, number = "") => number.replaceAll("\u00a0", " "));
 
 /** A price or a date is written with marks that keep their place among Arabic words. */
 const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 
-/** "kg 5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
+/** "½١", "kg 5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
 const IS_READABLE =
-  /^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}]$/su;
+  /^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string): boolean {

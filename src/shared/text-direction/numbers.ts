@@ -28,7 +28,7 @@ function isOneNumber(words: readonly string[]): boolean {
   if (!isOfGroups || words.length !== 2) return isOfGroups;
   return second.length > 2 && (second.length >= first.length || /[^\p{Nd}]/u.test(first));
 }
-const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–-]*\p{N}|\)\p{N}/u;
+const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–-]*\p{N}|\)\p{N}|[٠-٩][¼-¾⅐-⅞]/u;
 
 /**
  * With the numbers that are written in groups at odd places. A range is understood from either side, but a turned number is

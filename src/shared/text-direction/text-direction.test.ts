@@ -74,6 +74,10 @@ test.each([
     ["[4.0 ; 4.6]", "(2.5 ± 0.3) %", "2.docx"],
   ],
   ["أضف 2 L Acetone إلى محلول Visual C++ ثم −5 € و-5", ["2 L Acetone", "Visual C++", "−5 €", "-5"]],
+  [
+    "أضف KCl 15 % أو ١½ قرص، وقال «5 mg now, then 40 mg daily.» و«Give it today» و«100 units/mL»",
+    ["KCl 15 %", "١½", "5 mg now, then 40 mg daily.", "100 units/mL"],
+  ],
   ["الأطوال 3, 5, 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", ["8 m", "5 in stock today"]],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
@@ -104,6 +108,8 @@ test.each([
   ["三封促销邮件（Travel Deals、عروض السوق、每日特惠）和 فاطمة العلي 的对账记录。", "ltr"],
   ["خالد المنصوري 询问四十盏台灯的价格，希望今天答复。", "ltr"],
   ["رسالة من 王芳 عن موعد التسليم", "rtl"],
+  ["Please print this on them: «يُحفظ بين 2–8 °C ولا يُجمَّد أبدًا مهما كان السبب في ذلك». Thanks.", "ltr"],
+  ["WhatsApp: «نلتقي يوم الأحد أمام المدرسة»", "rtl"],
   ["شغّل npm install typescript vitest", "rtl"],
   ["/home/rami/Desktop/مصاريف نثرية لشهر ديسمبر.xlsx", "ltr"],
   ["Speisekarte / قائمة الطعام\nLamm mit Reis / لحم ضأن مع الأرز\nInhaber: Samir Aziz (سمير عزيز)", "ltr"],
@@ -261,6 +267,12 @@ test("a text for other programs has signs where they would turn it, none in an a
     ...letter.slice(3),
   ]);
   expect([withoutOrderSigns(signed), withOrderSigns(signed)]).toEqual([letter.join("\n"), signed]);
+  const order = "Print “يُحفظ بين 2–8 °C أو < 5 °C” on 2,500 labels, for “عمر حداد” too.";
+  const quoted =
+    "Print “\u202bيُحفظ بين \u200e2–8 °C أو \u200e<\u202f5 °C\u202c\u200e” on 2,500 labels, for “عمر حداد” too.";
+  expect([withOrderSigns(order), withOrderSigns(quoted), withoutOrderSigns(quoted)]).toEqual([
+    ...[quoted, quoted, order],
+  ]);
   const english = "The office writes:\nKhalid: المدفوع 2,000 من 7,500\nSalem: القسط 1,739 بدلاً من 1,850";
   expect(withOrderSigns(english)).toBe(english);
   expect(withOrderSigns("Call 050 123 4567\u200e")).toBe("Call 050 123 4567\u200e");

@@ -1,9 +1,10 @@
 /* Reads a line as what it consists of, as far as its order depends on that. */
 import { withGroupsApart } from "./numbers.ts";
+import { quotationsApart } from "./quotations.ts";
 
 /**
  * Among `border` are commas, quotes, and the brackets of a sentence. A `unit` stands behind a blank, as in "5 %". A `code` is a
- * number in groups, and a `word` one of another script that is no unit, variable or chemical element.
+ * number in groups or a foreign sentence in quotation marks, and a `word` one of another script that is no unit, variable or chemical element.
  */
 type Kind = "arabic" | "border" | "relation" | "operator" | "unit" | "code" | "word" | "operand";
 
@@ -21,11 +22,17 @@ const ARABIC = /(?:(?!٪)[\p{sc=Arabic}\p{sc=Hebrew}\u0640]\p{M}*)+/uy;
 /** Within a number or a name they part nothing. */
 const MARK =
   /[\n\t،؛؟"“”„«»‹›`]|[.,:;!?…]{1,3}(?=[\s*_'"”»›`]|$)|(?<!\S)[*_']{1,3}(?=\S)|(?<=[^\s\d])[*_']{1,3}(?!\S)/y;
-const BLANK = /^(?:[^\S\n\t]|[\u200e\u200f\u2066-\u2069])/;
+const BLANK = /^(?:[^\S\n\t]|[\u200e\u200f\u202b\u202c\u2066-\u2069])/;
 /** As [4.0 ; 4.6], or ]4.6 ; 14] where an end is left out. */
 const INTERVAL = /[[\]] ?[-−+]?\d[\d.,]* ?[;,] ?[-−+]?[\d∞][\d.,]* ?[[\]]/y;
 
 const LETTERS = /[A-Za-z]+/y;
+
+/** As in "قال «5 mg now, 40 mg daily.»". One that begins and ends with a letter runs from the left by itself. */
+const isForeignSentence = (quoted: string): boolean =>
+  /\p{L}{2}.*\s\p{L}{2}/u.test(quoted) &&
+  /^\P{L}|\P{L}$/u.test(quoted) &&
+  !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(quoted);
 
 const KINDS: readonly (readonly [Kind, RegExp])[] = [
   ["relation", /^(?:[=≠≡∝∈<>≤≥≈]|\P{N}{0,5}[→⇒⟶←⇐⟵⇌⇄↔⇔]|<?[-=]{1,2}>|[<>]=)$/u],
@@ -46,10 +53,12 @@ const lengthOf = (form: RegExp, text: string, start: number): number => {
 /** The lengths of what is one thing whatever stands in it, by the places where it begins. */
 function wholesIn(text: string, named: readonly string[]) {
   const codes = new Map<number, number>();
-  let place = 0;
-  for (const [index, { length }] of withGroupsApart(text, named).entries()) {
-    if (index % 2) codes.set(place, length);
-    place += length;
+  for (const parts of [withGroupsApart(text, named), quotationsApart(text, isForeignSentence)]) {
+    let place = 0;
+    for (const [index, { length }] of parts.entries()) {
+      if (index % 2) codes.set(place, length);
+      place += length;
+    }
   }
   const brackets = new Map<number, number>();
   let open: number[] = [];

@@ -178,7 +178,7 @@ test("an Arabic mail keeps its numbers in order wherever it is read, and is know
   expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
     subject: "المطالبة \u200e2026/4471-09",
     text: "هاتف \u200e050 123 4567",
-    html: `<html><body title="رقم 800-4488"><div dir="rtl"><p>هاتف <b>\u200e050&nbsp;123</b> 4567<br>يُحفظ \u200e&lt; 25 °C</p>${quoted}</div></body></html>`,
+    html: `<html><body title="رقم 800-4488"><div dir="rtl"><p>هاتف <b>\u200e050&nbsp;123</b> 4567<br>يُحفظ \u200e&lt;\u202f25 °C</p>${quoted}</div></body></html>`,
   });
   expect(sentMails.before(message)).toMatchObject([{ subject: message.subject, isSame: true }]);
 });

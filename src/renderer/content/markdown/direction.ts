@@ -13,6 +13,7 @@ import {
   el,
   keepNumbersBehindNames,
   keepNumbersOfLineInOrder,
+  keepQuotationsOfLine,
   namesInOrder,
   rightwardMark,
 } from "../../base/index.ts";
@@ -24,8 +25,6 @@ const INNER_BLOCKS = `p, pre, hr, table, div, ${BLOCKS_OF_WORDS}`;
 const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const KEPT_AS_WRITTEN = "pre, bdo, .katex";
 const NAMES_AND_CODE = `code, .markdown-local-file-link, .markdown-folder, ${KEPT_AS_WRITTEN}`;
-/** In letters. A longer expression goes on in the next line, where it would not fit into a narrow window. */
-const LONGEST_IN_LINE = 40;
 const LINES = "td, th, li, p, h1, h2, h3, h4, h5, h6";
 
 /** Turns the blocks that are written in another script than what is around them, as a translation or a draft is. */
@@ -129,7 +128,8 @@ export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElemen
     const words = ownWords(line);
     // A figure with a sign is kept in order as any other.
     const isMeant = /\p{L}/u.test(words) || (isFigure(words) && partsInOrder(words).length === 1);
-    if (!isFromRight || RIGHT_TO_LEFT.test(words) || !isMeant) continue;
+    const isArabic = RIGHT_TO_LEFT.test(words) && directionWithin("rtl", words) === "rtl";
+    if (!isFromRight || isArabic || !isMeant) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;
     setWithin(line, "ltr");
   }
@@ -143,9 +143,14 @@ export function keepPathsInOrder(tree: DocumentFragment): void {
         node.replaceWith(...namesInOrder(node.data));
 }
 
-/** In a line from the left, the amounts of two Arabic names would change places. */
-export function keepAmountsBesideNames(tree: DocumentFragment, host: HTMLElement): void {
+/** In a line from the left, the amounts of two Arabic names would change places, and so would the parts of a quotation. */
+export function keepOrderFromLeft(tree: DocumentFragment, host: HTMLElement): void {
   if (!RIGHT_TO_LEFT.test(tree.textContent ?? "")) return;
+  for (const line of linesFromLeft(tree, host)) keepQuotationsOfLine(line);
+  for (const line of linesFromLeft(tree, host)) keepNumbersBehindNames(line);
+}
+
+function linesFromLeft(tree: DocumentFragment, host: HTMLElement): Iterable<Text[]> {
   const lines = new Map<unknown, Text[]>();
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
@@ -155,7 +160,7 @@ export function keepAmountsBesideNames(tree: DocumentFragment, host: HTMLElement
     const line = around?.closest(LINES) ?? null;
     lines.set(line, [...(lines.get(line) ?? []), node]);
   }
-  for (const line of lines.values()) keepNumbersBehindNames(line);
+  return lines.values();
 }
 
 /**
@@ -186,8 +191,6 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
     turnArrows(line, host);
     keepNumbersOfLineInOrder(line);
   }
-  for (const kept of tree.querySelectorAll("bdo"))
-    if (kept.textContent.length > LONGEST_IN_LINE) kept.classList.add("is-long");
 }
 
 function turnArrows(line: readonly Text[], host: HTMLElement): void {

@@ -3,9 +3,9 @@ import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
 import {
-  keepAmountsBesideNames,
   keepForeignLinesInOrder,
   keepNumbersInOrder,
+  keepOrderFromLeft,
   keepPathsInOrder,
   keepUnitsBehindFormulas,
   turnBlocks,
@@ -35,7 +35,7 @@ export function enhanceRenderedMarkdown(
   turnCells(tree, host);
   keepForeignLinesInOrder(tree, host);
   keepPathsInOrder(tree);
-  keepAmountsBesideNames(tree, host);
+  keepOrderFromLeft(tree, host);
   keepNumbersInOrder(tree, host);
   keepUnitsBehindFormulas(tree, host);
   turnEquations(tree);

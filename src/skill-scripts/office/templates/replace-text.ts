@@ -73,20 +73,24 @@ const BESIDE_TEXT =
   /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/(?:charts\/chart|diagrams\/(?:data|drawing))\d*)\.xml$/;
 
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
-const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
+const ROOM = /(?<=\S)[ \u00a0\u202f\u3000]+(?=\S)/g;
 
 /** Nobody sees them, and they keep a number in order among Arabic words, with its sign and unit. */
-const SIGNS_OF_ORDER = /[\u200e\u200f]{1,2}(?=[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s])\u200e/gu;
+const SIGNS_OF_ORDER =
+  /[\u202b\u202c]|[\u200e\u200f]{1,2}(?=[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s])\u200e/gu;
 /** Within a phrase, whose escapes end in none. */
 const MAY_HAVE_SIGNS =
   /(?<=[^\p{L}\p{N}\\]|\p{sc=Arabic}|\p{sc=Hebrew})(?=\\?[^\s\\\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s\\])(?=\s)/gu;
+/** Within a phrase, an Arabic quotation may begin or end that is set from the right. */
+const MARKS_WITHIN = /(?<=.)["«»„“”](?=.)/gsu;
 
 const asRead = (text: string) => text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ");
 
 export const phrasePattern = (phrase: string): string =>
   escapeRegExp(phrase.replace(SIGNS_OF_ORDER, ""))
     .replace(MAY_HAVE_SIGNS, "[\\u200e\\u200f]{0,2}")
-    .replace(ROOM, "[ \\u00a0\\u3000]+");
+    .replace(MARKS_WITHIN, "[\\u202c\\u200e]{0,2}$&\\u202b?")
+    .replace(ROOM, "[ \\u00a0\\u202f\\u3000]+");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(

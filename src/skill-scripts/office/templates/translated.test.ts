@@ -46,6 +46,22 @@ test("a telephone number behind an Arabic word keeps its order in a letter and o
   expect((await texts("tracked.docx")).join()).toContain("\u200e0341 555-0199");
 });
 
+test("an Arabic quotation in an English letter is one piece, and is changed by the words that a reader sees", async () => {
+  const { at, write, run, texts } = desk();
+  write("a.md", "Please print this on all cartons: «يُحفظ عند < 8 °C دائمًا». 2,500 labels.");
+  write("c.json", {
+    "cartons: «يُحفظ عند < 8 °C": "boxes: «خزّنوه عند < 9 °C",
+    "دائمًا». 2,500": "أبدًا». 3,500",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const quoted = "«\u202bيُحفظ عند \u200e<\u202f8 °C دائمًا\u202c\u200e»";
+  expect(await texts("a.docx")).toContain(`Please print this on all cartons: ${quoted}. 2,500 labels.`);
+  expect(await numbersInText(readFileSync(at("a.docx")), "a.docx")).toBe(false);
+  await run(replaceText, "a.docx c.json b.docx");
+  const changed = "«\u202bخزّنوه عند \u200e<\u202f\u200e9 °C أبدًا\u202c\u200e»";
+  expect(await texts("b.docx")).toContain(`Please print this on all boxes: ${changed}. \u200e3,500 labels.`);
+});
+
 test("a telephone number in an Arabic form looks like the words around it", async () => {
   const { at, write, run } = desk();
   const look = { rightToLeft: true, size: 60, sizeComplexScript: 28, font: { ascii: "Serif", cs: "Naskh" } };

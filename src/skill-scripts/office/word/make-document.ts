@@ -461,10 +461,11 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
 }
 
 /**
- * LibreOffice ends a line within a number that it may not part, as in "52 9" and "40 8815". Between Arabic digits, a plain
+ * At hard blanks, LibreOffice ends a line within a group of digits, as in "52 9" and "40 8815". Between Arabic digits, a plain
  * blank would turn them.
  */
-const withLineEnds = (text: string) => text.replace(/(?<=\d)\u00a0(?=\d)/g, " ");
+const withLineEnds = (text: string) =>
+  text.replace(/(?<=\d)\u00a0(?=\d)/g, " ").replaceAll("\u00a0", "\u202f");
 
 const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 
@@ -503,9 +504,9 @@ function paragraph(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
       if (formula) {
         const own = equation(formula.tex, formula.isDisplayed && !hasWords);
-        // Else the unit behind it would stand before it.
+        // Else the unit behind it would stand before it, and a quantity before it, as in "70 kg: $R = 7$ mL/h", beside that.
         const hasUnit = isReversed && BEGINS_WITH_UNIT.test(spans[place + 1]?.text ?? "");
-        return hasUnit ? [new TextRun({ text: "\u200e", rightToLeft: false }), own] : [own];
+        return hasUnit ? [new TextRun({ text: "\u200f\u200e", rightToLeft: false }), own] : [own];
       }
       if (footnote)
         return [
