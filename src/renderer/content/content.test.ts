@@ -593,6 +593,11 @@ test.each([
   },
   {
     kind: "answer",
+    words: `حفظته في ${inWorkspace("ملف 52-0084.pdf")} و\`${inWorkspace("تقرير 2026-11.xlsx")}\``,
+    fromTheLeft: ["2026", "11", "xlsx", "تقرير", "52", "0084", "pdf", "ملف", "في"],
+  },
+  {
+    kind: "answer",
     words: `See ${inWorkspace("letters/عقود/عقد.docx")} today`,
     fromTheLeft: ["See", "letters", "عقود", "عقد", "docx", "today"],
   },
@@ -616,6 +621,11 @@ test.each([
     words: "Die Nachricht „اتصل على 0341 555-0177 قبل الموعد“ steht im Entwurf.",
     fromTheLeft: ["Nachricht", "الموعد", "قبل", "0341 555-0177", "اتصل", "steht"],
   },
+  ...["answer", "message"].map((kind) => ({
+    kind,
+    words: "Please print this on all cartons: «يُحفظ بين 2–8 °C ولا يُجمَّد». Size: 50 × 30 mm.",
+    fromTheLeft: ["Please", "يُجمَّد", "2–8 °C", "يُحفظ", "Size", "50 × 30 mm"],
+  })),
   {
     kind: "message",
     words: "bitte heute noch eintragen: بقالة النور 95,00 €, مطعم الشام 340,00 € danke",
@@ -850,6 +860,18 @@ test("a figure stays in one line, however much room its neighbours take", async 
       }),
     );
   expect(lines.map((count) => count > 1)).toEqual([false, false, false, true, true]);
+});
+
+test("in a narrow Arabic message no limit is parted from its sign, and no number from its groups", async () => {
+  const lines = await host().evaluate((place) => {
+    globalThis.content.writeWords(place, "راقبوا التنفس > 12/min والملف 52-0084 والهاتف 23 29 41 06 أيضًا");
+    const kept = [...place.querySelectorAll("bdo")];
+    return Array.from({ length: 30 }, (_, index) => {
+      place.style.width = `${100 + 5 * index}px`;
+      return kept.map((one) => one.getClientRects().length).join(" ");
+    });
+  });
+  expect([...new Set(lines)]).toEqual(["1 1 1"]);
 });
 
 test("figures end below each other in an Arabic table", async () => {

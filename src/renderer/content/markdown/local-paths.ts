@@ -98,13 +98,15 @@ function shortenIn(text: Text, path: RegExp): void {
     parts.push(text.data.slice(end, index));
     if (named) {
       named.title ||= named.textContent;
-      parts.push(unseen(folder), rest);
+      parts.push(unseen(folder));
+      // A name goes on behind a blank. In a text of its own, "0012-09.pdf" would be taken for one from the left.
+      end = index + folder.length;
     } else {
       const shown = el("span", "", { title: whole });
       shown.append(unseen(folder), rest);
       parts.push(shown);
+      end = index + whole.length;
     }
-    end = index + whole.length;
   }
   if (parts.length > 0) text.replaceWith(...parts, text.data.slice(end));
 }
