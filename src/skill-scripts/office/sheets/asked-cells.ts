@@ -202,7 +202,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     const rowsOf = ({ length }: readonly unknown[]): Span => [Number(digits), Number(digits) + length - 1];
     if (isLook) {
       const { like, format } = given;
-      looks.set(column, { like: columnNumber(like), format: format && formatOf(format) });
+      looks.set(column, { like: columnNumber(like), format: format && formatOf(format), isAsked: true });
       continue;
     }
     if (typeof given === "object" && given !== null && "chart" in given) {
@@ -244,10 +244,6 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
   }
   refuseUnclearFormulas(requests);
   for (const request of requests.values()) makeRoom(request);
-  for (const [sheet, { changes, looks }] of requests)
-    for (const column of looks.keys())
-      if (!changes.some((change) => change.column === column))
-        throw refusal("NO_SUCH_COLUMN", `Only new cells get a look, and ${sheet} gets none in that column.`);
   return requests;
 }
 

@@ -33,6 +33,24 @@ const isBuiltInDate = (id: number) =>
   (id >= 14 && id <= 17) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 const FIRST_OWN_FORMAT = 164;
 
+/** They have the currency of whoever opens the file, and no code. */
+const isBuiltInMoney = (id: number) => (id >= 5 && id <= 8) || id === 42 || id === 44;
+
+/** What stands beside a figure, such as "€" or "kg". */
+const UNIT = /\[\$([^\]-]+)[^\]]*\]|"([^"]*\p{L}[^"]*)"|(\p{Sc})/u;
+
+/** What a cell's figure is, by its number format. */
+export interface Figure {
+  /** Beside those that formats tell: a quotient of like amounts, a number within a formula, and words. */
+  readonly kind: "number" | "share" | "amount" | "day" | "time" | "ratio" | "typed" | "text";
+  /** Of an amount. */
+  readonly unit?: string;
+  /** One that shows it. */
+  readonly style?: string;
+  /** Of one that is typed. */
+  readonly value?: number;
+}
+
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
 export class CellStyles {
   readonly #epoch: number;
@@ -127,6 +145,18 @@ export class CellStyles {
     return own?.getAttribute("formatCode") ?? BUILT_IN_NUMBERS.get(id) ?? "General";
   }
 
+  figureOf(style = "0"): Figure {
+    const format = this.#formats[Number(style)] ?? "";
+    if (showsDays(format)) return { kind: "day", style };
+    if (showsTime(format)) return { kind: "time", style };
+    const [code = ""] = this.numberFormat(style).split(";");
+    if (code.includes("%")) return { kind: "share", style };
+    const isMoney = isBuiltInMoney(Number(this.#styles[Number(style)]?.getAttribute("numFmtId")));
+    const [, sign, words, plainSign] = UNIT.exec(code) ?? [];
+    const unit = (sign ?? words ?? plainSign ?? (isMoney ? "¤" : "")).trim();
+    return unit ? { kind: "amount", unit, style } : { kind: "number", style };
+  }
+
   /** LibreOffice saves the plain format as one of the workbook's own. */
   #isPlain = (style: string | undefined): boolean =>
     this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") === "0" ||
@@ -160,6 +190,16 @@ export class CellStyles {
       copy.setAttribute("numFmtId", id ?? this.#formatNumber(code));
       copy.setAttribute("applyNumberFormat", "1");
       return code;
+    });
+  }
+
+  /** The style that looks like the first one, but shows its figures as the second one does. */
+  withFormatOf(style: string | undefined, other = "0"): string | undefined {
+    const id = this.#styles[Number(other)]?.getAttribute("numFmtId") ?? "0";
+    return this.#variant(style, `figures as ${id}`, (copy) => {
+      copy.setAttribute("numFmtId", id);
+      copy.setAttribute("applyNumberFormat", "1");
+      return this.#formats[Number(other)] ?? "";
     });
   }
 

@@ -1,15 +1,21 @@
+import { refusal } from "../office-call.ts";
 import type { OfficePackage } from "../office-package.ts";
 import type { AreaLook } from "./asked-cells.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { columnWidths, widerColumns } from "./row-heights.ts";
+import { type ColumnLook, isFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
+  columnLetters,
   type Edit,
   edited,
   type SheetCell,
   type SheetElement,
   scanSheet,
 } from "./sheet-text.ts";
+
+const STYLE = /\ss\s*=\s*(?:"[^"]*"|'[^']*')/;
 
 /** Gives cells another look, and leaves all else as it is. Answers how many; rows that hold nothing have none. */
 export async function dressCells(
@@ -51,7 +57,7 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
       const style = "like" in area ? models.get(column) : styles.filled(own, area.fill);
       const look = style === undefined ? "" : ` s="${style}"`;
       if (cell) {
-        const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
+        const head = cell.head.replace(STYLE, "");
         edits.push({ start: cell.start, end: cell.contentStart, text: `<${cell.tag}${look}${head}>` });
       } else if (row.contentStart < row.end) {
         const next = cells.find((one) => one.column > column)?.start ?? end;
@@ -70,4 +76,54 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
     },
   });
   return edits;
+}
+
+/**
+ * Gives the other cells of a column the look that its written ones got: all, or those of the tables with written rows.
+ * Answers how many changed.
+ */
+export function dressColumn(
+  xml: string,
+  [column, { like, format }]: readonly [column: number, look: ColumnLook],
+  written: ReadonlySet<number>,
+  styles: CellStyles,
+): { readonly xml: string; readonly count: number } {
+  const tables: {
+    last: number;
+    isMeant: boolean;
+    cells: [own: SheetCell, beside: SheetCell | undefined][];
+  }[] = [];
+  let cells: SheetCell[] = [];
+  scanSheet(xml, {
+    cell: (cell) => cells.push(cell),
+    row: ({ row }) => {
+      if (cells.some(({ isBlank }) => !isBlank)) {
+        if (tables.at(-1)?.last !== row - 1) tables.push({ last: row, isMeant: !written.size, cells: [] });
+        const table = tables.at(-1) as (typeof tables)[number];
+        table.last = row;
+        table.isMeant ||= written.has(row);
+        const [own, beside] = [column, like].map((one) => cells.find((cell) => cell.column === one));
+        if (own && !written.has(row) && (beside || format)) table.cells.push([own, beside]);
+      }
+      cells = [];
+    },
+  });
+  const meant = tables.flatMap((table) => (table.isMeant ? table.cells : []));
+  if (!meant.length && !written.size)
+    throw refusal(
+      "NO_SUCH_COLUMN",
+      `Nothing was written. Column ${columnLetters(column)} or ${columnLetters(like)} is empty.`,
+    );
+  const edits = meant.flatMap(([own, beside]): Edit[] => {
+    const before = attributeOf(own, "s") ?? "0";
+    const look = beside ? (attributeOf(beside, "s") ?? "0") : before;
+    const style = format && isFigure(own) ? styles.withFormat(look, format) : look;
+    if (style === before) return [];
+    const head = own.head.replace(STYLE, "");
+    return [{ start: own.start, end: own.contentStart, text: `<${own.tag} s="${style}"${head}>` }];
+  });
+  const dressed = edited(xml, edits);
+  const width = columnWidths(dressed)(like);
+  const wider = Number.isFinite(width) ? widerColumns(dressed, new Map([[column, width]])) : [];
+  return { xml: edited(dressed, wider), count: edits.length };
 }

@@ -125,7 +125,7 @@ const isSetByUs = (row: SheetElement) =>
   (Number(attributeOf(row, "ht")) - marginOf(row.row)) % LINE_HEIGHT === 0;
 
 /** One element may stand for several columns. */
-function widerColumns(xml: string, widths: ReadonlyMap<number, number>): Edit[] {
+export function widerColumns(xml: string, widths: ReadonlyMap<number, number>): Edit[] {
   return columnsIn(xml).flatMap(({ start, text, first, last, width }): Edit[] => {
     const wider = [...widths].filter(
       ([column, wanted]) => first <= column && column <= last && wanted > width,

@@ -20,7 +20,7 @@ import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
 import { textsCutOff } from "./cut-off-texts.ts";
-import { dressCells } from "./dressed-cells.ts";
+import { dressCells, dressColumn } from "./dressed-cells.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
@@ -62,9 +62,17 @@ import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
-import { withRoomForTexts } from "./row-heights.ts";
+import { withResults } from "./results-of-formulas.ts";
+import { widerColumns, withRoomForTexts } from "./row-heights.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
-import { cellName, type Insertion, isReversedSheet, sheetParts, withoutResults } from "./sheet-text.ts";
+import {
+  cellName,
+  edited,
+  type Insertion,
+  isReversedSheet,
+  sheetParts,
+  withoutResults,
+} from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
@@ -164,6 +172,9 @@ async function changeAll(
       const places = placesLike(await workbook.text(parts.get(sheet) ?? ""), column, like, given);
       request.changes = [...request.changes, ...places];
     }
+  const wanted = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
+  for (const [sheet, told] of await withResults(workbook, parts, wanted, styles))
+    (requests.get(sheet) as SheetRequest).changes = told;
   const before = new Map<string, string>();
   for (const [sheet, part] of count ? parts : []) before.set(sheet, await workbook.text(part));
   // A chart alone changes no result.
@@ -190,8 +201,17 @@ async function changeAll(
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
   let looksChanged = 0;
-  for (const [sheet, { areas }] of requests)
-    looksChanged += await dressCells(workbook, parts.get(sheet) ?? "", areas, styles);
+  for (const [sheet, { areas, looks, changes: ofSheet }] of requests) {
+    const part = parts.get(sheet) ?? "";
+    for (const look of looks) {
+      if (newColumns.some((one) => one.sheet === sheet && one.start === look[0])) continue;
+      const rows = ofSheet.flatMap(({ column, row }) => (column === look[0] ? row : []));
+      const dressed = dressColumn(await workbook.text(part), look, new Set(rows), styles);
+      workbook.write(part, dressed.xml);
+      looksChanged += dressed.count;
+    }
+    looksChanged += await dressCells(workbook, part, areas, styles);
+  }
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   const oldNameInTexts: string[] = [];
   for (const [from, to] of names)
@@ -340,7 +360,8 @@ async function writeValues(
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
-    const roomy = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
+    const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
+    const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
     const whole = readRemarksFromLeft(roomy, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length)

@@ -505,3 +505,77 @@ test("a sum on another sheet that took in a new row is named, since it may be of
   );
   expect(answer.sumsGrownElsewhere).toEqual({ "Year!B1": "=SUM(Data!B2:B4)" });
 });
+
+/** Prices in euros, a count, and a share in per cent. */
+function stock(sheet: ExcelJS.Worksheet): void {
+  sheet.addRows([
+    ["Toy", "Price", "Qty", "Margin"],
+    ["Kite", 10, 3, 0.4],
+    ["Top", 2, 40, 0.5],
+  ]);
+  for (const row of [2, 3]) {
+    sheet.getCell(row, 2).numFmt = "€0.00";
+    sheet.getCell(row, 4).numFmt = "0%";
+  }
+}
+
+test.each([
+  { value: "=B2*C2", shown: "€0.00" },
+  { value: "=IF(C2>5,ROUND(B2*(1-20%),2),B2)", shown: "€0.00" },
+  { value: "=SUMIFS(B$2:B$3,A$2:A$3,A2)", shown: "€0.00" },
+  { value: "=C2-1", shown: undefined },
+  { value: "=COUNTIF(B$2:B$3,B2)", shown: undefined },
+  { value: "=B2/SUM(B$2:B$3)", shown: "0%" },
+  { value: "=OFFSET(B2,0,0)", shown: "0%", toCheck: ["S!E2"] },
+  { value: 30, shown: "0%", toCheck: ["S!E2"] },
+])("a new column of $value beside percentages shows $shown", async ({ value, shown, toCheck }) => {
+  const { answer, cell } = await changedBook({ S: stock }, { "S!E1": { insertColumn: ["New", value] } });
+  expect([cell("E2").numFmt, answer.unitsToCheck]).toEqual([shown, toCheck]);
+});
+
+test("a quotient of amounts is none itself, also in a row of a column of amounts", async () => {
+  const year = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([
+      ["Sales", 800],
+      ["Costs", 600],
+    ]);
+    for (const place of ["B1", "B2"]) sheet.getCell(place).numFmt = "#,##0 [$€-407]";
+  };
+  const { answer, cell } = await changedBook(
+    { S: year },
+    {
+      "S!A3": [
+        ["Profit", "=B1-B2"],
+        ["Costs by sales", "=B2/B1"],
+      ],
+    },
+  );
+  expect([cell("B3").numFmt, cell("B4").numFmt]).toEqual(["#,##0 [$€-407]", "0.00"]);
+  expect(answer.unitsToCheck).toEqual(["S!B4"]);
+});
+
+test.each([
+  { what: "beside its cells", cells: { "S!D2": "=B2*C2" } },
+  { what: "alone", cells: {} },
+])("a column that is there gets the look that is asked for $what", async ({ cells }) => {
+  const { cell } = await changedBook({ S: stock }, { "S!D": { like: "B" }, ...cells });
+  expect([cell("D2").numFmt, cell("D3").numFmt]).toEqual(["€0.00", "€0.00"]);
+});
+
+test.each([
+  { what: "gets its formulas, though one heading has a format beside it", filled: ["S!C8"] },
+  { what: "is named where its headings differ", heading: { italic: true }, toCheck: ["S!C8"] },
+])("a new group $what", async ({ heading, filled, toCheck }) => {
+  const groups = (sheet: ExcelJS.Worksheet) => {
+    for (const name of ["PUZZLES", "GAMES"]) {
+      const row = sheet.rowCount + 2;
+      sheet.addRows([[name], ["Map", 5, { formula: `B${row}*2` }, 3]]);
+      sheet.addRow(["Subtotal", null, null, { formula: `SUM(D${row}:D${row})` }]);
+    }
+    if (heading) sheet.getCell("A4").font = heading;
+    sheet.getCell("B4").numFmt = "€0.00";
+  };
+  const insert = [["DOLLS"], ["Aoife", 14, null, 6], ["Subtotal", null, null, "=SUM(D8:D8)"]];
+  const { answer } = await changedBook({ S: groups }, { "S!A7": { insert } });
+  expect([answer.formulasFilledDown, answer.formulasToCheck]).toEqual([filled, toCheck]);
+});

@@ -2,7 +2,7 @@ import { numberAsCode } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
-import type { CellStyles } from "./cell-styles.ts";
+import type { CellStyles, Figure } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { readRange, totalLines } from "./growing-ranges.ts";
@@ -31,12 +31,16 @@ export interface Change {
   readonly value: CellValue;
   /** Of its number. Else the cell keeps its own, or goes on as those around it. */
   readonly format?: string;
+  /** What its formula gives. Null where that is not clear. */
+  readonly gives?: Figure | null;
 }
 
 /** A new column gets the look of another one, with its own number format where one is given. */
 export interface ColumnLook {
   readonly like: number;
   readonly format?: string | undefined;
+  /** Else it is that of its neighbour, which may hold something else. */
+  readonly isAsked?: boolean;
 }
 
 const nameOf = ({ column, row }: { readonly column: number; readonly row: number }) => cellName(column, row);
@@ -146,6 +150,8 @@ export class Sheet {
   readonly #datesAsText: Change[] = [];
   readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
+  /** New columns that show longer figures than the one that they are as wide as. */
+  readonly #columnsToWiden = new Map<number, number>();
   /** Whether a column that gets such a day has real dates. If not, all its new days become texts, which sort together. */
   readonly #hasDates = new Map<number, boolean>();
   readonly #filledColumns = new Set<number>();
@@ -251,8 +257,11 @@ export class Sheet {
     const continued = this.#rowAbove.get(first) ?? first - 1;
     // The first section of all stands right before another heading.
     if (headings.length < 2 || (continued < first && headings.includes(continued))) return;
+    // Somebody may have given a format to the empty cells beside one of them only.
     const [last, before] = headings.map((row) =>
-      [...(this.#cells.get(row) ?? [])].map(([column, cell]) => `${column} ${attributeOf(cell, "s")}`).join(),
+      [...(this.#cells.get(row) ?? [])]
+        .flatMap(([column, cell]) => (cell.isBlank ? [] : `${column} ${attributeOf(cell, "s")}`))
+        .join(),
     );
     if (last !== before) return;
     // An item may lack a supplier that the others have, or have a remark.
@@ -313,6 +322,7 @@ export class Sheet {
     return {
       xml,
       sections: this.#sections,
+      columnsToWiden: this.#columnsToWiden,
       datesAsText: rangesOf(this.#datesAsText),
       unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
@@ -396,7 +406,31 @@ export class Sheet {
         if (after === row + 1 && this.#readsItsRow(column, after)) unclear.push({ column, row: after });
       }
     }
-    return { continued, unclear: [...unclear, ...this.#amountsLacking(continued)] };
+    const toCheck = [...unclear, ...this.#amountsLacking(continued), ...this.#formulasLacking(continued)];
+    return { continued, unclear: [...new Map(toCheck.map((one) => [nameOf(one), one])).values()] };
+  }
+
+  /** The places that new entries left to their column's formula, and that got none. */
+  #formulasLacking(continued: readonly Change[]) {
+    const entries = new Set(
+      this.#changes.flatMap(({ row, value }) => (typeof value === "number" ? row : [])),
+    );
+    const filled = new Set(continued.flatMap((one) => (one.value === null ? [] : nameOf(one))));
+    const isWorkedOut = new Map<number, boolean>();
+    return this.#changes.filter((change) => {
+      const { column, row, value } = change;
+      if (value !== null || filled.has(nameOf(change)) || !entries.has(row) || !this.#rowAbove.has(row))
+        return false;
+      if (!isWorkedOut.has(column)) {
+        const figures = [...this.#cells].flatMap(([one, cells]) => {
+          const cell = cells.get(column);
+          return cell && isFigure(cell) ? one : [];
+        });
+        const ofTheirRow = figures.filter((one) => this.#readsItsRow(column, one));
+        isWorkedOut.set(column, 2 * ofTheirRow.length > figures.length);
+      }
+      return isWorkedOut.get(column);
+    });
   }
 
   /** The places that a new subtotal adds up, and that stay empty where others of their column are worked out. */
@@ -590,11 +624,18 @@ export class Sheet {
     return this.#columns.find(({ first, last }) => first <= column && column <= last)?.element;
   }
 
+  /** Beside the plain one. */
+  #ownStyle(column: number, row: number): string | undefined {
+    const style = attributeOf(this.#cell(column, row) ?? { head: "" }, "s");
+    return Number(style ?? 0) > 0 ? style : undefined;
+  }
+
   /** That of the cell in the same row of the column that this one is to look like. */
   #styleBeside({ column, row, value }: Change): string | undefined {
     const look = this.#looks.get(column);
     const beside = look && this.#cell(look.like, row);
-    const style = beside && attributeOf(beside, "s");
+    const own = this.#ownStyle(column, row);
+    const style = beside ? (attributeOf(beside, "s") ?? (own && "0")) : own;
     if (!look?.format) return style;
     const formatted = this.#styles.withFormat(style, look.format);
     // A header stays a text, but dates may stand beside names.
@@ -607,6 +648,60 @@ export class Sheet {
     return isHeader ? style : formatted;
   }
 
+  /**
+   * What a cell shows follows from what its formula reads: an amount beside a column of percentages is one of money. A
+   * look that was asked for, or that the cell had, stays. What is not clear is named.
+   */
+  #fittingFigure(change: Change, style: string | undefined): string | undefined {
+    const { column, row, value, gives } = change;
+    const look = this.#looks.get(column);
+    const shown = this.#styles.figureOf(style);
+    const isKept = look?.isAsked || this.#ownStyle(column, row) !== undefined;
+    const isOfNeighbour = look !== undefined && !isKept;
+    const toCheck = (fitting = style) => {
+      this.#unitsToCheck.push({ column, row });
+      return fitting;
+    };
+    if (typeof value === "number" && isOfNeighbour && shown.kind !== "number" && !this.#isOfSeries(change))
+      return toCheck(shown.kind === "day" ? this.#styles.withFormatOf(style) : style);
+    if (!isFormula(value) || gives === undefined || gives?.kind === "typed" || gives?.kind === "text")
+      return style;
+    if (this.#isGoingOn(change)) return style;
+    if (!gives) return isOfNeighbour && shown.kind !== "number" ? toCheck() : style;
+    if (gives.kind === "ratio") {
+      if (shown.kind === "number" || shown.kind === "share") return style;
+      // Whether it is a share or a multiple, only its heading tells.
+      return toCheck(isKept ? style : this.#styles.withFormat(style, "0.00"));
+    }
+    if (gives.kind === shown.kind && gives.unit === shown.unit) return style;
+    // Amounts may stand in cells without a format, and a rate makes euros of dollars.
+    const isCertain = gives.kind !== "number" && gives.kind !== shown.kind;
+    if (!isCertain && !isOfNeighbour) return style;
+    if (!isKept) {
+      if (isOfNeighbour) this.#columnsToWiden.set(column, RESULT_WIDTH);
+      return this.#styles.withFormatOf(style, gives.style);
+    }
+    return shown.kind === "number" ? style : toCheck();
+  }
+
+  /** Whether its formula is that of the cell beside or above it, whose look it has. */
+  #isGoingOn({ column, row, value }: Change): boolean {
+    const before = this.#rowBefore(row);
+    const beside = this.#looks.get(column)?.like ?? column - 1;
+    return [
+      shiftedFormula(this.#formulaIn(column, before), 0, row - before),
+      shiftedFormula(this.#formulaIn(beside, row), column - beside, 0),
+    ].some((formula) => formula !== "" && `=${formula}` === value);
+  }
+
+  /** Whether its neighbour goes on from a further one, as months do. */
+  #isOfSeries({ column, row }: Change): boolean {
+    const { like = column } = this.#looks.get(column) ?? {};
+    const [near, far] = [like, 2 * like - column].map((one) => this.#cell(one, row));
+    const formatOf = (cell: SheetCell) => this.#styles.numberFormat(attributeOf(cell, "s"));
+    return Boolean(near && far && isFigure(far) && formatOf(near) === formatOf(far));
+  }
+
   /** A sum that goes on from the one on its left, such as below a new month. */
   #styleOfSameFormula({ column, row, value }: Change): string | undefined {
     const beside = this.#cell(column - 1, row);
@@ -616,9 +711,13 @@ export class Sheet {
   }
 
   /** Its result is as long as that of the formula beside it. */
-  #goesOnBeside({ column, row, value }: Change): boolean {
+  #goesOnBeside({ column, row, value, gives }: Change): boolean {
     const look = this.#looks.get(column);
-    return isFormula(value) && Boolean(look && this.#cell(look.like, row)?.formula);
+    const beside = look && this.#cell(look.like, row);
+    if (!isFormula(value) || !beside?.formula) return false;
+    // An amount is longer than the percentage on its left.
+    const isLonger = ["amount", "day", "time"].includes(gives?.kind ?? "");
+    return !isLonger || this.#styles.figureOf(attributeOf(beside, "s")).kind === gives?.kind;
   }
 
   /**
@@ -760,16 +859,17 @@ export class Sheet {
   #textOf(change: Change, tag: string): string {
     const { column, row, value } = change;
     const present = this.#cell(column, row);
-    const own = present && attributeOf(present, "s");
+    const own = this.#ownStyle(column, row);
     const ofColumn = this.#columnOf(column);
-    const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
+    const plain = present && attributeOf(present, "s");
+    const usual = present ? plain : ofColumn && attributeOf(ofColumn, "style");
     // What holds something plain was meant so.
-    const like = present?.isBlank === false ? own : this.#styleAbove(column, row);
-    const kept =
-      Number(own ?? 0) > 0
-        ? own
-        : (this.#styleBeside(change) ?? this.#styleOfSameFormula(change) ?? like ?? usual);
-    const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
+    const like = () => (present?.isBlank === false ? plain : this.#styleAbove(column, row));
+    const beside = this.#looks.get(column)?.isAsked || !own ? this.#styleBeside(change) : undefined;
+    const kept = beside ?? own ?? this.#styleOfSameFormula(change) ?? like() ?? usual;
+    const given = change.format
+      ? this.#styles.withFormat(kept, change.format)
+      : this.#fittingFigure(change, kept);
     // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
     const needed = Math.max(DATE_WIDTH, String(value).length);
     const isWide = ofColumn
