@@ -1624,6 +1624,7 @@ test("a workbook of many rows looks like one of a few", async () => {
     { header: "€", format: "decimal", total: "sum" },
   ];
   const table = (count: number) => ({
+    title: "2027 Q & A",
     sheets: [{ name: "Q & A", columns, rows: Array(count).fill(["007", 1.5]) }],
   });
   const summary = { name: "Sum", columns: [{ header: "All" }], rows: [["='Q & A'!$B$22"]] };
@@ -1977,6 +1978,25 @@ test("a new column has its number format also beside a column that is still empt
   await run(setCells, "a.xlsx c.json b.xlsx");
   const made = await sheet("b.xlsx");
   expect(["C2", "E1", "F1"].map((name) => made?.getCell(name).numFmt)).toEqual(["0.0", undefined, "0.0%"]);
+});
+
+test("a printed sheet is headed by its title or the file's name, and a note that hardly fits needs no second line", async () => {
+  const columns = [{ header: "Note", width: 36 }];
+  const rows = [["Sheet only says yes: I took 18.50 pounds"], ["Paid"]];
+  const sheets = [
+    { name: "A", columns, rows },
+    { name: "B", columns, rows, title: "2027 Q & A", lines: 2 },
+  ];
+  const { run, sheet } = desk({ "a.json": { sheets } });
+  await run(makeWorkbook, "a.json paid.xlsx");
+  const [first, second] = [await sheet("paid.xlsx", "A"), await sheet("paid.xlsx", "B")];
+  const headers = [first, second].map((one) => one?.headerFooter.oddHeader);
+  expect(headers).toEqual(['&C&12&"Arial,Bold"paid', '&C&12&"Arial,Bold"2027 Q && A']);
+  const heights = [first, second].map((one) => [2, 3].map((row) => one?.getRow(row).height));
+  expect(heights).toEqual([
+    [19, 19],
+    [34, 34],
+  ]);
 });
 
 test("a row has room for its wrapped text, a row of averages is called so, and a missing mark stands below the others", async () => {
@@ -2833,12 +2853,12 @@ describe("a template", () => {
     const text = await part("o.docx", "word/document.xml");
     const links = await part("o.docx", "word/_rels/document.xml.rels");
     const ends = [...text.matchAll(/w:name="(\w+)"|Dear (\w+)/g)].map(([, end, name]) => end ?? name);
-    expect(ends).toEqual(["Ann", "_lastPage1", "Li", "_lastPage2"]);
+    expect(ends).toEqual(["Ann", "_lastPage900000", "Li", "_lastPage900001"]);
     const footers = [...text.matchAll(/<w:footerReference[^>]*r:id="(\w+)"/g)].map(async ([, id]) => {
       const [, target] = new RegExp(`Id="${id}"[^>]*Target="([^"]+)"`).exec(links) ?? [];
       return /PAGEREF \w+/.exec(await part("o.docx", `word/${target}`))?.[0];
     });
-    expect(await Promise.all(footers)).toEqual(["PAGEREF _lastPage1", "PAGEREF _lastPage2"]);
+    expect(await Promise.all(footers)).toEqual(["PAGEREF _lastPage900000", "PAGEREF _lastPage900001"]);
   });
 
   test("chooses its words by a value, and fills the controls that ask to be clicked on", async () => {

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { Writable } from "node:stream";
 import ExcelJS from "exceljs";
 import * as z from "zod";
@@ -33,6 +34,7 @@ const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
 const MAX_LISTED = 50;
+const HARDLY_LONGER = 1.2;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */
@@ -45,6 +47,8 @@ const columnSchema = z.strictObject({
   formula: z.string().optional(),
   total: z.union([z.enum(["sum", "average"]), z.string().startsWith("=")]).optional(),
 });
+/** Excel takes a file for damaged whose page header is longer than 255 characters, with their codes. */
+const titleSchema = z.string().max(100).optional();
 const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const cellSchema = z.union([
   valueSchema,
@@ -56,6 +60,8 @@ const sheetSchema = z
     columns: z.array(columnSchema).min(1),
     rows: z.array(z.array(cellSchema)).max(MAX_ROWS),
     totalLabel: z.string().optional(),
+    title: titleSchema,
+    lines: z.int().min(1).max(10).default(1),
   })
   .refine(
     ({ columns, rows }) => rows.every((row) => row.length <= columns.length),
@@ -63,6 +69,7 @@ const sheetSchema = z
   );
 const workbookSchema = z.strictObject({
   accent: accentSchema,
+  title: titleSchema,
   sheets: z
     .array(sheetSchema)
     .min(1)
@@ -77,8 +84,9 @@ type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: stri
 
 /** One table a sheet, its header in row 1, so that a formula's row numbers can be told from the data. */
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
-  const { accent, sheets } = await readJson(call.input(), workbookSchema);
+  const { accent, title, sheets } = await readJson(call.input(), workbookSchema);
   const output = call.output(".xlsx");
+  const usualTitle = title ?? path.basename(output, path.extname(output)).slice(0, 100);
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
@@ -88,7 +96,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     workbook.creator = "";
     workbook.lastModifiedBy = "";
     for (const sheet of sheets) {
-      const added = addSheet(workbook, sheet, { font, accent, isWithComma, read });
+      const added = addSheet(workbook, { title: usualTitle, ...sheet }, { font, accent, isWithComma, read });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
     }
@@ -141,8 +149,10 @@ function addSheet(
     read: ReadonlySet<string>;
   },
 ) {
-  const { name, columns, rows } = sheet;
+  const { name, columns, rows, title = "" } = sheet;
   const rightToLeft = runsFromRight(sheet);
+  // The size stands before the typeface, since a year behind it would be a part of it.
+  const oddHeader = title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {
@@ -152,7 +162,7 @@ function addSheet(
         rightToLeft,
       },
     ],
-    headerFooter: { oddFooter: "&L&A&R&P / &N" },
+    headerFooter: { oddHeader, oddFooter: "&L&A&R&P / &N" },
     pageSetup: { paperSize: A4, fitToPage: true, fitToHeight: 0, printTitlesRow: "1:1" },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
@@ -199,7 +209,7 @@ function addSheet(
     const total = hasTotals ? [totalOf(sheet, index, place.letter, isOfShown)] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
-    const width = column.width ?? columnWidth(widest);
+    const width = widthForLines(column.width ?? columnWidth(widest), body);
     place.width = width;
     sheetWidth += width;
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
@@ -216,7 +226,7 @@ function addSheet(
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
     const target = worksheet.getRow(row + 1);
-    let lines = 1;
+    let lines = role === "body" ? sheet.lines : 1;
     for (const [index, { cells, width, format, side, isFigures }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
@@ -311,6 +321,16 @@ function widthOf(cell: Cell): number {
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
 }
+
+/**
+ * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
+ * more room it is one, and its row no higher than the others.
+ */
+const widthForLines = (width: number, cells: readonly Cell[]) =>
+  cells.reduce((most, { value }) => {
+    const needed = typeof value === "string" && !value.includes("\n") ? textWidth(value) + 2 : 0;
+    return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
+  }, width);
 
 const linesOf = (cell: Cell, width: number) =>
   typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;

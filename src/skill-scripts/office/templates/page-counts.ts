@@ -33,7 +33,8 @@ export async function countPagesOfLetters(file: OfficePackage, letters: Document
 function markEnd(section: Element, index: number): string {
   const blocks = [...(section.parentNode?.childNodes ?? [])] as Element[];
   const last = nearest(section, ["p"]) ?? blocks.findLast(({ localName }) => localName === "p");
-  const name = `_lastPage${index + 1}`;
+  // With a short number, whoever looks for "17" would find it here.
+  const name = `_lastPage${900_000 + index}`;
   for (const kind of ["bookmarkStart", "bookmarkEnd"]) {
     const mark = elementLike(section, kind);
     mark.setAttribute("w:id", String(900_000 + index));
