@@ -365,6 +365,16 @@ it("closes what may be a private file that was saved anew and then got another n
     renameSync(at("new"), at(name));
   };
   writeFileSync(at("Wages/11.xlsx"), await workbook(wages));
+  // What office programs and systems write beside each file.
+  const marks = {
+    ".~lock.11.xlsx#": ",ann,desk,1.12.2026 10:00;",
+    "~$11.xlsx": "\x03Ann\0",
+    ".DS_Store": "\0Bud1",
+  };
+  const markAll = (name: string) => {
+    for (const [mark, text] of Object.entries(marks)) writeFileSync(at(`${name}/${mark}`), text);
+  };
+  markAll("Wages");
   const prices = (paper: number) => `name,price\npaper,${paper}\ncard,51\n`;
   for (const name of ["prices.csv", "draft.csv", "old.csv"]) writeFileSync(at(name), prices(38));
   writeFileSync(at(".ignore"), "# private\nWages\nprices.csv\ndraft.csv\nold.csv\n");
@@ -379,6 +389,8 @@ it("closes what may be a private file that was saved anew and then got another n
   renameSync(at("prices.csv"), at("prices 2027.csv"));
   writeFileSync(at("orders.xlsx"), await workbook(["Order", "12", "Pens", "30", "Ink", "7"]));
   writeFileSync(at("orders.csv"), "pens,12\nink,7\npaper,3\n");
+  for (const mark of Object.keys(marks)) rmSync(at(`Wages/${mark}`));
+  markAll(".");
   expect(await lookForPrivatePlaces(folder)).toEqual({
     ...{ lost: [], closed: [] },
     alike: ["final.xlsx", "prices 2027.csv"],
@@ -424,6 +436,10 @@ it("follows single files out of a private folder before the next command", async
   const isClosed = (name: string) =>
     findPrivatePlaces(folder).places.some((closed) => isPathIn(closed, realPathOf(at(name))));
   renameSync(at("Wages/11.csv"), at("pay.csv"));
+  // One look that fails ends no others.
+  const endGuard = guardPrivatePlaces(() => Promise.reject(new Error("no space")));
+  await expect(followPrivatePlaces(folder)).rejects.toThrow("no space");
+  endGuard();
   await followPrivatePlaces(folder);
   expect(isClosed("pay.csv")).toBe(true);
   // Divided in two, each is closed with what comes there later, and nobody is told that something is lost.

@@ -7,7 +7,7 @@ import type { Dirent, Stats } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
-import { JsonDocument, type ZipEntry } from "../base/index.ts";
+import { isOnlyWhileOpen, isShipIgnoredEntry, JsonDocument, type ZipEntry } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
 /** In one look, so that no turn waits for it. The rest follows at the next ones. */
@@ -94,6 +94,7 @@ export async function lookIntoPlaces(
   const files: Contents["files"] = {};
   const opened = new Set(known.opened);
   for (const [place, earlier] of Object.entries(known.files)) {
+    if (isOfPrograms(place)) continue;
     if (placeAbove(closed, place)) files[place] = earlier;
     else opened.add(earlier.digest);
   }
@@ -117,6 +118,10 @@ export async function lookIntoPlaces(
   return { files, opened, standing };
 }
 
+/** What programs and systems put beside the user's files is much the same everywhere, and tells nothing of them. */
+const isOfPrograms = (place: string): boolean =>
+  isOnlyWhileOpen(place) || isShipIgnoredEntry(path.basename(place), false);
+
 export async function filesIn(
   places: readonly string[],
   { skipped, isLeftOut }: { readonly skipped: readonly string[]; isLeftOut?(place: string): boolean },
@@ -125,7 +130,7 @@ export async function filesIn(
   const seen = new Set(places);
   let budget = MOST_LOOKED_AT;
   const take = async (place: string) => {
-    const stats = await lstat(place).catch(() => null);
+    const stats = isOfPrograms(place) ? null : await lstat(place).catch(() => null);
     if (stats?.isFile()) found.set(place, stats);
   };
   for (const folder of seen) {

@@ -201,7 +201,8 @@ function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise
     await Promise.all(ends.map((end) => end(places)));
     return found;
   });
-  latest = result;
+  // Each command waits for this, and one that failed must not stop all others.
+  latest = result.catch(() => undefined);
   return result;
 }
 
@@ -235,10 +236,11 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
         if (before && before.identity !== identity) left.set(before.identity, { folder, name, since });
       }
     }
-    const hasNews = left.size > 0 || fresh.length > 0;
+    const isUnsought = (identity: string) => !sought.has(identity);
+    const hasNews = fresh.length > 0 || [...left.keys()].some(isUnsought);
     for (const { identity } of Object.values(now).flatMap(Object.values)) left.delete(identity);
     if (forgets) sought.clear();
-    const wanted = new Set([...left.keys()].filter((identity) => !sought.has(identity)));
+    const wanted = new Set([...left.keys()].filter(isUnsought));
     if (wanted.size > 0) {
       for (const { folder, name, identity } of await find(folders, wanted)) {
         const from = left.get(identity);

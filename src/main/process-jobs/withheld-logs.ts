@@ -17,15 +17,20 @@ const lookFile = () => userDataPath("job-logs-seen-at.json");
 export async function guardJobLogs(isWhole: boolean): Promise<(places: readonly string[]) => Promise<void>> {
   const jobsDir = jobsDirBeside(longTaskDbPath());
   const begunAt = Date.now();
-  const logs = isWhole ? await logsSince(jobsDir) : [];
+  const logs = isWhole ? await logsSince(jobsDir).catch(tellFailure) : undefined;
   return async (places) => {
     try {
       if (places.length > 0) await withhold(jobsDir, places);
-      else if (isWhole) noteSeen(logs, begunAt);
+      else if (logs) noteSeen(logs, begunAt);
     } catch (error) {
-      getLogger("process-jobs").warn("the logs of jobs were not looked at: %s", errorMessage(error));
+      tellFailure(error);
     }
   };
+}
+
+/** The turn or the command that waits for the look goes on. */
+function tellFailure(error: unknown): undefined {
+  getLogger("process-jobs").warn("the logs of jobs were not looked at: %s", errorMessage(error));
 }
 
 /** Those that were written to since the last whole look. There is none only where an earlier version has run the jobs. */

@@ -27,12 +27,13 @@ import {
   ensureWorkFolder,
   errorMessage,
   getLogger,
+  isOnlyWhileOpen,
   WORK_FOLDER,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
 import { filledTables } from "../../store/index.ts";
 import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
-import { COMPARED_BYTES, isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
+import { COMPARED_BYTES, isEmptied } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
 import type { ChangedFile } from "./rewritten-settings.ts";
 import type { KeptFile } from "./store.ts";

@@ -5,6 +5,7 @@ import { isPathIn, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.t
 import {
   decodeText,
   ensureWorkFolder,
+  isOnlyWhileOpen,
   isPlainText,
   looksLikeText,
   realPathOf,
@@ -51,12 +52,8 @@ const LEAST_LETTERS = 20;
 const CONFLICT_MARK = /^(?:<{7} |\|{7}|>{7} )/;
 const WORDS =
   /(?=([\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]{2}))|((?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])[\p{L}\p{N}])+)/gu;
-/** What LibreOffice, Word, Vim and SQLite keep beside a file while they have it open, and remove when they close it. */
-const WHILE_OPEN = /^(?:\.~lock\..+#|~\$.+|\..+\.sw[a-p]|.+\.\w+-(?:wal|shm|journal))$/;
 /** Copies of lost files go there, below the work folder. */
 export const COPIES = "lost-files";
-
-export const isOnlyWhileOpen = (file: string): boolean => WHILE_OPEN.test(path.posix.basename(file));
 
 /** Who writes a file anew may leave its headings. */
 export const isEmptied = (before: { readonly size: number }, now: { readonly size: number }): boolean =>
