@@ -37,7 +37,7 @@ export function registerJobChannels(
 /** Of its own: what was said to the model beside it is nothing to the user. */
 function lastLineOf({ stdoutPath, stderrPath }: LongTaskJob): string {
   const lines = [stdoutPath, stderrPath].flatMap((file) =>
-    readRange(file, { isForUser: true }).text.split("\n"),
+    readRange(file, { isWhole: true }).text.split("\n"),
   );
   return lines.findLast((line) => line.trim() && !line.startsWith("[Tovix: "))?.trim() ?? "";
 }

@@ -31,14 +31,14 @@ interface LogBounds {
   readonly offset?: number | undefined;
   readonly tailBytes?: number | undefined;
   readonly maxBytes?: number;
-  /** Then all is shown. Others get nothing that may have become private. */
-  readonly isForUser?: boolean;
+  /** Also what may have become private, which the model doesn't get. */
+  readonly isWhole?: boolean;
 }
 
 /** From `offset` on, or else the tail; at most `maxBytes` either way. */
 export function readRange(
   path: string,
-  { offset: wanted, tailBytes, maxBytes = MAX_LOG_READ_BYTES, isForUser = false }: LogBounds = {},
+  { offset: wanted, tailBytes, maxBytes = MAX_LOG_READ_BYTES, isWhole = false }: LogBounds = {},
 ): LogRead {
   let descriptor: number | undefined;
   try {
@@ -51,7 +51,7 @@ export function readRange(
     const truncated = wanted === undefined && offset > 0;
     return {
       path,
-      text: shownText(bytes.subarray(0, length), offset, isForUser ? [] : readLogMarks(path).withheld),
+      text: shownText(bytes.subarray(0, length), offset, isWhole ? [] : readLogMarks(path).withheld),
       offset,
       nextOffset: offset + length,
       byteSize,

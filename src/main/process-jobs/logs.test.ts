@@ -81,7 +81,7 @@ test("what a job has written before something became private is left out for the
   const shown = /^order 1\n\n\[Tovix: .+\]\norder 2\n$/;
   expect(readRange(log).text).toMatch(shown);
   expect(readRange(log, { offset: 12 }).text).toMatch(/^\n\[Tovix: .+\]\norder 2\n$/);
-  expect(readRange(log, { isForUser: true }).text).toBe("order 1\nAnn,4200\norder 2\n");
+  expect(readRange(log, { isWhole: true }).text).toBe("order 1\nAnn,4200\norder 2\n");
   // The file itself would tell it.
   expect(readFileSync(path.join(data, COPIES_FILE), "utf8")).toContain(realPathOf(log));
 

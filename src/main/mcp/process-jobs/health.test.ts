@@ -15,6 +15,8 @@ test("each probe answers, also where the network refuses to try", async () => {
     isAlive: () => true,
   };
   writeFileSync(job.stderrPath, "Ready on 3000");
+  // Something became private since, and the model doesn't get this.
+  writeFileSync(`${job.stderrPath}.marks`, JSON.stringify({ seen: 13, withheld: [[0, 13]] }));
   const server = createServer(({ url }, response) => url === "/mute" || response.writeHead(404).end());
   await once(server.listen(0, "127.0.0.1"), "listening");
   const { port } = server.address() as AddressInfo;

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { parseUrl } from "../../../shared/addresses/index.ts";
 import { firstText, parseJson, recordOf, type Stored, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
-import { type JobLogs, logTails } from "../../process-jobs/index.ts";
+import { type JobLogs, readRange } from "../../process-jobs/index.ts";
 
 const DEFAULT_HEALTH_TIMEOUT_MS = 2000;
 const PROBE_PAUSE_MS = 100;
@@ -115,6 +115,10 @@ async function probeHttp(check: HealthCheck): Promise<Finding> {
 function probeLog(job: ProbedJob, check: HealthCheck): Finding {
   const wanted = String(check.contains ?? "");
   if (!wanted) return failed("contains_required");
-  const isFound = logTails(job, Number(check.tailBytes)).some((tail) => tail.includes(wanted));
+  // Also in what the model doesn't get: else a server would seem dead once something became private.
+  const bounds = { tailBytes: Number(check.tailBytes), isWhole: true };
+  const isFound = [job.stdoutPath, job.stderrPath].some((log) =>
+    readRange(log, bounds).text.includes(wanted),
+  );
   return isFound ? passed("matched") : failed("not_found");
 }
