@@ -305,7 +305,11 @@ it.each([
   ["failover.md", "2. Move the address with `scripts/move-address.sh quay-2`."],
   [
     "set_cells trip.xlsx",
-    JSON.stringify(Object.fromEntries([...Array(40)].map((_, row) => [`Space Centre!C${row + 4}`, 17]))),
+    // With a picture, as one long word: places are not sought from each of its letters on.
+    JSON.stringify([
+      Object.fromEntries([...Array(5000)].map((_, row) => [`Space Centre!C${row + 4}`, 17])),
+      "A".repeat(1_000_000),
+    ]),
   ],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {

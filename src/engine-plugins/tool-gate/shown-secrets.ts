@@ -144,16 +144,25 @@ const EXPLAINED = [
 ];
 const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place));
 
+/** Sought only where a word begins, since a picture is one word of a million letters. */
+const PLACE_IN_TABLE = /(?<![^\s!"'`,;:(=])[^\s!"'`,;:(=]+![$A-Z\d:]+/g;
+
 /** "Centre!C17" and "Centre!C18": nobody makes up several passwords so. */
 function placesIn(text: string): (value: string) => boolean {
-  let sheets: readonly string[] | undefined;
+  let counts: Map<string, number> | undefined;
   const sheetOf = (value: string) =>
     /^([^\s!]+)!\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?$/.exec(value)?.[1];
   return (value) => {
     const sheet = sheetOf(value);
     if (!sheet) return false;
-    sheets ??= distinct(text.match(/[^\s!"'`,;:(=]+![$A-Z\d:]+/g) ?? []).flatMap((one) => sheetOf(one) ?? []);
-    return sheets.filter((one) => one === sheet).length > 2;
+    if (!counts) {
+      counts = new Map();
+      for (const place of distinct(text.match(PLACE_IN_TABLE) ?? [])) {
+        const named = sheetOf(place);
+        if (named) counts.set(named, (counts.get(named) ?? 0) + 1);
+      }
+    }
+    return (counts.get(sheet) ?? 0) > 2;
   };
 }
 
