@@ -79,6 +79,9 @@ test("a question that was left open keeps its answers, and one becomes the next 
   const written = () => page.locator("#promptInput").inputValue();
   for (const answer of ["A second evening", "Phone calls"]) await press(answer);
   expect(await written()).toBe("Phone calls");
+  await page.locator("#promptInput").fill("Not too late, please.");
+  await press("Phone calls");
+  expect(await written()).toBe("Not too late, please.\nPhone calls");
   await page.locator("#promptInput").fill("");
   for (const answer of ["Monday", "Hall"]) await press(answer);
   expect(await written()).toBe("Monday\nHall");

@@ -8,6 +8,8 @@ export interface Exchange {
   answer: string | null;
   /** As the agent gave them. */
   options: unknown;
+  /** Whether several may be chosen. */
+  multiple: unknown;
 }
 
 /** So the engine reports a question that was passed over, and one of a turn that nobody watches. */
@@ -22,16 +24,16 @@ export function exchangesOf({ input, result }: Pick<ToolEntry, "input" | "result
   const questions = asked.map(({ question }) => textOf(question));
   const report = textOf(recordOf(result)?.content) || textOf(result);
   let from = 0;
-  return asked.map(({ options }, index) => {
+  return asked.map(({ options, multiple }, index) => {
     const question = questions[index] ?? "";
     const opening = `"${question}"="`;
     const start = report.indexOf(opening, from);
-    if (start < 0) return { question, answer: null, options };
+    if (start < 0) return { question, answer: null, options, multiple };
     const next = questions[index + 1];
     const closing = next === undefined ? '". ' : `", "${next}"="`;
     const end = next === undefined ? report.lastIndexOf(closing) : report.indexOf(closing, start);
     from = end < 0 ? report.length : end;
     const answer = report.slice(start + opening.length, from);
-    return { question, answer: LEFT_OPEN.includes(answer) ? null : answer, options };
+    return { question, answer: LEFT_OPEN.includes(answer) ? null : answer, options, multiple };
   });
 }

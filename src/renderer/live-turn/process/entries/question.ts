@@ -8,8 +8,7 @@ export function renderQuestionEntry(entry: ToolEntry): HTMLElement | null {
   // While it waits, a card asks.
   if (entry.status === "running") return null;
   const block = el("div", "assistant-question-entry");
-  const exchanges = exchangesOf(entry);
-  for (const { question, answer, ...asked } of exchanges) {
+  for (const { question, answer, ...asked } of exchangesOf(entry)) {
     const options = questionOptions(asked);
     block.append(
       el("p", "assistant-question-text", { dir: "auto", textContent: question }),
@@ -20,20 +19,23 @@ export function renderQuestionEntry(entry: ToolEntry): HTMLElement | null {
     );
     block.lastElementChild?.classList.toggle("is-missing", answer === null);
     if (answer === null && options.length > 0)
-      block.lastElementChild?.before(offer(options, exchanges.length === 1));
+      block.lastElementChild?.before(offer(options, Boolean(asked.multiple)));
   }
   return block.childElementCount > 0 ? block : null;
 }
 
 /** The card is gone with its turn, but the model still knows its question: what is chosen now becomes the next message. */
-function offer(options: readonly QuestionOption[], isOnly: boolean): HTMLElement {
+function offer(options: readonly QuestionOption[], takesSeveral: boolean): HTMLElement {
   const list = el("div", "assistant-question-options");
+  const isChoice = (text: string) => options.some(({ label }) => label === text);
   for (const option of options) {
     const button = optionButton(option);
     button.addEventListener("click", () => {
       const input = $("promptInput");
       if (!(input instanceof HTMLTextAreaElement)) return;
-      if (isOnly || !input.value) return typeInstead(input, option.label);
+      // What the user has written stays, and so do the answers to other questions.
+      const isOnlyChoice = !takesSeveral && isChoice(input.value);
+      if (isOnlyChoice || !input.value) return typeInstead(input, option.label);
       const end = input.value.length;
       typeText(input, `\n${option.label}`, { start: end, end });
     });
