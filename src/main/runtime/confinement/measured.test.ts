@@ -422,6 +422,19 @@ describe.skipIf(process.platform !== "linux").each([
       .toBe(SECRET);
   });
 
+  it("still drops what is sent to nowhere after a private file was renamed twice", async () => {
+    const place = newPlace();
+    const names = ["pay.txt", "final.txt", "sent.txt"];
+    place.write(".ignore", ["# private", ...names].join("\n"));
+    place.write("pay.txt", SECRET);
+    for (const [index, name] of names.entries()) {
+      if (index > 0)
+        renameSync(path.join(place.workspace, names[index - 1] ?? ""), path.join(place.workspace, name));
+      const denied = () => runThere(`cat ${name}; echo kept >/dev/null && echo dropped`, place);
+      await expect.poll(async () => (await denied()).output).toMatch(/^dropped\n.*denied/);
+    }
+  });
+
   it("opens nothing that is private in another workspace, which lies beside this one or in it", async () => {
     const place = newPlace();
     const [beside, inside] = [path.join(place.home, "firm"), path.join(place.workspace, "firm")];

@@ -23,13 +23,14 @@ export interface SharedSurroundings {
 
 /**
  * What is mounted here reaches the programs that were started from here, and nothing outside. It reaches them without options
- * that it gets afterwards, so what covers a file, and lets its reader fail aloud, is made elsewhere first.
+ * that it gets afterwards, so what covers a file, and lets its reader fail aloud, is made elsewhere first. There it parts from
+ * the device itself: a renamed file keeps its cover, and what is laid over that would close the device too.
  */
 const HOLD = `mount --make-rshared /
 while IFS= read -r deed && IFS= read -r place && IFS= read -r cover; do
   case $deed in
     file)
-      [ -c "$cover" ] || mount -o bind,ro,nodev /dev/null "$cover"
+      [ -c "$cover" ] || { mount -o bind,ro,nodev /dev/null "$cover" && mount --make-private "$cover"; }
       mount --bind "$cover" "$place" ;;
     folder) mount -t tmpfs -o ro,mode=0444 private "$place" ;;
     open) while umount "$place"; do :; done ;;
