@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { appendFileSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
@@ -327,11 +328,20 @@ test("the model learns once, beside what it reads next, that a file has changed 
   };
   const bash = (command: string) => ["bash", { command }] as const;
 
+  const digestOf = (text: string) => createHash("sha256").update(text).digest("hex");
+  const make = () => {
+    save("lamp,15");
+    const notes = path.join(folder, ".tovix-work/made");
+    mkdirSync(notes, { recursive: true });
+    writeFileSync(path.join(notes, digestOf(file).slice(0, 32)), digestOf("lamp,15"));
+  };
+
   for (const [what, next, meanwhile, seconds, told] of [
     ["saved while the model thinks", bash("ls"), nothing, 0, [2]],
     ["changed by its command", bash("sed -i s/10/15/ budget.csv"), () => save("lamp,15"), 0, []],
     ["saved during a long command", bash("python3 sum.py"), () => save("lamp,15"), 60, [2]],
     ["made anew by a build", bash("npm run build"), () => save("lamp,15"), 0, [2]],
+    ["changed by an office program of ours", bash("python3 sum.py"), make, 60, []],
   ] as const) {
     const { run, told: ask } = conversation(what);
     save("lamp,10");
@@ -348,7 +358,8 @@ test("the model learns once, beside what it reads next, that a file has changed 
     expect(note.includes("it or the user has"), what).toBe(what === "saved during a long command");
     save("lamp,25");
     await run("glob", {});
-    expect(await ask(), what).toEqual(told.length > 0 ? told : [3]);
+    const isTold = told.length > 0 && what !== "saved during a long command";
+    expect(await ask(), what).toEqual(isTold ? told : [...told, 3]);
   }
 
   const { run, told, parts } = conversation("looks again");

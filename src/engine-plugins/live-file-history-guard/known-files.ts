@@ -12,7 +12,7 @@ import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { type LiveFile, liveFile } from "./live-file.ts";
-import { noteOwnChanges } from "./made-files.ts";
+import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { attachedFiles, filesNamedIn, MOST_FILES } from "./opened-files.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -114,7 +114,7 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     }
   if (!newestPartAt(Date.now(), messages)) return;
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
-  const found = (await Promise.all(known.map(([file, one]) => newsOf(file, one)))).flat();
+  const found = (await Promise.all(known.map(([file, one]) => newsOf(file, one, directory)))).flat();
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
   const news = found.filter(({ file }) => !isPrivate(file));
@@ -137,7 +137,7 @@ interface News {
 }
 
 /** Empty, or what the model has to be told of a file. */
-async function newsOf(file: string, known: KnownFile): Promise<News[]> {
+async function newsOf(file: string, known: KnownFile, directory: string): Promise<News[]> {
   if (known.isTold) return [];
   const live = await liveFile(file);
   if (!live) return newsOfGone(file, known);
@@ -145,9 +145,12 @@ async function newsOf(file: string, known: KnownFile): Promise<News[]> {
   const changedAt = known.content ? Date.now() : live.changedAt;
   const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
   // Beside the look at a log it is no news that the log has grown.
-  const isNews = isOther && !(known.isNew && hasJustChanged(live));
+  const isOwn = isOther && isFromCall && (await isAsMade(file, live.content, directory));
+  const isNews = isOther && !isOwn && !(known.isNew && hasJustChanged(live));
   known.isNew = false;
-  if (isNews || !isOther) Object.assign(known, { content: live.content, isTold: isNews });
+  // What a call may have done itself says nothing of the user's next change.
+  if (isNews || isOwn || !isOther)
+    Object.assign(known, { content: live.content, isTold: isNews && !isFromCall });
   return isNews ? [{ file, changedAt, isFromCall }] : [];
 }
 

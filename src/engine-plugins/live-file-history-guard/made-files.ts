@@ -14,10 +14,19 @@ export async function noteOwnChanges(
   directory: string,
 ): Promise<void> {
   for (const [file, { content }] of changed) {
-    const note = path.join(directory, WORK_FOLDER, "made", digestOf(file).slice(0, 32));
-    const noted = await readFile(note, "utf8").catch(() => "");
+    const noted = await statesNoted(file, directory);
     const contentBefore = before.get(file)?.content;
-    if (contentBefore && noted.split("\n").includes(contentBefore))
-      await writeFile(note, `${noted}\n${content}`);
+    if (contentBefore && noted.includes(contentBefore))
+      await writeFile(noteOf(file, directory), [...noted, content].join("\n"));
   }
 }
+
+/** Whether the office programs were the last to write to a file. */
+export const isAsMade = async (file: string, content: string, directory: string): Promise<boolean> =>
+  (await statesNoted(file, directory)).at(-1) === content;
+
+const noteOf = (file: string, directory: string): string =>
+  path.join(directory, WORK_FOLDER, "made", digestOf(file).slice(0, 32));
+
+const statesNoted = async (file: string, directory: string): Promise<string[]> =>
+  (await readFile(noteOf(file, directory), "utf8").catch(() => "")).split("\n");
