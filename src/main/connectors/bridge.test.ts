@@ -79,6 +79,14 @@ test("a card's approval sends its own message once; anything else is put to the 
   expect([requests.length, askUser.mock.calls.length]).toEqual([1, 2]);
   expect(sentMails.sentFrom("s")).toMatchObject([{ turnId: "t", subject: "Offer" }]);
 
+  answers.push({});
+  const again = { ...LETTER, subject: "Offer, again" };
+  for (const turnId of ["stopped", "next"]) {
+    approvals.add({ ...again, accountId: "a" }, Date.now(), { sessionId: "s", turnId });
+    if (turnId === "stopped") await sentMails.endOf(again, turnId);
+  }
+  expect(await send(again)).toMatchObject({ ok: true });
+
   const answersOfUser: ((isApproved: boolean) => void)[] = [];
   askUser.mockImplementationOnce(() => new Promise((resolve) => answersOfUser.push(resolve)));
   const asking = send(LETTER);
@@ -87,7 +95,7 @@ test("a card's approval sends its own message once; anything else is put to the 
   expect(await send(LETTER)).toMatchObject({ message: expect.stringContaining("not asked: another mail") });
   answersOfUser[0]?.(true);
   expect(await asking).toMatchObject({ ok: true });
-  expect([requests.length, askUser.mock.calls.length]).toEqual([2, 3]);
+  expect([requests.length, askUser.mock.calls.length]).toEqual([3, 3]);
 });
 
 test("a file that changes while the card or the dialog stands is not sent", async () => {

@@ -32,7 +32,8 @@ export class SendApprovals {
     const { accountId, message } = fieldsOf(request);
     const key = keyOf(accountId, message);
     const living = this.#approved.filter(({ until }) => until > Date.now());
-    const found = living.find((approval) => approval.key === key);
+    // An older one may be from a turn that was stopped before the message went.
+    const found = living.findLast((approval) => approval.key === key);
     this.#approved = living.filter((approval) => approval !== found);
     return found ?? null;
   }
