@@ -541,11 +541,12 @@ export class IgnoredFiles {
   async #listed(): Promise<Copy[]> {
     const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
     return listOf(parseJson(index)).flatMap((entry) => {
-      const { folder, tables, isLink, keptAt, until } = fieldsOf(entry);
+      const { folder, tables, isLink, keptAt, firstWrittenAt, until } = fieldsOf(entry);
       const copy = {
         ...{ ...readStanding(entry), folder: textOf(folder), keptAt: numberOf(keptAt) ?? 0 },
         ...(Array.isArray(tables) && { tables: tables.map(textOf) }),
         ...(isLink === true && { isLink }),
+        ...(numberOf(firstWrittenAt) && { firstWrittenAt: numberOf(firstWrittenAt) ?? 0 }),
         ...(numberOf(until) && { until: numberOf(until) ?? 0 }),
       };
       return staysInside(copy.file) && staysInside(copy.folder) ? copy : [];
