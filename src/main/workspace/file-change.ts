@@ -104,6 +104,12 @@ export function withoutChange(
   return left && now && before ? mergeTexts(left, now, before) : null;
 }
 
+/** Whether it has resolved a conflict of git's: nothing goes back to a text with the marks of one. */
+export const endsConflict = ({ diff }: Pick<Left, "diff">): boolean =>
+  [/^<{7} /, /^={7}\r?$/, /^>{7} /].every((mark) =>
+    diff.some(({ type, content = "" }) => type === "del" && mark.test(content)),
+  );
+
 /** What stays the same when more is known of a change. */
 export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
   const { location, original, originalDigest, rewritten } = change;

@@ -115,7 +115,7 @@ export class FolderChanges {
   take(
     sessionId: string,
     turnId: string,
-    { wasThere, isBack, revision, ...file }: FoundFile,
+    { wasThere, isBack, revision, formerPlace, ...file }: FoundFile,
     {
       heldAgainst,
       isRunning = false,
@@ -126,6 +126,11 @@ export class FolderChanges {
   ): void {
     if (file.after === undefined)
       this.#parts.ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
+    for (const change of this.#parts.records.ofTurn(sessionId, turnId)) {
+      if (change.location !== formerPlace) continue;
+      this.#parts.records.drop(sessionId, change);
+      this.#parts.records.tell(sessionId, change, { isBack: true });
+    }
     const content = isRunning && file.before ? { content: file.before } : {};
     // No version holds what git has put together.
     const whole = !revision && file.before ? { content: file.before } : null;

@@ -10,10 +10,11 @@ import {
   type FolderWork,
   isOlderThan,
   leftTimeToWrite,
+  namesFolderOf,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
-import { usersWorkIn } from "./users-work.ts";
-import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
+import { othersWorkIn } from "./users-work.ts";
+import { placeIn, type TouchedFile, type WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
   WorkspaceVersionService,
@@ -79,6 +80,8 @@ export interface FoundFile {
   readonly movedTo?: string;
   /** Where a new file stood before. */
   readonly movedFrom?: string;
+  /** Where it stood before the user gave its folder another name or place. */
+  readonly formerPlace?: string;
   readonly userWork?: "between" | "perhaps";
 }
 
@@ -143,7 +146,10 @@ export async function findChangedFiles(
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
-  const different = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
+  const different = inRenamedFolders(
+    await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) }),
+    { revision, names },
+  );
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
   const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
@@ -190,6 +196,10 @@ export async function findChangedFiles(
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
+  for (const { path: file, heldAs, copy } of touched.slice(0, COMPARED_FILES))
+    if (heldAs && copy)
+      for (const [name, content] of await versions.readFiles(folder, copy, [file]))
+        earlier.set(name, content);
   const hasMoved = takesFromOutside?.() ?? isRunning;
   const copied = new Set(touched.flatMap(({ path: file, copy }) => (copy ? file : [])));
   // What is left of a film that was moved and then written into stands under a new name. In the trash, it would be lost too.
@@ -214,7 +224,9 @@ export async function findChangedFiles(
   });
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
-    const { path: relative, location, call, isKept, copy, usersIn } = file;
+    const { path: relative, location, call, isKept, copy } = file;
+    // Nobody but the two sides has written a line of it.
+    if (file.inGit === "conflict") continue;
     const movedTo = file.movedTo ? path.join(folder, file.movedTo) : elsewhere.get(relative);
     if (found === NAMED_FILES) {
       rest = touched.length - index;
@@ -226,14 +238,19 @@ export async function findChangedFiles(
       ? await file.readWhole().catch(() => undefined)
       : contentIfReadable(location);
     const stood = file.wasThere ? earlier.get(relative)?.content : null;
-    const back = await usersWorkIn(versions, folder, file, { stood, after });
-    const users = back && noteBack(location, back) ? back : undefined;
-    const wasThere = file.wasThere || users !== undefined;
-    const before = users ?? stood;
+    const back = await othersWorkIn(versions, folder, file, { stood, after });
+    const others = back && (!back.content || noteBack(location, back.content)) ? back : undefined;
+    const wasThere = file.wasThere || others !== undefined;
+    const before = others ? others.content : stood;
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     const movedFrom = wasThere ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
-    if (isBrokenOff && !isNamed && !movedFrom) continue;
+    const isMeant = () => {
+      const [from = relative, to = relative] = [movedFrom, file.movedTo];
+      if (from !== to) return names(newNameIn(from, to));
+      return isNamed || namesFolderOf({ ...call, folder }, location);
+    };
+    if (isBrokenOff && !isMeant()) continue;
     const isBack = file.isBack && !wasThere && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
@@ -252,14 +269,50 @@ export async function findChangedFiles(
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
-      revision: copy ?? (users ? (file.readBase ? undefined : usersIn) : isKept ? revision : undefined),
+      revision: copy ?? (others ? others.revision : isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(mayBeUsers && { userWork: "perhaps" }),
       ...(movedTo && { movedTo }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
+      ...(file.heldAs && { formerPlace: path.join(folder, file.heldAs) }),
     });
   }
   return rest;
+}
+
+/**
+ * Where no call names the new name of a folder, the user has given it that, and only what was written to its files is left: it
+ * goes back where these stand now.
+ */
+function inRenamedFolders(
+  files: readonly TouchedFile[],
+  { revision, names }: { readonly revision: string } & Pick<EndedWork, "names">,
+): readonly TouchedFile[] {
+  const written = new Set(
+    files.filter(({ path: place, heldAs }) => heldAs && !names(newNameIn(heldAs, place))),
+  );
+  const folders = new Set([...written].map((file) => path.posix.dirname(file.path)));
+  const former = new Set([...written].map(({ heldAs }) => heldAs));
+  const moved = files.filter(({ movedTo }) => movedTo && folders.has(path.posix.dirname(movedTo)));
+  for (const { path: place, movedTo } of moved) former.add(place).add(movedTo);
+  return files.flatMap((file) => {
+    if (former.has(file.path)) return [];
+    const { heldAs } = file;
+    return heldAs && written.has(file)
+      ? { ...file, wasThere: true, isKept: true, copy: placeIn(revision, heldAs) }
+      : { ...file, heldAs: undefined };
+  });
+}
+
+/** The last part of the path that is another one. */
+function newNameIn(from: string, to: string): string {
+  const former = from.split("/").reverse();
+  return (
+    to
+      .split("/")
+      .reverse()
+      .find((name, index) => name !== former[index]) ?? ""
+  );
 }
 
 /** Many of one kind count when the turn's calls speak of them, each by its name or all as in `*.csv`. */

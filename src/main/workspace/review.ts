@@ -124,8 +124,10 @@ export class Review {
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const places = byPlace(this.#parts.records.of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
     const asked = [...places].flatMap(([place, changes]) => {
-      // What one turn has left for the next is the assistant's.
-      const begun = changes.filter((change, index) => !isNext(change, changes[index - 1]));
+      // What one turn has left for the next is the assistant's, and what git had before was judged then.
+      const begun = changes
+        .filter(({ isSettled }) => !isSettled)
+        .filter((change, index, unsettled) => !isNext(change, unsettled[index - 1]));
       const readBefore = async ({ entry }: Change) => {
         const originals = await this.#parts.earlier.of(sessionId, begun);
         const contents = begun.map((change) => originals.get(change)?.content);
@@ -164,6 +166,23 @@ export class Review {
       this.#parts.records.tell(sessionId, change, { ...(change.isSettled && { isBack: true }) });
     }
     if (turned.length > 0) this.#parts.records.noteChange(sessionId);
+    await this.#endAsBefore(sessionId);
+  }
+
+  /** Ends the review of files that hold again what they did before, since the user has put that back. */
+  async #endAsBefore(sessionId: string): Promise<void> {
+    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
+    for (const [place, changes] of byPlace(open)) {
+      // A moved file goes back as a whole.
+      if (changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom)) continue;
+      const [first, last] = [changes[0], changes.at(-1)];
+      // Most stand as they were left, and are not read.
+      if (!first || !last || (standsSince(place) ?? 0) <= last.changedAt) continue;
+      const present = digestOf(contentIfReadable(place));
+      if (!present || present === last.entry.digest) continue;
+      if (first.originalDigest === undefined) await this.#readDigests(sessionId, [first]);
+      if (present === first.originalDigest) this.endTaken(sessionId, place, present);
+    }
   }
 
   /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */
@@ -178,11 +197,14 @@ export class Review {
       change.originalDigest = target?.entry.digest;
       return change.originalDigest === undefined;
     });
-    while (unread.length > 0)
-      for (const [change, { content }] of await this.#parts.earlier.of(
-        sessionId,
-        unread.splice(0, READ_TOGETHER),
-      ))
+    await this.#readDigests(sessionId, unread);
+  }
+
+  async #readDigests(sessionId: string, changes: readonly Change[]): Promise<void> {
+    for (let from = 0; from < changes.length; from += READ_TOGETHER) {
+      const some = changes.slice(from, from + READ_TOGETHER);
+      for (const [change, { content }] of await this.#parts.earlier.of(sessionId, some))
         change.originalDigest = digestOf(content);
+    }
   }
 }

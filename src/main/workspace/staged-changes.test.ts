@@ -204,17 +204,13 @@ describe("a merge conflict", () => {
     git("add", "price.ts");
   };
 
-  it("is open again when its solution is rejected, while the merge goes on", async () => {
-    // What the last commit has is staged by no entry of its own.
+  it("stays solved when that is rejected, while the merge goes on and after it", async () => {
     await turn("t1", solve("day 34\nnight 12\n"));
-    await reject();
-    expect(readFileSync(at("price.ts"), "utf8")).toContain("<<<<<<< HEAD");
-    expect(git("status", "--porcelain").trim()).toBe("UU price.ts");
-
-    await turn("t2", solve("day 34\nnight 12\n"));
+    const left = [{ filePath: at("price.ts"), ok: false, error: "EARLIER_CONTENT_UNKNOWN" }];
+    expect(await changes.rejectChanges("s1", [at("price.ts")], options)).toEqual(left);
     git("commit", "-qm", "merged");
-    await changes.revertTurnChanges("s1", "t2", options);
-    expect(git("status", "--porcelain")).toBe(" M price.ts\n");
+    expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(left);
+    expect(git("status", "--porcelain")).toBe("");
   });
 
   it.each([

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { errorMessage, storageFailureOf } from "../base/index.ts";
 import { lastChangeOf } from "./changing-call.ts";
-import { type Change, withoutChange } from "./file-change.ts";
+import { type Change, endsConflict, withoutChange } from "./file-change.ts";
 import {
   bringBack,
   digestOf,
@@ -125,7 +125,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
       const { filePath, digest, leftAt, movedTo } = change.entry;
       const error = await errorOf(async () => {
         const earlier = earlierOf(change, originals.get(change));
-        if (!earlier || needed.has(change.location) || contents.has(digest))
+        if (!earlier || needed.has(change.location) || contents.has(digest) || endsConflict(change.entry))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
         // The user has made it so, or has copied it from there meanwhile.
         if (earlier.content === null && options.isPrivate?.(change.location))

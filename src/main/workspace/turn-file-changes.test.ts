@@ -128,13 +128,17 @@ async function run(id: string, turnId: string, work: () => void) {
 async function runTurn(
   turnId: string,
   work: () => void,
-  { isToldAtOnce = false, ...more }: Partial<EndedWork> & { readonly isToldAtOnce?: boolean } = {},
+  {
+    isToldAtOnce = false,
+    input,
+    ...more
+  }: Partial<EndedWork> & { readonly isToldAtOnce?: boolean; readonly input?: object } = {},
 ) {
   const baseline = await versions.captureBaseline(folder);
   await pause(isToldAtOnce ? 1200 : 30);
   const startedAt = Date.now() + (isToldAtOnce ? -100 : 985);
   work();
-  const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
+  const calls = [{ id: turnId, startedAt, endedAt: Date.now(), input }];
   await changes.takeFolderChanges("s1", {
     turnId,
     baseline: () => baseline,
@@ -787,12 +791,14 @@ it("brings settings back that commands have written over, also where a tool has 
   const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
   await changes.takeFolderChanges("s1", work);
   const changed = [".env", ".env.test", "orders.csv"];
-  expect(
-    changes
-      .openChanges("s1")
-      .map(({ fileName }) => fileName)
-      .sort(),
-  ).toEqual(changed);
+  const open = async () => {
+    await changes.endCommitted("s1");
+    return changes.openChanges("s1").map(({ fileName }) => fileName);
+  };
+  expect((await open()).sort()).toEqual(changed);
+  // By the user's own hand.
+  put(".env.test", "PORT=1\n");
+  expect((await open()).sort()).toEqual([".env", "orders.csv"]);
   await versions.keepBeforeReject(folder);
   await changes.rejectChanges("s1", changed.map(at), anywhere);
   expect(changed.map(read)).toEqual(["KEY=mine\n", "PORT=1\n", "1\n"]);
@@ -873,6 +879,35 @@ it.each<[string, string, number, number, string]>([
     callThatChanged(at("plan.txt"), { calls, othersCalls })?.id;
   expect([found([long], [short]), found([short], [long])]).toEqual([maker || undefined, undefined]);
 });
+
+it.each(["letters 2027", "post/letters"])(
+  "takes what was written to files back in their place, though the user has made of their folder %s meanwhile",
+  async (name) => {
+    const names = ["a.docx", "b.docx", "c.txt", "d.txt"];
+    for (const folder of ["letters", "post"]) mkdirSync(at(folder));
+    for (const one of names) put(`letters/${one}`, `PK\0 ${one}, call 12`);
+    const baseline = await versions.captureBaseline(folder);
+    await pause(20);
+    const renew = (one: string) => put(`letters/${one}`, `PK\0 ${one}, call 14`);
+    const first = await run("first", "t1", () => renew("a.docx"));
+    const second = await run("second", "t1", () => {
+      for (const one of names.slice(1, 3)) renew(one);
+      renameSync(at("letters"), at(name));
+    });
+    const calls = [...first.calls, ...second.calls];
+    const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
+    await changes.takeFolderChanges("s1", work);
+    const open = changes.openChanges("s1").map(({ filePath, status }) => [filePath, status]);
+    expect(open.sort()).toEqual(names.slice(0, 3).map((one) => [at(`${name}/${one}`), "modified"]));
+    await changes.rejectChanges(
+      "s1",
+      names.map((one) => at(`${name}/${one}`)),
+      anywhere,
+    );
+    expect(names.map((one) => read(`${name}/${one}`))).toEqual(names.map((one) => `PK\0 ${one}, call 12`));
+    expect(existsSync(at("letters"))).toBe(false);
+  },
+);
 
 it("takes no folder for new that has got another name while commands of two conversations ran", async () => {
   mkdirSync(at("staff/2026"), { recursive: true });
@@ -1661,13 +1696,17 @@ describe("what several turns have done to a file", () => {
 
   it("leaves out what the user may have made between the end of the application and its next start", async () => {
     put("old.txt", "old");
+    for (const name of ["notices", "bills"]) mkdirSync(at(name));
+    put("bills/1.txt", "paid");
     const work = () => {
       rmSync(at("old.txt"));
-      put("made.txt", "made");
+      for (const name of ["made.txt", "notices/1.txt"]) put(name, "made");
       put("mine.txt", "by hand");
+      renameSync(at("bills"), at("bills 2026"));
     };
-    await run("t1", work, { isBrokenOff: true, names: (name: string) => name === "made.txt" });
-    expect(open().sort()).toEqual(["made.txt", "old.txt"]);
+    const input = { command: "for i in 1 2; do date > notices/$i.txt; done; node make.js > made.txt" };
+    await run("t1", work, { isBrokenOff: true, input, names: (name: string) => name === "made.txt" });
+    expect(open().sort()).toEqual(["made.txt", "notices/1.txt", "old.txt"]);
   });
 
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {
@@ -2023,6 +2062,80 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
     ]);
     await changes.rejectChanges("s1", ["plan.md", "new.md"].map(at), anywhere);
     expect(["plan.md", "list.md", "new.md"].map(read)).toEqual([whole, whole, mine]);
+  });
+});
+
+describe("in a file that git merges, the lines of the user and of a colleague are nobody else's", () => {
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  const [title, steps] = [
+    ["# Runbook", ""],
+    ["Stop the loader.", "Start it again.", "", "Look at the log."],
+  ];
+  const section = ["", "## Bay 4", "Ring Niamh first.", "Her number is on the door."];
+  const committed = rows(...title, ...steps);
+  const tools = `
+    git() { command git -c user.name=A -c user.email=a@b.test -c pull.rebase=false "$@"; }
+    EARLIER="export GIT_COMMITTER_DATE=@$(($(date +%s) - 60))"
+    PULL="git pull -q ../desk main"`;
+  const sh = (line: string) =>
+    execFileSync("/bin/sh", ["-ec", `${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
+  /** What a turn in which a command does this leaves up for review. */
+  const review = async (turnId: string, line: string) => {
+    await runTurn(turnId, () => sh(line));
+    await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+    await changes.endCommitted("s1");
+    return changes.openChanges("s1").map(({ stats }) => stats);
+  };
+  const workBeside = (hers: string, mine: string) => {
+    folder = path.join(folder, "work");
+    mkdirSync(folder);
+    put("runbook.md", committed);
+    sh("$EARLIER; git init -qb main; git add .; git commit -qm 1; git branch old; git clone -q . ../desk");
+    sh(`$EARLIER; cd ../desk; sed -i '${hers}' runbook.md; git commit -qam 2`);
+    put("runbook.md", mine);
+  };
+
+  it.each<[string, string[]]>([
+    ["a stash that comes back after the pull", ["git stash -q; $PULL", "git stash pop -q"]],
+    ["all in one turn", ["git stash -q; $PULL; git stash pop -q"]],
+    ["a pull that puts it aside itself", ["$PULL --rebase --autostash"]],
+    [
+      "a branch, of which only the change is taken",
+      [
+        "$EARLIER; git switch -qc wip; git commit -qam wip; git switch -q main; $PULL",
+        "git cherry-pick -n wip; git reset -q",
+      ],
+    ],
+  ])("%s", async (_, turns) => {
+    workBeside("2a Tell the desk.", committed + rows(...section));
+    for (const [index, line] of turns.entries()) {
+      const isLast = index === turns.length - 1;
+      const open = await review(`t${index}`, isLast ? `${line}; sed -i 's/Look at/Read/' runbook.md` : line);
+      expect([line, open]).toEqual([line, isLast ? [{ adds: 1, dels: 1 }] : []]);
+    }
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    expect(read("runbook.md")).toBe(rows(...title, "Tell the desk.", ...steps, ...section));
+  });
+
+  it("but not what only looks like something in a stash", async () => {
+    const test = (name: string) => rows(`it("${name}", () => {`, `  ${name}();`, "});", "", "");
+    workBeside("2a Tell the desk.", committed + test("berth"));
+    sh("git stash -q");
+    await runTurn("t1", () => put("runbook.md", committed + test("crane") + test("lamp")));
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    expect(read("runbook.md")).toBe(committed);
+  });
+
+  it("and nothing goes back to a conflict, or takes out what a commit has once that is resolved", async () => {
+    workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
+    const resolve =
+      "grep -v '[<=>]' runbook.md > ../both; cat ../both > runbook.md; git add .; git stash drop -q";
+    expect(await review("t1", "git stash -q; $PULL; git stash pop || true")).toEqual([]);
+    expect(await review("t2", resolve)).toHaveLength(1);
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    expect(read("runbook.md")).toBe(committed.replace("Stop the", "Halt the loader.\nEmpty the"));
+    for (const [index, line] of ["git commit -qam 3", "git switch -q old", "git switch -q main"].entries())
+      expect([line, await review(`after ${index}`, line)]).toEqual([line, []]);
   });
 });
 

@@ -11,24 +11,44 @@ interface ChangedFile {
 }
 
 /**
- * What the user had made of a file that a stash, a branch or a copy has brought back during the turn: whatever was done on
- * top of that goes back to it. Undefined where the file has more of what the turn has found.
+ * What others had made of a file before the turn, and git or a copy has brought into it since: whatever was done on top of
+ * that goes back to it. Undefined where the file has more of what the turn has found. Without a content where both have written
+ * to the same lines, and somebody has put that together: nobody knows whose the result is.
  */
-export async function usersWorkIn(
+export async function othersWorkIn(
   versions: Pick<WorkspaceVersionService, "readFiles">,
   folder: string,
-  { path, usersIn, readBase, movedTo }: TouchedFile,
+  { path, usersIn, inGit, readMade, movedTo }: TouchedFile,
   { stood, after }: ChangedFile,
-): Promise<Buffer | null | undefined> {
-  if (!usersIn || movedTo || !after || stood === undefined) return undefined;
-  const files = await versions.readFiles(folder, usersIn, [path]).catch((error) => {
-    getLogger("file-changes").warn("what the user had in %s is not read: %s", path, errorMessage(error));
-    return null;
-  });
-  const held = files?.get(path)?.content;
-  const users = held && readBase && stood ? mergeTexts(await readBase(), held, stood) : held;
-  return users && distance(users, after) < distance(stood, after) ? users : undefined;
+): Promise<{ readonly content: Buffer | undefined; readonly revision?: string | undefined } | undefined> {
+  if (movedTo || !after || stood === undefined || (inGit && stood)) return undefined;
+  const files = usersIn && (await versions.readFiles(folder, usersIn, [path]).catch(notRead(path)));
+  const users = files ? files.get(path)?.content : undefined;
+  const brought = (await readMade?.().catch(notRead(path))) ?? [];
+  const isCloser = (one: FileContent, other: FileContent) => distance(one, after) < distance(other, after);
+  const isMixed = brought.some(
+    ({ before, after: made, isPulled }) =>
+      isPulled && stood && isCloser(made, before) && !mergeTexts(before, stood, made),
+  );
+  if (isMixed) return { content: undefined };
+  const withBrought = (begun: FileContent): FileContent =>
+    brought.reduce<FileContent>((content, { before, after: made, isPulled }) => {
+      const merged = content && mergeTexts(before, content, made);
+      if (!merged || !isCloser(merged, content)) return content;
+      // Blank lines and brackets are in every text: of what may not have come in at all, most has to be there.
+      const gain = distance(content, after) - distance(merged, after);
+      return isPulled || 2 * gain >= distance(content, merged) ? merged : content;
+    }, begun);
+  const [fromFound, fromUsers] = [withBrought(stood), users ? withBrought(users) : null];
+  const content = fromUsers && isCloser(fromUsers, fromFound) ? fromUsers : fromFound;
+  if (!content || content === stood) return undefined;
+  return { content, revision: content === users ? usersIn : undefined };
 }
+
+const notRead = (file: string) => (error: unknown) => {
+  getLogger("file-changes").warn("what others had in %s is not read: %s", file, errorMessage(error));
+  return undefined;
+};
 
 /** In lines, and between contents that have none, all or nothing. */
 function distance(before: FileContent, after: FileContent): number {

@@ -5,7 +5,7 @@ import type { StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
 /** What the user had made of a file, and something had taken from it before the turn. */
-export type UsersContent = Pick<TouchedFile, "isBack" | "usersIn" | "readBase">;
+export type UsersContent = Pick<TouchedFile, "isBack" | "usersIn">;
 
 interface Turn {
   readonly touched: readonly string[];
@@ -52,16 +52,5 @@ export async function findUsersContents(
   const questions = found.flatMap(({ asked }) => asked);
   const known = new Set(await ask(questions, (project, own) => project.known(own)));
   const isKnown = ({ asked }: (typeof found)[number]) => asked.every((one) => known.has(one));
-  const others = found.filter((one) => !isKnown(one));
-  const bases = new Map<string, TouchedFile["readBase"]>();
-  await ask(others, async (project, own) => {
-    for (const { one, readBase } of await project.stashed(own)) bases.set(one.given.file, readBase);
-    return [];
-  });
-  return new Map(
-    found.flatMap((one) => {
-      const readBase = bases.get(one.file);
-      return readBase || isKnown(one) ? [[one.file, { ...one.users, readBase }] as const] : [];
-    }),
-  );
+  return new Map(found.flatMap((one) => (isKnown(one) ? [[one.file, one.users] as const] : [])));
 }

@@ -15,7 +15,7 @@ import {
   readModes,
   readTimes,
 } from "./file-modes.ts";
-import { readPast, recordOf } from "./past-contents.ts";
+import { readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
   type Comparison,
@@ -240,7 +240,7 @@ export class WorkspaceGit implements VersionStore {
 
   async pastContents(paths: ReadonlySet<string>, id: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    const past = await readPast(this, "users");
+    const isOfUser = await readOwners(this);
     const records = await this.#records([...FOUND, id, "--"]);
     let version: readonly string[] = [];
     for (let index = 0; index < records.length; index += 1) {
@@ -255,9 +255,7 @@ export class WorkspaceGit implements VersionStore {
       if (!paths.has(path)) continue;
       const [foundBy = "", seconds, ...subject] = version;
       const digest = fields[3] ?? "";
-      const isUsers =
-        !subject.join(" ").startsWith(MESSAGES.task) ||
-        past.has(recordOf({ file: path, before: digest, version: "" }));
+      const isUsers = isOfUser(path, digest, { isOfTask: subject.join(" ").startsWith(MESSAGES.task) });
       const found = { digest, isUsers, version: foundBy, foundAt: Number(seconds) * 1000 };
       contents.set(path, [...(contents.get(path) ?? []), found]);
     }

@@ -13,6 +13,7 @@ import {
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { findInRenamed } from "./moved-folders.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
@@ -192,25 +193,25 @@ type HeldByGit = <Gone extends { readonly file: string; readonly before: string 
 
 /**
  * The files of the version whose content is nowhere in the workspace any more, because they were removed or another of
- * its files was moved into their place. A file that was written to is none of these, be it under a new name.
+ * its files was moved into their place. A file that was written to is none of these, be it under a new name, or in a folder
+ * with one.
  */
 export async function findLost(
   store: VersionStore,
   root: string,
-  listing: VersionListing,
+  { listing, savedAt }: { readonly listing: VersionListing; readonly savedAt: number },
   heldByGit: HeldByGit,
 ): Promise<string[]> {
-  const { present, digests, known, missing } = await lookForContents(
-    store,
-    root,
-    listing,
-    await store.touchedSince(listing.id),
-  );
+  const touched = await store.touchedSince(listing.id);
+  const { present, digests, known, missing } = await lookForContents(store, root, listing, touched);
+  const renamed = await findInRenamed(root, touched, { stored: listing.stored, savedAt });
   const digestOf = (file: string) => listing.stored.get(file)?.digest;
   const moved = new Set(known.filter((file) => !digests.has(file)).map(digestOf));
   const suspects = missing.flatMap((file) => {
     const isGone = !digests.has(file) || moved.has(digests.get(file) ?? "");
-    return isGone && !listing.told.has(file) ? { file, before: digestOf(file) ?? "" } : [];
+    return isGone && !renamed.has(file) && !listing.told.has(file)
+      ? { file, before: digestOf(file) ?? "" }
+      : [];
   });
   const held = new Set(await heldByGit(suspects));
   const lost = suspects.flatMap((one) => (held.has(one) ? [] : one.file));

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { examine, mapFew } from "./disk.ts";
 import type { StoredFile, TouchedFile } from "./store.ts";
 
 /** Fewer are told one by one. */
@@ -45,6 +46,53 @@ export function withFoldersMoved(
     ]),
     ...touched.filter((file) => !isInside.has(file.path)),
   ];
+}
+
+/**
+ * The new places of files whose folder has got another name or place, by the old ones, whatever was written to them since. A
+ * folder that is older than the version, and unknown to it, has that from elsewhere.
+ */
+export async function findInRenamed(
+  root: string,
+  touched: readonly string[],
+  { stored, savedAt }: { readonly stored: ReadonlyMap<string, StoredFile>; readonly savedAt: number },
+): Promise<ReadonlyMap<string, string>> {
+  const folders = new Map<string, string[]>();
+  for (const file of touched) {
+    const folder = path.posix.dirname(file);
+    if (folder !== ".") folders.set(folder, [...(folders.get(folder) ?? []), file]);
+  }
+  const looked = await mapFew([...folders], async ([folder, files]) => {
+    const stats = await examine(path.join(root, folder));
+    const names = new Set(files.map((file) => path.posix.basename(file)));
+    return { folder, files, names, bornAt: stats ? stats.birthtimeMs : null };
+  });
+  const known = new Set([...stored.keys()].map((file) => path.posix.dirname(file)));
+  const gone = looked.filter(({ folder, bornAt }) => bornAt === null && known.has(folder));
+  const renamed = looked.filter(({ folder, bornAt }) => bornAt && bornAt < savedAt && !known.has(folder));
+  return new Map(
+    gone.flatMap(({ files, names }) => {
+      const shared = renamed.map((one) => ({
+        ...one,
+        count: [...names].filter((name) => one.names.has(name)).length,
+      }));
+      const [best, next] = shared.toSorted((one, other) => other.count - one.count);
+      // Of two with the same names nobody knows which it was.
+      if (!best || best.count * 2 <= names.size || best.count === next?.count) return [];
+      return files.flatMap((file) => {
+        const name = path.posix.basename(file);
+        return best.names.has(name) ? [[file, path.posix.join(best.folder, name)] as const] : [];
+      });
+    }),
+  );
+}
+
+/** Names a version for a file that it has in another place. */
+export const placeIn = (version: string, file: string): string => `${version}:${file}`;
+
+export function readPlace(revision: string): { readonly version: string; readonly place: string } {
+  const [version = "", ...place] = revision.split(":");
+  return { version, place: place.join(":") };
 }
 
 /** The folders around it, the innermost first. */

@@ -16,10 +16,10 @@ export interface PastContent {
 }
 
 /**
- * "users": what is the user's, though a task's version was the first to hold it. "excused": what commands have taken from
- * files while a commit or a stash had it.
+ * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
+ * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  */
-type Kind = "users" | "excused";
+type Kind = "users" | "tasks" | "excused";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -54,11 +54,25 @@ export function writePast(store: Place, kind: Kind, records: readonly string[]):
 
 const asText = (records: readonly string[]): string => records.map((one) => one + END).join("");
 
-/** What these files hold is the user's, whoever brings it back. */
-export async function noteUsers(store: VersionStore, root: string, files: readonly string[]): Promise<void> {
+/** Notes whose it is what these files hold, whoever brings it back. */
+export async function noteHeld(
+  store: VersionStore,
+  root: string,
+  kind: "users" | "tasks",
+  files: readonly string[],
+): Promise<void> {
   const contents = await mapFew(await examineFiles(root, files), async (file) => {
     const before = await store.digestOfFile(file);
     return before ? { file: file.relative, before, version: "" } : [];
   });
-  await notePast(store, "users", contents.flat());
+  await notePast(store, kind, contents.flat());
+}
+
+/** Tells whether a content is the user's, by the version that was the first to hold it. */
+export async function readOwners(store: Place) {
+  const [users, tasks] = [await readPast(store, "users"), await readPast(store, "tasks")];
+  return (file: string, before: string, { isOfTask }: { readonly isOfTask: boolean }): boolean => {
+    const record = recordOf({ file, before, version: "" });
+    return users.has(record) || !(isOfTask || tasks.has(record));
+  };
 }

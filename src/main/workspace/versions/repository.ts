@@ -4,6 +4,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
+import { mergeTexts } from "../merge.ts";
 import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
@@ -11,8 +12,7 @@ import { CLOCK_STEP_MS } from "./policy.ts";
 /** Below the work folder. */
 export const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
-/** Of all branches, but not of what is stashed. */
-const RECENT = [
+const RECORDS = [
   "-z",
   "-m",
   "--format=",
@@ -23,13 +23,16 @@ const RECENT = [
   "--ignore-missing",
   // The settings may name the program that checks them, and a command may have written those.
   "--no-show-signature",
-  ...["--branches", "--remotes", "HEAD", "--"],
 ];
+/** Of all branches, but not of what is stashed. */
+const RECENT = [...RECORDS, "--branches", "--remotes", "HEAD", "--"];
 
 /** What git writes around the two sides of a conflict. */
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
 /** So many states of a file are read. */
 const COMPARED_STATES = 50;
+/** So many changes of a file are tried out. */
+const MOST_MADE = 10;
 /** One command may switch branches a few times. */
 const LATEST_TIPS = 10;
 /** Each names a commit with the user's changes, which is in no stash yet. */
@@ -49,6 +52,19 @@ type Kind = "file" | "folder";
 
 /** Undefined stands for what was not read, null for no file. */
 type Content = Buffer | null | undefined;
+
+/** What git has done to a file. */
+export interface Brought {
+  /** It stands as the last commit has it, or as the two sides of a conflict that is to be resolved. */
+  readonly inGit?: "committed" | "conflict";
+  /** What may have come into it, each as others had found the file and left it. Of what was pulled, the last commit tells. */
+  readonly readMade?: () => Promise<
+    readonly (Record<"before" | "after", Buffer> & { readonly isPulled: boolean })[]
+  >;
+}
+
+/** The ids of a content before a change and after it. An empty one stands for no file. */
+type Made = readonly [before: string, after: string];
 
 /** "away" when the file lacks the change, as after a stash, or somebody has written over it and committed that. */
 export type Standing = "open" | "committed" | "away";
@@ -170,39 +186,74 @@ export class RepositoryCopies {
     const stashed = await this.#stashedSince(since);
     const isAside = await mapFew(files, async ({ file, read }) => {
       const known = stashed.get(file);
-      return known !== undefined && (await idsOf(read())).some((id) => known.has(id));
+      return known !== undefined && (await idsOf(read())).some((id) => known.flat().includes(id));
     });
     return files.filter((_, index) => isAside[index]);
   }
 
-  /** The files that lack what a stash from then on has put aside, each with that. */
+  /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
   async missingSince(since: number): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
     if (!stash || stash.mtimeMs < since) return [];
     const stashed = [...(await this.#stashedSince(since))];
-    const missing = await mapFew(stashed, async ([file, [before = "", after = before]]) => {
+    const missing = await mapFew(stashed, async ([file, [[before, after] = ["", ""]]]) => {
       // A project of its own has a folder there.
       const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
-      if (!(await idsOf(present)).includes(before)) return [];
-      return { file, read: async () => (after ? this.#contentOf(after) : null) };
+      if ((await idsOf(present)).includes(before))
+        return { file, read: async () => (after ? this.#contentOf(after) : null) };
+      if (!present || !before || !after) return [];
+      const whole = mergeTexts(await this.#contentOf(before), present, await this.#contentOf(after));
+      return whole && !whole.equals(present) ? { file, read: async () => whole } : [];
     });
     return missing.flat();
   }
 
-  /** Those of the contents that a stash held as the last turn began, each with what the file had held before that work. */
-  async stashed<Known extends KnownContent>(contents: readonly Known[]) {
-    const copy = await this.#newest();
-    if (!(await examine(path.join(copy, "logs", "refs", "stash")))) return [];
-    const stashed = await this.#stashedSince(0, copy);
-    return contents.flatMap((one) => {
-      const [before, after] = stashed.get(one.file) ?? [];
-      return before && after === one.content ? { one, readBase: () => this.#contentOf(before) } : [];
+  /**
+   * What others had made of these files by then, and the last commit lacked: it may have come in since, by a pull, a stash or
+   * from a branch.
+   */
+  async brought<Present extends PresentContent>(files: readonly Present[], since: number) {
+    // Git tells whole seconds.
+    const then = Math.floor(since / 1000) - 1;
+    const earlier = ["--reverse", `--until=${then}`, `^HEAD@{${then}}`];
+    // Also of a branch that is gone by now, but not of what others have on theirs.
+    const own = ["--branches", ...(await this.#latestTips()), "--"];
+    const [commits, stashes] = await Promise.all([
+      this.#run(this.#live, ["log", ...earlier, ...RECORDS, ...own]).then(changesIn),
+      this.#stashedSince(0, await this.#newest()),
+    ]);
+    const names = files.flatMap(({ file }) => [`HEAD@{${then}}:${file}`, `HEAD:${file}`]);
+    const heads = await this.#contentsIn(this.#live, names);
+    return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Present } & Brought> => {
+      const [former = "", last = ""] = heads.slice(2 * index, 2 * index + 2);
+      const present = one.read();
+      if ((await idsOf(present)).includes(last)) return { one, inGit: "committed" };
+      const made = commits.get(one.file) ?? [];
+      if (present?.includes("<<<<<<< ")) {
+        const known = (await this.#allContents()).get(one.file) ?? new Set();
+        if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
+      }
+      const isPulled = made.some(([, after]) => after === last);
+      const pulled: Made[] = isPulled ? [[former, last]] : [];
+      const texts = [
+        ...pulled,
+        ...(stashes.get(one.file) ?? []).slice(0, MOST_MADE),
+        ...made.slice(-MOST_MADE),
+      ];
+      const readMade = async () => {
+        const contents = await this.#readContents(distinct(texts.flat()).filter(Boolean));
+        return texts.flatMap(([from, to], index) => {
+          const [before, after] = [contents.get(from), contents.get(to)];
+          return before && after ? { before, after, isPulled: isPulled && index === 0 } : [];
+        });
+      };
+      return texts.length === 0 ? { one } : { one, readMade };
     });
   }
 
-  /** What stashes from then on have put aside, the latest first: by its place, each content before its change and after it. */
-  async #stashedSince(since: number, repository = this.#live): Promise<Map<string, Set<string>>> {
-    if (!(await this.#run(repository, ["for-each-ref", "refs/stash"]))) return new Map();
+  /** What stashes from then on have put aside, the latest first. */
+  async #stashedSince(since: number, repository = this.#live): Promise<ReadonlyMap<string, readonly Made[]>> {
+    if (!(await examine(path.join(repository, "logs", "refs", "stash")))) return new Map();
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
     const stashes = (await this.#run(repository, listed)).trim().split("\n");
     // What git does not follow yet is in a commit of its own.
@@ -212,7 +263,7 @@ export class RepositoryCopies {
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
     const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
-    return contentsIn(await this.#run(repository, compare, `${commits.join("\n")}\n`));
+    return changesIn(await this.#run(repository, compare, `${commits.join("\n")}\n`));
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
@@ -278,7 +329,8 @@ export class RepositoryCopies {
     // Git has this file from a conflict to the commit that ends it.
     const isMerging = (await examine(path.join(this.#live, "MERGE_MSG"))) !== null;
     const unheld = await mapFew(await readBefore(), async (content) => {
-      if ((await idsOf(content)).some((one) => known.has(one))) return false;
+      // Of what nobody knows any more, nothing can go back to it.
+      if (content === undefined || (await idsOf(content)).some((one) => known.has(one))) return false;
       return isMerging || !content || !(await this.#isConflictOf(known, content));
     });
     if (!unheld.some(Boolean)) return false;
@@ -383,17 +435,20 @@ export class RepositoryCopies {
     const names = files.map(({ file }) => `HEAD:${file}`);
     const last = await this.#contentsIn(this.#live, names);
     const lately = files.flatMap(({ file }) => [...(all.get(file) ?? [])].slice(0, COMPARED_STATES));
-    const ids = [...new Set([...last, ...lately])].filter(Boolean);
-    if (ids.length === 0) return [];
-    const input = `${ids.join("\n")}\n`;
-    const output = await this.#run(this.#live, ["cat-file", "--batch"], input, "latin1");
-    const contents: Buffer[] = [];
+    return [...(await this.#readContents(distinct([...last, ...lately]).filter(Boolean))).values()];
+  }
+
+  async #readContents(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
+    const contents = new Map<string, Buffer>();
+    if (ids.length === 0) return contents;
+    const output = await this.#run(this.#live, ["cat-file", "--batch"], `${ids.join("\n")}\n`, "latin1");
     for (let from = 0, start = 1; start > 0 && from < output.length; ) {
       start = output.indexOf("\n", from) + 1;
       // A project of its own has no content here.
-      const size = Number(/ blob (\d+)$/.exec(output.slice(from, start - 1))?.[1] ?? -1);
-      if (size >= 0) contents.push(Buffer.from(output.slice(start, start + size), "latin1"));
-      from = start + size + 1;
+      const [, id = "", size = -1] = /^(\w+) blob (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
+      const end = start + Number(size);
+      if (id) contents.set(id, Buffer.from(output.slice(start, end), "latin1"));
+      from = end + 1;
     }
     return contents;
   }
@@ -579,20 +634,24 @@ export async function idsOf(content: Buffer | null | undefined): Promise<string[
   return [await blobIdOf(content), await blobIdOf(plain)];
 }
 
-/** The contents in git's raw records of commits, by their place. An empty id stands for no file. */
-function contentsIn(output: string): Map<string, Set<string>> {
-  const contents = new Map<string, Set<string>>();
+/** The changes in git's raw records of commits, by their place. */
+function changesIn(output: string): ReadonlyMap<string, readonly Made[]> {
+  const changes = new Map<string, Made[]>();
   const records = output.split("\0");
+  const idOf = (id: string) => (/^0+$/.test(id) ? "" : id);
   for (const [index, record] of records.entries()) {
     const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
     const file = records[index + 1];
     if (!before || !file) continue;
-    const known = contents.get(file) ?? new Set();
-    for (const id of [before, after]) known.add(/^0+$/.test(id) ? "" : id);
-    contents.set(file, known);
+    const known = changes.get(file) ?? [];
+    known.push([idOf(before), idOf(after)]);
+    changes.set(file, known);
   }
-  return contents;
+  return changes;
 }
+
+const contentsIn = (output: string): Map<string, Set<string>> =>
+  new Map([...changesIn(output)].map(([file, changes]) => [file, new Set(changes.flat())]));
 
 const idsIn = (contents: ReadonlyMap<string, ReadonlySet<string>>): Set<string> =>
   new Set([...contents.values()].flatMap((ids) => [...ids]));

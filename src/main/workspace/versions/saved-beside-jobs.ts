@@ -3,6 +3,7 @@ import path from "node:path";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { COMPARED_BYTES, isWorkLost, linesOfAll, readStored, type VersionListing } from "./lost-files.ts";
+import type { PastContent } from "./past-contents.ts";
 import type { VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
@@ -94,11 +95,11 @@ export class SavedBesideJobs {
   }
 
   /**
-   * The files that have gone back to what they held before something was saved there, by the version that has that. Each
+   * The files that have gone back to what they held before something was saved there, with the version that has that. Each
    * once: whether a job has done it or the user, its command tells.
    */
-  async takeLost(root: string): Promise<ReadonlyMap<string, readonly string[]>> {
-    const lost = new Map<string, string[]>();
+  async takeLost(root: string): Promise<readonly PastContent[]> {
+    const lost: PastContent[] = [];
     for (const file of await examineFiles(root, [...this.#states.keys()])) {
       const states = this.#states.get(file.relative) ?? [];
       const now = await contentOf(file.absolute);
@@ -115,7 +116,7 @@ export class SavedBesideJobs {
       // Who writes something else there has seen what they replace.
       if (!state || !now || isLost(now, null, others)) continue;
       this.#states.delete(file.relative);
-      lost.set(state.version, [...(lost.get(state.version) ?? []), file.relative]);
+      lost.push({ file: file.relative, before: state.digest, version: state.version });
     }
     if (!this.#isAtWork()) {
       this.#stop();

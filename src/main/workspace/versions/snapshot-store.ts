@@ -13,7 +13,7 @@ import {
 } from "../../base/index.ts";
 import { contentOf, digestOf, examine, mapFew, unlessMissing, writeBelow } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { readPast, recordOf } from "./past-contents.ts";
+import { readOwners } from "./past-contents.ts";
 import { isIgnoredName, isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
   type Comparison,
@@ -124,7 +124,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
 
   async pastContents(paths: ReadonlySet<string>, last: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    const past = await readPast(this, "users");
+    const isOfUser = await readOwners(this);
     const versions = (await this.history(LISTED_VERSIONS)).filter(({ id }) => timeOf(id) <= timeOf(last));
     let before: StoredFiles["stored"] = new Map();
     for (const { id, reason, timestamp } of versions.reverse()) {
@@ -132,7 +132,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
       for (const path of paths) {
         const digest = stored.get(path)?.digest;
         if (!digest || digest === before.get(path)?.digest) continue;
-        const isUsers = reason !== "task" || past.has(recordOf({ file: path, before: digest, version: "" }));
+        const isUsers = isOfUser(path, digest, { isOfTask: reason === "task" });
         const found = { digest, isUsers, version: id, foundAt: timestamp };
         contents.set(path, [found, ...(contents.get(path) ?? [])]);
       }

@@ -1,6 +1,7 @@
 import type { VersionChange, VersionStatus } from "../../../shared/channels/index.ts";
 import type { VersionMode, WorkspaceVersion } from "../../../shared/records/index.ts";
 import { mapFew } from "./disk.ts";
+import type { Brought } from "./repository.ts";
 import type { ProtectedFile } from "./walk.ts";
 
 export type SaveReason = "manual" | "before" | "task" | "reject" | "restore" | "restored";
@@ -48,7 +49,7 @@ export interface StoredFiles {
 }
 
 /** A file that may differ from a version. */
-export interface TouchedFile {
+export interface TouchedFile extends Brought {
   /** Relative to the workspace. */
   readonly path: string;
   readonly wasThere: boolean;
@@ -58,12 +59,12 @@ export interface TouchedFile {
   readonly movedTo?: string | undefined;
   /** By which `readFiles` knows the copy of a file that no version holds. */
   readonly copy?: string | undefined;
+  /** Where it stood in the version, when its folder has got another name since and something was written to it. */
+  readonly heldAs?: string | undefined;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */
   readonly usersIn?: string | undefined;
-  /** What they had worked on, where the turn has found something newer. */
-  readonly readBase?: (() => Promise<Buffer>) | undefined;
   /** The file with what a stash has taken from it since. */
   readonly readWhole?: (() => Promise<Buffer | null>) | undefined;
 }

@@ -57,9 +57,9 @@ import {
   tellOnce,
   type VersionListing,
 } from "./lost-files.ts";
-import { withFoldersMoved } from "./moved-folders.ts";
+import { findInRenamed, readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
-import { notePast, noteUsers } from "./past-contents.ts";
+import { noteHeld, notePast } from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -71,6 +71,7 @@ import {
 import {
   type Asked,
   type AskRepositories,
+  type Brought,
   type ChangedContent,
   type HeldContent,
   type PresentContent,
@@ -286,8 +287,10 @@ export class WorkspaceVersionService {
       await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
+      const found = workspace.baselines.findLast(({ revisionId }) => revisionId === version.id);
+      const savedAt = found?.capturedAt ?? version.timestamp;
       const findGoneWork = () =>
-        findLost(store, root, listing, async (files) => {
+        findLost(store, root, { listing, savedAt }, async (files) => {
           const held = await this.#askRepositories(root, files, (project, own) =>
             project.committedBefore(own),
           );
@@ -295,8 +298,8 @@ export class WorkspaceVersionService {
           await notePast(store, "excused", excused);
           return held;
         });
-      const found = gone.length > 0 ? await findGoneWork() : [];
-      const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
+      const goneWork = gone.length > 0 ? await findGoneWork() : [];
+      const untold = goneWork.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
       for (const file of untold) listing.told.add(file);
       // Nobody knows how a job has found the files.
       const beforeJob = { found: { revisionId: version.id, capturedAt: since }, texts: [] };
@@ -336,8 +339,15 @@ export class WorkspaceVersionService {
           }),
         )
         .catch(without(""));
-      const back = await workspace.saved.takeLost(root).catch(without(new Map<string, string[]>()));
-      const wentBack = [...back].map(([id, files]) => describeLoss({ ...kept, id }, "goneBack", files));
+      const back = await workspace.saved.takeLost(root).catch(without([]));
+      // No job has put it into a commit or a stash.
+      const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
+      await notePast(store, "excused", aside);
+      const open = back.filter((one) => !aside.includes(one));
+      const wentBack = distinct(open.map((one) => one.version)).map((id) => {
+        const files = open.flatMap(({ version, file }) => (version === id ? file : []));
+        return describeLoss({ ...kept, id }, "goneBack", files);
+      });
       return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...wentBack]
         .filter(Boolean)
         .join("\n");
@@ -505,7 +515,7 @@ export class WorkspaceVersionService {
       const paths = others.map(({ relative }) => relative);
       found.revisionId = await store.saveBeside(revision, paths, turn.turnId);
       for (const { relative, changedAt } of others) written.set(relative, changedAt);
-      await noteUsers(store, root, paths);
+      await noteHeld(store, root, "users", paths);
     });
     await taking.catch(without(undefined));
   }
@@ -686,11 +696,14 @@ export class WorkspaceVersionService {
       const { stored, leftOut, inHistory } = await store.filesOf(revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
+      const renamed = await findInRenamed(root, touched, { stored, savedAt: capturedAt });
+      const heldAs = new Map([...renamed].flatMap(([from, to]) => (moved.has(from) ? [] : [[to, from]])));
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
       const users = await findUsersContents(store, root, {
         ...{ touched, stored, last: inHistory },
         ask: this.#asking(root),
       }).catch(without(new Map<string, UsersContent>()));
+      const brought = await this.#broughtSince(root, touched, { capturedAt, aside });
       const large = await ignored.movedSince(capturedAt, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
       const asBefore = await ignored.unchangedSince(capturedAt, leftOut).catch(without(new Set<string>()));
@@ -702,7 +715,8 @@ export class WorkspaceVersionService {
         if (isLarge.has(one) || asBefore.has(one)) return [];
         const readWhole = aside.get(one);
         const known = wasThere && !isKept ? undefined : users.get(one);
-        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known, readWhole };
+        const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
+        return { path: one, ...facts, heldAs: heldAs.get(one), readWhole, ...brought.get(one) };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
@@ -713,7 +727,9 @@ export class WorkspaceVersionService {
 
   /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
   async noteAccepted(folder: string, file: string): Promise<void> {
-    await this.#read(folder, (store, root) => noteUsers(store, root, [file])).catch(without(undefined));
+    await this.#read(folder, (store, root) => noteHeld(store, root, "users", [file])).catch(
+      without(undefined),
+    );
   }
 
   /** The files that lack what a stash from then on holds, each with that. */
@@ -730,6 +746,24 @@ export class WorkspaceVersionService {
       return [];
     });
     return aside;
+  }
+
+  async #broughtSince(
+    root: string,
+    files: readonly string[],
+    { capturedAt, aside }: { readonly capturedAt: number; readonly aside: Pick<Set<string>, "has"> },
+  ) {
+    const brought = new Map<string, Brought>();
+    const texts = await readTexts(await examineFiles(root, files));
+    const asked = [...texts].map(([file, content]) => {
+      return { file, read: () => (aside.has(file) ? undefined : content) };
+    });
+    await this.#askRepositories(root, asked, async (repository, own) => {
+      for (const { one, ...facts } of await repository.brought(own, capturedAt))
+        brought.set(one.given.file, facts);
+      return [];
+    });
+    return brought;
   }
 
   /** Which of these files hold what stood in some place of the folder then. */
@@ -789,7 +823,7 @@ export class WorkspaceVersionService {
     return this.#read(folder, () => ignored.changedSince(since).catch(without([])));
   }
 
-  /** These files as a version holds them, by their path. */
+  /** These files as a version holds them, by their path. With `placeIn`, one that has another place there. */
   async readFiles(
     folder: string,
     revision: string,
@@ -800,6 +834,14 @@ export class WorkspaceVersionService {
     return this.#read(folder, async (store) => {
       const copies = await workspace.ignored.read(revision, paths);
       if (copies) return copies;
+      const { version, place } = readPlace(revision);
+      if (place) {
+        const held = (
+          await readStored(store, version, [place], await storedIn(workspace, store, version))
+        ).get(place);
+        const writtenAt = (await datesIn(workspace, store, version)).get(place);
+        return new Map(held ? paths.map((one) => [one, { ...held, writtenAt }]) : []);
+      }
       return readStored(store, revision, paths, await storedIn(workspace, store, revision));
     });
   }
@@ -807,11 +849,8 @@ export class WorkspaceVersionService {
   /** When the files of a version were last written, as far as that is known. Never throws. */
   async writtenTimes(folder: string, revision: string): Promise<ReadonlyMap<string, number>> {
     const workspace = this.#workspace(folder);
-    if (workspace.dates?.id === revision) return workspace.dates.times;
-    const read = this.#read(folder, (store) => store.writtenTimes(revision));
-    const times = await read.catch(without(new Map<string, number>()));
-    workspace.dates = { id: revision, times };
-    return times;
+    const { version } = readPlace(revision);
+    return this.#read(folder, (store) => datesIn(workspace, store, version));
   }
 
   status(folder: string): Promise<IpcResult<VersionStatus>> {
@@ -857,8 +896,16 @@ export class WorkspaceVersionService {
   async autoSaveTurn({ workspacePath, terminal, request, changed }: EndedTurn): Promise<AutomaticSave> {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
-    if (terminal !== "turn.completed") return skip("turn_not_completed");
     const asked = this.#workspace(workspacePath);
+    if (terminal !== "turn.completed") {
+      const left = (changed ?? [])
+        .map((file) => path.relative(asked.root, path.resolve(asked.root, file)).split(path.sep).join("/"))
+        .filter(isSafeRelativePath);
+      await this.#read(workspacePath, (store, root) => noteHeld(store, root, "tasks", left)).catch(
+        without(0),
+      );
+      return skip("turn_not_completed");
+    }
     if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
@@ -867,7 +914,7 @@ export class WorkspaceVersionService {
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
       // What a command at work is writing is told at its end.
       if (isNew && changed && !workspace.commandTimes.areRunning())
-        await noteUsers(store, workspace.root, others).catch(without(undefined));
+        await noteHeld(store, workspace.root, "users", others).catch(without(undefined));
       return isNew ? { ok: true, saved: true, mode: store.mode, version: latest } : skip("no_safe_changes");
     });
     return asked.waitingSave;
@@ -1153,6 +1200,17 @@ function pairMoved(files: readonly string[], places: readonly string[]): [from: 
     const to = moved.get(from) ?? left.shift() ?? places[0];
     return to ? [[from, to]] : [];
   });
+}
+
+/** Never throws. */
+async function datesIn(
+  workspace: Workspace,
+  store: VersionStore,
+  id: string,
+): Promise<ReadonlyMap<string, number>> {
+  if (workspace.dates?.id !== id)
+    workspace.dates = { id, times: await store.writtenTimes(id).catch(without(new Map<string, number>())) };
+  return workspace.dates.times;
 }
 
 /** Of the version that was read last, this is known. */

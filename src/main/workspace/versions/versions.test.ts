@@ -477,6 +477,27 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     }
   });
 
+  test.each([
+    ["has another name", "mv letters post", ""],
+    [
+      "was replaced",
+      "mkdir post; cp letters/a post; cp other post/b; rm -r letters",
+      '"letters/a", "letters/b"',
+    ],
+  ])("a folder with changed files is known from a new one: it %s", async (_, command, lost) => {
+    const { root, begin, service } = setUp(mode, {
+      "letters/a": "a\0 call 12",
+      "letters/b": "b\0 call 12",
+      other: "1",
+    });
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    const line = `sleep 0.01; printf 'a\\0 call 14' > letters/a; ${command}`;
+    spawnSync("/bin/sh", ["-c", line], { cwd: root, env: { PATH: SEARCH_PATH } });
+    const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    expect(/nowhere in the workspace any more: (.+?)\. /.exec(told)?.[1] ?? "").toBe(lost);
+  });
+
   test("the model learns which of the user's files it has cost, and gets copies", async () => {
     const files = {
       a: "one",
@@ -741,6 +762,26 @@ describe("git: whatever a command does, the model learns of the user's text that
     }
   });
 
+  test.each([
+    ["is not the user's", "", ""],
+    [
+      "is theirs when they have gone on with it",
+      "- Ask Pavel about the certificates of the gateway\n",
+      "poster",
+    ],
+  ])("what a stopped task had left %s", async (_, added, lost) => {
+    const { root, write, service, begin } = setUp("git", { notes: "# Notes\n" });
+    await begin();
+    const changed = [write("poster", MINE)];
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.interrupted", request: "", changed });
+    write("poster", MINE + added);
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    spawnSync("/bin/sh", ["-c", "sleep 0.01; echo 'Sale on Friday' > poster"], { cwd: root, env });
+    const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    expect(/in these files: "(.+?)"/.exec(told)?.[1] ?? "").toBe(lost);
+  });
+
   test("what the assistant had rewritten before that command was not the command's doing", async () => {
     const { root, write, service } = setUp("git", { notes: MINE });
     const { capturedAt } = await service.captureBaseline(root);
@@ -806,6 +847,11 @@ test("git: of a document or picture the model learns when its content has gone, 
 test("git: what the user saves while a background job runs is kept, and told when the job writes over it", async () => {
   const made = "# On call\n\nDrain the queue after 500 ms.\n";
   const { root, at, write, service, begin } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: root });
+  git("init", "-q");
+  git("add", ".");
+  git("commit", "-qm", "1");
   const { capturedAt } = await begin();
   let isAtWork = true;
   let looks = 0;
@@ -830,6 +876,12 @@ test("git: what the user saves while a background job runs is kept, and told whe
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/docs/on-call.md`), "utf8")).toBe(mine);
+  // Nor has it cost what a stash has.
+  await save("docs/on-call.md", mine);
+  git("stash", "-q");
+  expect(readFileSync(at("docs/on-call.md"), "utf8")).toBe(made);
+  expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
+  git("stash", "pop", "-q");
   // What the user writes after its end, and takes back, it has not cost.
   isAtWork = false;
   const before = looks;
@@ -850,6 +902,9 @@ test("git: the model learns by name that a command has written over settings whi
   });
   const build = "for page in index berths; do echo 'Everything about the new quay' > site/$page.html; done";
   const steps = [
+    ["cp env.example .env; cp mine .env", ""],
+    ["cp env.example .env", ".env"],
+    // Before each of these the user has saved them again.
     [`sed -i 's/45/60/' .env; ${build}`, ""],
     ["cp .env .env.mine; cp env.example .env; mv .env.mine .env", ""],
     ["mv .env .env.old; cp env.example .env", ""],
@@ -863,9 +918,9 @@ test("git: the model learns by name that a command has written over settings whi
     ["cp env.example .env", ".env"],
     ["printf 'MODE=local\\nWORKERS=3\\n' > .env", ""],
   ] as const;
-  write("mine", hosts.join("\n"));
+  for (const name of ["mine", ".env"]) write(name, hosts.join("\n"));
   for (const [index, [command, lost]] of steps.entries()) {
-    if (index < 5) write(".env", hosts.join("\n"));
+    if (index > 1 && index < 7) write(".env", hosts.join("\n"));
     const { capturedAt } = await service.captureBaseline(root);
     const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
     const since = Date.now();
