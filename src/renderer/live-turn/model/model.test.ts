@@ -46,15 +46,18 @@ test("what was said before the user added to the turn stays, in one piece", () =
   expect(lastTimelineText(turn)).toBe("Both are done.");
   expect(getRenderableTimeline(turn)).toMatchObject([{ text: "I am working." }, { code: "turnSteered" }]);
   // It was an answer, and not said in passing before a step.
-  expect([...earlierAnswersOf(turn)]).toEqual(["1"]);
+  expect([...earlierAnswersOf(turn)]).toContain("1");
   const step = { kind: "tool", id: "a", name: "bash", status: "done" } as ToolEntry;
-  expect(earlierAnswersOf({ timeline: turn.timeline.toSpliced(-1, 0, step) }).size).toBe(0);
+  expect([...earlierAnswersOf({ timeline: turn.timeline.toSpliced(-1, 0, step) })]).not.toContain("1");
 
-  // Also where the added message took a step. The words before a tick on the to-do list are none.
+  // Also where the added message took a step, or the model went on with its task in the same breath.
   const steered = newLiveTurn("t", 0);
-  appendTimelineNotice(steered, { code: "turnSteered", detail: "Also this" }, 1);
+  steered.timeline.push(words("remark", "Now the labels."), step);
+  appendTimelineNotice(steered, { code: "turnSteered", detail: "How much is the most?" }, 1);
   upsertTimelineTool(steered, { id: "plan", name: "todowrite", input: { todos: [] } }, 2);
   for (const [id, stopReason] of [
+    ["I look it up", "tool-calls"],
+    ["10 mmol/h", "tool-calls"],
     ["before a tick", "tool-calls"],
     ["answer", "stop"],
   ] as const) {
@@ -63,7 +66,7 @@ test("what was said before the user added to the turn stays, in one piece", () =
     steered.timeline.push(step);
   }
   steered.timeline.push(words("last", "Both are done."));
-  expect([...earlierAnswersOf(steered)]).toEqual(["answer"]);
+  expect([...earlierAnswersOf(steered)].toSorted()).toEqual(["10 mmol/h", "I look it up", "answer"]);
 
   // The request to the model broke off, and was made again.
   turn.timeline = [

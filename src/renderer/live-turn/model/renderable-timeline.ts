@@ -94,19 +94,37 @@ export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): st
   return isBackAtWork(turn) ? "" : answer.text.trim();
 }
 
-/** The ids of the texts by which the agent had answered before it took up a message that was added to the turn. */
+/**
+ * Behind an added message: what is said first may still belong to the step that was under way, or only be that the agent
+ * looks it up.
+ */
+const TEXTS_WITH_ANSWER = 2;
+const isAdded = (entry: TimelineEntry): boolean => entry.kind === "notice" && entry.code === "turnSteered";
+
+/**
+ * The ids of the texts by which the agent had answered before it took up a message that was added to the turn, and of
+ * those that may answer such a message: a model often goes on with its task in the same breath.
+ */
 export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): ReadonlySet<string> {
-  const hasAdded = timeline.some((entry) => entry.kind === "notice" && entry.code === "turnSteered");
-  const steps = hasAdded
-    ? joinTexts(timeline).filter(
-        (entry) => entry.kind === "text" || (entry.kind === "tool" && !isAside(entry)),
-      )
-    : [];
-  const answers = steps.flatMap((entry, index) =>
-    // Of earlier turns it is only known that nothing was done between two texts.
-    entry.kind === "text" && (entry.isAnswer || steps[index + 1]?.kind === "text") ? entry.id : [],
+  if (!timeline.some(isAdded)) return new Set();
+  const entries = joinTexts(timeline);
+  const steps = entries.filter(
+    (entry) => entry.kind === "text" || (entry.kind === "tool" && !isAside(entry)),
   );
-  return new Set(answers);
+  const ended = steps.filter(
+    (entry, index) =>
+      // Of earlier turns it is only known that nothing was done between two texts.
+      entry.kind === "text" && (entry.isAnswer || steps[index + 1]?.kind === "text"),
+  );
+  const answering = entries.flatMap((added, index) =>
+    isAdded(added)
+      ? entries
+          .slice(index + 1)
+          .filter(({ kind }) => kind === "text")
+          .slice(0, TEXTS_WITH_ANSWER)
+      : [],
+  );
+  return new Set([...ended, ...answering].flatMap((entry) => (entry.kind === "text" ? entry.id : [])));
 }
 
 /** A turn that failed tells why in the answer's place. What the agent had said by then stays with its work. */
