@@ -101,6 +101,12 @@ it("tells user and model of the mails that the conversation does not show", asyn
   ]);
 });
 
+const CARD_OF_REMINDER = {
+  turnId: "card",
+  meta: { terminal: "turn.completed" as const, engine: null },
+  record: { terminal: "turn.completed" as const, tools: [] },
+};
+
 it("says which calls of a turn that was cut off never ran, and which may have done their work", async () => {
   const manager = sessions.start();
   const { core, session, runner } = startFixture(manager);
@@ -122,6 +128,10 @@ it("says which calls of a turn that was cut off never ran, and which may have do
     upsertTimelineTool(steps, { ...mail(`${to}@a.test`), status }, MEDIA_PREVIEW_LABELS.en);
   const record = { terminal: "turn.interrupted" as const, tools, timeline: steps.timeline };
   manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "stopped", record });
+  manager.pushMessageTo(session.id, "assistant", "", null, CARD_OF_REMINDER);
+  // A message that didn't reach the model.
+  const failed = { turnId: "offline", record: { terminal: "turn.failed" as const, tools: [] } };
+  manager.pushMessageTo(session.id, "assistant", "", null, failed);
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toMatch(
@@ -135,6 +145,7 @@ it("says of a request that a crash cut off that it does not wait for its answer"
   const { core, session, runner } = startFixture(manager);
   const record = { terminal: "turn.dispatch_outcome_unknown" as const };
   manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "lost", record });
+  manager.pushMessageTo(session.id, "assistant", "", null, CARD_OF_REMINDER);
   await guardTurnStart(core, session, "What time is it?", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toContain("do not carry it out");

@@ -1,3 +1,4 @@
+import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { addLayersToEngineText, extractLayerText } from "../../engine-text/index.ts";
 import { normalizeRequiredTools } from "../../runtime/index.ts";
 import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
@@ -7,6 +8,7 @@ import { compileCharacterContext } from "./character-context.ts";
 import { recallContextMemory, type TurnMemory } from "./context-memory.ts";
 import { tellCutOffCalls } from "./cut-off-calls.ts";
 import { routeTrace } from "./model-route.ts";
+import { isOwnAnswer } from "./own-answers.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import { buildPlatformContext } from "./platform-context.ts";
 import type { ReadyRunner } from "./prepare-runner.ts";
@@ -99,7 +101,9 @@ async function buildEngineText(
   if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
   const hiddenMails = tellHiddenMails(turn, intelligence.committedMessages);
   text = addLayersToEngineText(text, { executionConstraints: hiddenMails });
-  const before = intelligence.committedMessages.findLast(({ turnId }) => turnId !== turn.turnId);
+  const before = intelligence.committedMessages.findLast(
+    (message) => message.turnId !== turn.turnId && hasWorked(message),
+  );
   if (before?.record?.terminal === "turn.dispatch_outcome_unknown")
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
   text = addLayersToEngineText(text, { executionConstraints: tellCutOffCalls(before) });
@@ -119,6 +123,16 @@ async function buildEngineText(
     taskContract: state.taskContract !== null,
   };
   return { text, trace, memory };
+}
+
+/**
+ * What a turn left open is still open after a card of the application's own, and after a message that came to nothing, as
+ * one does while the network is not back yet.
+ */
+function hasWorked(message: ConversationMessage): boolean {
+  const { terminal, tools = [] } = message.record ?? {};
+  if (terminal === "turn.completed") return !isOwnAnswer(message);
+  return terminal === "turn.dispatch_outcome_unknown" || tools.length > 0;
 }
 
 /** The caller's text takes the place of the user's words. What was read from the attachments stays. */

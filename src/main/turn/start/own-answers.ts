@@ -32,7 +32,8 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
 
 const timeOf = (date: string | undefined): number => Date.parse(date ?? "") || 0;
 
-const isOwnAnswer = ({ role, meta }: ConversationMessage): boolean =>
+/** It told the model nothing, and did nothing for it. */
+export const isOwnAnswer = ({ role, meta }: ConversationMessage): boolean =>
   role === "assistant" && meta?.terminal === "turn.completed" && meta.engine === null;
 
 const quoted = (text: unknown): string => JSON.stringify(shorten(textOf(text), MAX_CHARS));
