@@ -9,6 +9,7 @@ export { fileErrorMessage } from "./errors.ts";
 export {
   type AreaTexts,
   applyDomI18n,
+  getDateLocale,
   getLocale,
   hasText,
   initI18n,

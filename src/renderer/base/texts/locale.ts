@@ -61,6 +61,17 @@ export const hasText = (key: string): boolean => t(key) !== key;
 export const getLocale = (): Locale => locale;
 export const isRtl = (): boolean => locale === "ar";
 
+/**
+ * For dates and times: the interface's language as it is written where the user lives. "en" alone is American, so that
+ * someone in Norwich would read 4/1 as the fourth of January. Digits and calendar stay those of our texts.
+ */
+export function getDateLocale(): string {
+  const { region } = new Intl.Locale(navigator.language);
+  const { language, script } = new Intl.Locale(locale).maximize();
+  const written = new Intl.Locale(language, { script, region }).minimize();
+  return new Intl.Locale(written, { calendar: "gregory", numberingSystem: "latn" }).toString();
+}
+
 /** Calls the listener after every change of language. Answers a function that removes it. */
 export function onLocaleChange(listener: (locale: Locale) => void): () => void {
   listeners.add(listener);

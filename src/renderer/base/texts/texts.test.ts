@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { fileErrorMessage, registerTexts, t, tModel } from "./index.ts";
+import { expect, test, vi } from "vitest";
+import { fileErrorMessage, getDateLocale, registerTexts, t, tModel } from "./index.ts";
 
 const noTexts = async () => ({ default: {} });
 registerTexts({
@@ -24,4 +24,13 @@ test("what has no text of ours keeps its own name", () => {
 test("failures are told by their code, with the file where there is one", () => {
   expect(fileErrorMessage("FILE_NOT_FOUND", "a.zip")).toBe("a.zip: The file is no longer there.");
   expect(fileErrorMessage("ODD")).toContain("ODD");
+});
+
+test.each([
+  ["en-GB", "4 Jan 2027"],
+  ["de-DE", "4 Jan 2027"],
+  ["en-US", "Jan 4, 2027"],
+])("a date is written as people do where %s is spoken", (language, written) => {
+  vi.stubGlobal("navigator", { language });
+  expect(new Date(2027, 0, 4).toLocaleDateString(getDateLocale(), { dateStyle: "medium" })).toBe(written);
 });

@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import type { RuntimeSession } from "../../live-turn/index.ts";
@@ -201,6 +201,7 @@ test("what can be done with an answer", () => {
     scheduleText: "scheduled.words.daily",
     nextRunAt: at(0),
   });
+  vi.stubGlobal("navigator", { language: "en" });
   const once = { title: "Oven", schedule: { type: "once", at: at(0) } } as const;
   const late = (changes: Parameters<typeof aDraftCard>[1]) =>
     scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: aDraftCard(once, changes) } }).isLate;

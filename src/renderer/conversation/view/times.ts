@@ -1,11 +1,11 @@
-import { getLocale } from "../../base/index.ts";
+import { getDateLocale } from "../../base/index.ts";
 
 const yearUnlessThis = (date: Date) =>
   date.getFullYear() !== new Date().getFullYear() && ({ year: "numeric" } as const);
 
 /** "Friday, 4 September", with the year when it is another one. */
 export const dayInWords = (date: Date): string =>
-  date.toLocaleDateString(getLocale(), {
+  date.toLocaleDateString(getDateLocale(), {
     weekday: "long",
     day: "numeric",
     month: "long",
@@ -16,7 +16,7 @@ export const dayInWords = (date: Date): string =>
 export function timeInWords(iso: string | null | undefined): string {
   const date = new Date(iso ?? "");
   if (Number.isNaN(date.getTime())) return "";
-  return date.toLocaleString(getLocale(), {
+  return date.toLocaleString(getDateLocale(), {
     weekday: "short",
     month: "short",
     day: "numeric",

@@ -17,7 +17,7 @@ import {
   directedLines,
   directionAround,
   el,
-  getLocale,
+  getDateLocale,
   isRtl,
   namesInOrder,
   sentenceFor,
@@ -106,7 +106,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     card.append(warning);
   }
   for (const mail of request.mailsBefore ?? []) {
-    const told = note(sentenceFor(tellOfMail(mail, getLocale())) ?? "");
+    const told = note(sentenceFor(tellOfMail(mail, getDateLocale())) ?? "");
     // Another mail to the same person is an ordinary thing.
     if (mail.isSame || !mail.isConfirmed) told.className = "assistant-prompt-stake is-grave";
     card.append(told);

@@ -5,7 +5,7 @@ import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
 import type { FileChange, WorkspaceVersion } from "../../../shared/records/index.ts";
-import { drawWords, getLocale, icon, isolated, t } from "../../base/index.ts";
+import { drawWords, getDateLocale, icon, isolated, t } from "../../base/index.ts";
 
 const NAMED_FILES = 3;
 
@@ -54,7 +54,7 @@ export interface VersionScene {
 export function formatTime(timestamp: number): string {
   const time = new Date(timestamp);
   return time.getTime() > 0
-    ? time.toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" })
+    ? time.toLocaleString(getDateLocale(), { dateStyle: "medium", timeStyle: "short" })
     : "";
 }
 

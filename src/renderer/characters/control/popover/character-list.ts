@@ -1,5 +1,5 @@
 import type { CharacterEntity, OfficialCharacter } from "../../../../shared/channels/index.ts";
-import { client, getLocale, t } from "../../../base/index.ts";
+import { client, getDateLocale, t } from "../../../base/index.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter } from "../state.ts";
 
@@ -13,7 +13,10 @@ const NOTHING_OFFICIAL = {
 /** Copies have the same name and the same first words, so the time tells which is which. */
 export function ownEntry(character: CharacterEntity): ControlCharacter {
   const { id, displayName, currentRevisionId, updatedAt } = character;
-  const time = new Date(updatedAt).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+  const time = new Date(updatedAt).toLocaleString(getDateLocale(), {
+    dateStyle: "medium",
+    timeStyle: "short",
+  });
   return {
     ...{ id, displayName, currentRevisionId, ...NOTHING_OFFICIAL },
     tagline: t("character.changedAt", { time }),

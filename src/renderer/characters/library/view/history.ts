@@ -1,7 +1,7 @@
 import { html } from "lit-html";
 import arrow from "lucide-static/icons/arrow-left.svg?raw";
 import type { RevisionSummary } from "../../../../shared/channels/index.ts";
-import { drawIcon, getLocale, t } from "../../../base/index.ts";
+import { drawIcon, getDateLocale, t } from "../../../base/index.ts";
 import { AGENT_DRAFT_SOURCE_KIND } from "../model/items.ts";
 import type { LibraryHistory } from "../model/state.ts";
 import type { Scene } from "./intents.ts";
@@ -42,7 +42,7 @@ function drawRevision({ state: { confirm }, intents }: Scene, entityId: string, 
     <div>
       <p class="library-revision-title">${t("character.library.revisionLabel", { number })} ${origin}</p>
       <time class="library-note" datetime=${createdAt}>
-        ${new Date(createdAt).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" })}
+        ${new Date(createdAt).toLocaleString(getDateLocale(), { dateStyle: "medium", timeStyle: "short" })}
       </time>
     </div>
     ${restore}

@@ -2,7 +2,7 @@ import { html } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import appsIcon from "lucide-static/icons/layout-grid.svg?raw";
 import type { IpcResult, WorkspaceAppCatalog, WorkspaceAppEntry } from "../../../../shared/channels/index.ts";
-import { client, createLatest, getLocale, showToast, t } from "../../../base/index.ts";
+import { client, createLatest, getDateLocale, showToast, t } from "../../../base/index.ts";
 import { button, lead, note } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { type AppAction, drawCard, joined } from "./card.ts";
@@ -76,7 +76,7 @@ function hintOf({ json: { publisher, updatedAt = "", apps } }: WorkspaceAppCatal
   return joined([
     publisher,
     !Number.isNaN(checked.getTime()) &&
-      t("apps.catalogChecked", { time: checked.toLocaleString(getLocale()) }),
+      t("apps.catalogChecked", { time: checked.toLocaleString(getDateLocale()) }),
     t("apps.catalogCount", { count: apps.length }),
   ]);
 }

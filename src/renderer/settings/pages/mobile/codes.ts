@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import type { PairingChallenge } from "../../../../shared/channels/index.ts";
-import { getLocale, t } from "../../../base/index.ts";
+import { getDateLocale, t } from "../../../base/index.ts";
 import { note } from "../../sheet/controls.ts";
 
 export type DirectCode = { code: string; password: string; expiresAt: string };
@@ -10,7 +10,7 @@ const codeBox = (id: string, label: string, code: string) =>
 
 function expiry(id: string, expiresAt: string) {
   if (!expiresAt) return nothing;
-  const time = new Date(expiresAt).toLocaleTimeString(getLocale(), { timeStyle: "short" });
+  const time = new Date(expiresAt).toLocaleTimeString(getDateLocale(), { timeStyle: "short" });
   return html`<p id=${id} class="settings-note">${t("settings.mobilePairExpiry", { time })}</p>`;
 }
 

@@ -4,7 +4,7 @@ import { live } from "lit-html/directives/live.js";
 import wand from "lucide-static/icons/wand-sparkles.svg?raw";
 import type { SkillCatalog } from "../../../../shared/channels/index.ts";
 import { textOf } from "../../../../shared/values/index.ts";
-import { getLocale, onLocaleChange, renderSkillTree, t } from "../../../base/index.ts";
+import { getDateLocale, onLocaleChange, renderSkillTree, t } from "../../../base/index.ts";
 import { button, inputOf, lead, note } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { availableRow, installedRow } from "./rows.ts";
@@ -66,7 +66,8 @@ function catalogueLine({ catalog, offered }: SkillShelf): string {
   if (!catalog) return t("skills.registryHintBundled");
   const { bundledCatalog, publisher, fetchedAt, updatesCount } = catalog;
   const time =
-    fetchedAt && new Date(fetchedAt).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+    fetchedAt &&
+    new Date(fetchedAt).toLocaleString(getDateLocale(), { dateStyle: "medium", timeStyle: "short" });
   const parts = [
     bundledCatalog && t("skills.registryHintBundled"),
     publisher,
