@@ -8,7 +8,7 @@ import {
   writtenPaths,
 } from "../../../shared/turn/index.ts";
 import { type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { getLocale, t } from "../../base/index.ts";
+import { getDateLocale, t } from "../../base/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
@@ -171,9 +171,15 @@ function readable(value: unknown): string {
 
 type MailFacts = { readonly mailFrom?: unknown; readonly mailAnswered?: AnsweredMail };
 
+/** Of a recipient with a name before it, or alone. The name may be an address too. */
+const ADDRESS = /[^\s<>,;:"]+@[^\s<>,;:"]+(?=>|\s*(?:[,;]|$))/gm;
+/** Without a blank there, a line would end in the middle of an address. */
+const BETWEEN_ADDRESSES = /(?<=@[^\s<>,;:"]+>?)[,;](?=\S)/g;
+
 /**
- * A mail's recipients and files stand first and apart, so that no long text can push them out of sight. The message that
- * it answers has a number in the call, which tells the user nothing.
+ * A mail's recipients stand first, and its files below them in a block of their own, so that neither a long text nor the
+ * addresses of a whole class can push them out of sight. The message that it answers has a number in the call, which tells
+ * the user nothing.
  */
 export function mailSubject(
   input: LooseRecord = {},
@@ -186,9 +192,13 @@ export function mailSubject(
     sentAs: textOf(filename),
   }));
   const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };
-  const head = permissionSubject(people)
-    .shown.flat()
-    .map((one) => ({ ...one, isRow: true }));
+  const head = Object.entries(people).flatMap(([field, value]) => {
+    const [{ name = "", text = "" } = {}] = permissionSubject({ [field]: value }).shown.flat();
+    const all = /^(?:to|cc|bcc)$/.test(field) ? text : "";
+    const count = all.match(ADDRESS)?.length ?? 0;
+    const told = count > 1 ? t("permission.field.several", { name, count }) : name;
+    return text ? [{ name: told, text: all.replace(BETWEEN_ADDRESSES, "$& ") || text, isRow: true }] : [];
+  });
   // "Please find the list attached" is easily written without it.
   const nothing = { text: t("permission.noAttachments"), isRow: true };
   const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
@@ -203,13 +213,13 @@ export function mailSubject(
     block.map((one) => ({ ...one, direction: directionOfPart(one.text ?? "", textOf(text)) })),
   );
   return {
-    shown: [[...head, ...taken], ...told].filter(({ length }) => length > 0),
+    shown: [head, taken, ...told].filter(({ length }) => length > 0),
     folded: texts(textOf(source)),
   };
 }
 
 function toldOf({ subject, from, date }: AnsweredMail): string {
-  return [withoutOrderSigns(subject), from, date && timeOfMail(date, getLocale())]
+  return [withoutOrderSigns(subject), from, date && timeOfMail(date, getDateLocale())]
     .filter(Boolean)
     .join(" · ");
 }

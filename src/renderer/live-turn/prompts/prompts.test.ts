@@ -104,7 +104,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, subject: "Thanks", isConfirmed: true },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
-    const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
+    const bcc = 'eva@a.test,"Hu, Xi" <hu@a.test>,amal@a.test';
+    const letter = { to: "wu@a.test", bcc, replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
     const beside = { attachments: [{ path: "b.pdf" }] };
     base.askPermission(
       "p6",
@@ -127,9 +128,11 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual([
-    "To: li@a.test\nAttachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
+    "To: li@a.test",
+    "Attachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     formatted,
-    "To: wu@a.test\nAnswers: Sale · news@b.test\nAttachments: b.pdf",
+    'To: wu@a.test\nBcc (3): eva@a.test, "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
+    "Attachments: b.pdf",
     "Text: Hi Wu",
   ]);
 
@@ -150,7 +153,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     pressed?.click();
   });
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
-    "li@a.test · offer.pdf · a.pdf\nwu@a.test · b.pdf\nLi <LI@a.test> · Hi",
+    'li@a.test · offer.pdf · a.pdf\nwu@a.test, eva@a.test,"Hu, Xi" <hu@a.test>,amal@a.test · b.pdf\nLi <LI@a.test> · Hi',
   );
   await card(/All 3/).getByText("Several of these mails go to li@a.test.").waitFor();
   await button("Allow all 3").click();
