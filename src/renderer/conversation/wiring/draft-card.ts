@@ -67,6 +67,7 @@ const TASK_TEXTS = {
     open: "scheduled.cardRemoveTitle",
     done: "scheduled.cardRemovedTitle",
     act: "scheduled.cardRemove",
+    keep: "scheduled.cardKeep",
   },
   title: "scheduled.previewTitle",
   prompt: "scheduled.previewPrompt",
@@ -79,7 +80,12 @@ const TASK_TEXTS = {
 const REMINDER_TEXTS: typeof TASK_TEXTS = {
   create: { open: "reminder.cardTitle", done: "reminder.created", act: "reminder.create" },
   change: { open: "reminder.changeTitle", done: "reminder.changed", act: "reminder.change" },
-  remove: { open: "reminder.removeTitle", done: "reminder.removed", act: "reminder.remove" },
+  remove: {
+    open: "reminder.removeTitle",
+    done: "reminder.removed",
+    act: "reminder.remove",
+    keep: "reminder.keep",
+  },
   title: "message.reminder",
   prompt: "reminder.prompt",
   next: "reminder.next",
@@ -141,7 +147,8 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
     actions.append(button);
   };
   if (!preview.isLate) add("btn btn-main button-primary", texts[action].act, createScheduledDraftFromMessage);
-  const decline = isAgents ? "scheduled.cardDismiss" : texts.decline;
-  add("btn button-secondary", decline, rejectScheduledDraftFromMessage);
+  // "No, thanks" to a removal may also mean that the reminder isn't wanted any more.
+  const dismiss = action === "remove" ? texts.remove.keep : "scheduled.cardDismiss";
+  add("btn button-secondary", isAgents ? dismiss : texts.decline, rejectScheduledDraftFromMessage);
   return actions;
 }
