@@ -678,6 +678,21 @@ test("links to files stand where the words around them begin", async () => {
   expect([rights.length, new Set(rights).size]).toEqual([4, 1]);
 });
 
+test("a file is a link also behind a word that is written without a blank", async () => {
+  const files = ["ملف 31-0472.pdf", "ملف 27-0039.pdf", "v1.2 عقد.docx", "通知.docx"].map(inWorkspace);
+  const [first, second, third, fourth] = files;
+  const elsewhere = "/srv/b.pdf";
+  const none = `https://a.test${files[3]} m/s.pdf`;
+  await render(
+    `أرسلت ${first} و${second}،${third} و${elsewhere}\n\n文件在${fourth}里\n\n${none}`,
+    inWorkspace("").slice(0, -1),
+  );
+  const links = host().locator("a[data-local-file-path]");
+  expect(
+    await links.evaluateAll((all) => all.map((link) => link.getAttribute("data-local-file-path"))),
+  ).toEqual([...files.slice(0, 3), elsewhere, fourth]);
+});
+
 test("in an English answer Arabic cells run from the right, and names and files stand on the left", async () => {
   const names = ["الحلقة الثانية.srt", "第三集.xlf", "Omar Haddad (عمر حداد)"];
   await render(

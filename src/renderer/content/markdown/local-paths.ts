@@ -12,14 +12,21 @@ const BEGINNING = "(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])";
 /** After a blank the next path begins. */
 const NAMES = "(?:[^<>\\n\"'`](?<!\\s/)){0,1000}?";
 
+/** In other places "/" parts two words. Arabic writes "and", "in" and "for" without a blank. */
+const BEFORE_ANY = "(?<=(?:^|[\\s([{:：,，،؛«])[وفبلك]?)";
+/** A folder that is known is taken for nothing else, also behind a Chinese word. It may be the end of an address. */
+const BEFORE_KNOWN = "(?<![\\p{sc=Latin}\\p{N}/\\\\._~=&?%@$+-])";
+
 /** An absolute path of a file, as it stands in a sentence. */
 function pathWithin(folders: readonly string[]): RegExp {
+  const any = `${BEFORE_ANY}${BEGINNING}`;
+  const known = folders.map((folder) => `${BEFORE_KNOWN}${escapeRegExp(folder)}`);
   const ways = [
-    `${BEGINNING}${NAMES}${USUAL_ENDING}`,
-    ...folders.map((folder) => `${escapeRegExp(folder)}${NAMES}${ENDING}`),
-    `${BEGINNING}[^\\s<>"'\`]{0,1000}?${ENDING}`,
+    ...[any, ...known].map((start) => `${start}${NAMES}${USUAL_ENDING}`),
+    ...known.map((start) => `${start}${NAMES}${ENDING}`),
+    `${any}[^\\s<>"'\`]{0,1000}?${ENDING}`,
   ];
-  return new RegExp(`(?<=^|[\\s([{:：,，])(?:${ways.join("|")})`, "gi");
+  return new RegExp(ways.join("|"), "giu");
 }
 
 export const endsLikeFile = (address: string): boolean => /\.(?=\d*[a-z])[a-z\d]{1,10}$/i.test(address);
@@ -58,7 +65,6 @@ function linkPaths(text: Text, pattern: RegExp, isGrowing: boolean): void {
 }
 
 const KEPT_WHOLE = "pre, button, textarea, script, style, .katex, a:not(.markdown-local-file-link)";
-const BEFORE_PATH = "(?<=^|[\\s([{:：,，*\"'`“«])";
 
 const knownFolders = (workspace: string): string[] =>
   [workspace, store.get("homeFolder")]
@@ -73,7 +79,7 @@ export function shortenPaths(tree: Node, workspace: string, isGrowing: boolean):
   const folders = knownFolders(workspace);
   if (folders.length === 0) return;
   const path = new RegExp(
-    `${BEFORE_PATH}(${folders.map(escapeRegExp).join("|")})([^\\s\\\\/](?:\\S*[^\\s\\p{P}])?)`,
+    `${BEFORE_KNOWN}(${folders.map(escapeRegExp).join("|")})([^\\s\\\\/](?:\\S*[^\\s\\p{P}])?)`,
     "gu",
   );
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
@@ -119,7 +125,7 @@ function hideUnfinished(text: Text, folders: readonly string[]): void {
     folder.split("").flatMap((_, index) => (text.data.endsWith(folder.slice(0, index + 1)) ? index + 1 : [])),
   );
   const start = text.length - Math.max(0, ...lengths);
-  if (start === text.length || !new RegExp(`${BEFORE_PATH}$`).test(text.data.slice(0, start))) return;
+  if (start === text.length || !new RegExp(`${BEFORE_KNOWN}$`).test(text.data.slice(0, start))) return;
   text.after(unseen(text.data.slice(start)));
   text.data = text.data.slice(0, start);
 }
