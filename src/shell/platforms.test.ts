@@ -28,7 +28,7 @@ test("a window that cannot be shown is explained", () => {
   expect(explain("/b", "darwin", {})).toBeNull();
 });
 
-test("the sandbox stays unless root forbids it, and the debugging port needs its variable", () => {
+test("the browser keeps its sandbox unless root forbids it, needs a variable for its debugging port, and knows the user's region", () => {
   const args = (isRoot: boolean, env: NodeJS.ProcessEnv) =>
     browserArguments({
       env,
@@ -47,6 +47,8 @@ test("the sandbox stays unless root forbids it, and the debugging port needs its
   expect(args(true, { TOVIX_SHELL_DEBUG_PORT: "9000" })).toMatch(
     /--remote-debugging-port=9000\n--no-sandbox/,
   );
+  expect(args(false, { LANG: "en_US.UTF-8", LC_TIME: "en_GB.UTF-8" })).toContain("--accept-lang=en-GB");
+  expect(args(false, { LANG: "C.UTF-8" })).not.toContain("--accept-lang");
 });
 
 test("the browser inherits no key of the application", () => {

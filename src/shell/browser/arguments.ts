@@ -77,13 +77,19 @@ export function browserArguments(conditions: LaunchConditions): string[] {
     "--remote-debugging-pipe",
     ...QUIET,
     ...AWAKE,
-    ...(conditions.platform === "linux" ? [WITHOUT_NETWORK_PROCESS] : []),
+    ...(conditions.platform === "linux" ? [WITHOUT_NETWORK_PROCESS, ...languageOf(env)] : []),
     ...(debugPort && /^\d+$/.test(debugPort) ? [`--remote-debugging-port=${debugPort}`] : []),
     ...(isHeadless(env) ? ["--headless"] : []),
     ...(conditions.hasSharedMemory ? [] : ["--disable-dev-shm-usage"]),
     // The sandbox refuses to start for root.
     ...(conditions.isRoot ? ["--no-sandbox"] : []),
   ];
+}
+
+/** Some browsers have texts in one language only, and the page then writes dates as people do there. */
+function languageOf({ LC_ALL, LC_TIME, LANG }: NodeJS.ProcessEnv): string[] {
+  const [, language, region] = /^([a-z]{2,3})_([A-Z]{2})\b/.exec(LC_ALL || LC_TIME || LANG || "") ?? [];
+  return language ? [`--accept-lang=${language}-${region}`] : [];
 }
 
 /**
