@@ -51,6 +51,13 @@ export function noteCopy(copy: string, originals: readonly string[], sessionId =
   latest = files;
 }
 
+/** Whether copies of it, or of what lay in it, are still there. */
+export const hasCopies = (place: string): boolean =>
+  notedSoFar().some(
+    ({ copy, originals }) =>
+      originals.some((original) => isFolderOrInside(realPathOf(place), original)) && existsSync(copy),
+  );
+
 /** A conversation that begins as a copy of another holds what was attached to that. */
 export function shareCopies(sessionId: string, copyId: string): void {
   const files = notedSoFar();

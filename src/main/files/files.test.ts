@@ -408,6 +408,142 @@ it("closes what may be a private file that was saved anew and then got another n
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: ["old.csv"], closed: [], alike: [] });
 });
 
+/** The same lines as two programs write them: one divides sentences and calculates, the other keeps formulas alone. */
+async function savedBy(program: "one" | "other", kind: "docx" | "xlsx", lines: readonly string[][]) {
+  const zip = new ZipFile();
+  const add = (name: string, text: string) => zip.addBuffer(Buffer.from(text), name);
+  const isOne = program === "one";
+  const signs = (text: string) => [...text].map((sign) => `&#${sign.codePointAt(0)};`).join("");
+  if (kind === "docx") {
+    const run = (text: string) => `<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+    const runs = (text: string) => (isOne ? run(text) : (text.match(/\d+|\D+/g) ?? []).map(run).join(""));
+    add("word/header1.xml", `<w:hdr>${run(`Page of ${program}`)}</w:hdr>`);
+    add("word/document.xml", lines.map((words) => `<w:p>${runs(words.join(" "))}</w:p>`).join(""));
+  } else {
+    const texts = lines.flat();
+    const cell = (text: string) => {
+      if (text.startsWith("=")) return `<c><f>${text.slice(1)}</f>${isOne ? "<v>12</v>" : ""}</c>`;
+      if (/^[\d.]+$/.test(text)) return `<c><v>${isOne ? text : Number(text) + 1e-15}</v></c>`;
+      if (isOne) return `<c t="s"><v>${texts.indexOf(text)}</v></c>`;
+      return `<c t="inlineStr"><is><t>${signs(text)}</t></is></c>`;
+    };
+    const rows = lines.map((cells) => `<row>${cells.map(cell).join("")}<c s="1"/></row>`);
+    add("xl/worksheets/sheet1.xml", `<sheetData>${rows.join("")}</sheetData>`);
+    if (isOne) add("xl/sharedStrings.xml", texts.map((text) => `<si><t>${text}</t></si>`).join(""));
+  }
+  zip.end();
+  return buffer(zip.outputStream);
+}
+
+const STAFF = ["陈小明", "李红", "王强", "Ann", "Bob", "Cleo"];
+const wagesOf = (changed: number) => [
+  ["No.", "Name", "Card", "Wage", "Sum"],
+  ...STAFF.map((name, at) => [
+    `${101 + at}`,
+    name,
+    `DE${at}7 44`,
+    at === 2 ? `${changed}.3` : `${at}200.7`,
+    "=D1*2",
+  ]),
+];
+const contractOf = (name: string, born: string, wage: string, more: string[][] = []) => [
+  ["Contract of employment"],
+  [`Between the works at 88 Mill Road and ${name}`],
+  [`born on ${born}`],
+  [`The wage is ${wage} a month`],
+  ...["Holidays are 25 days", "The week has 38 hours", "Notice is 3 months"].map((line) => [line]),
+  ...more,
+];
+
+it("knows a private file that another program has saved, and no other one of the same template", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at("Staff"), { recursive: true });
+  const contract = contractOf("陈小明", "7 March 1990", "5200");
+  writeFileSync(at("Staff/chen.docx"), await savedBy("one", "docx", contract));
+  writeFileSync(at("Staff/9.xlsx"), await savedBy("one", "xlsx", wagesOf(3900)));
+  writeFileSync(at("scan.pdf"), `%PDF-${"\0".repeat(1000)}`);
+  writeFileSync(at(".ignore"), "# private\nStaff\nscan.pdf\n");
+  await lookForPrivatePlaces(folder);
+  await lookForPrivateCopies(folder);
+  await pause(20);
+
+  for (const name of ["Staff/chen.docx", "Staff/9.xlsx", "scan.pdf"]) rmSync(at(name));
+  const corrected = contractOf("陈小明", "7 March 1990", "5200", [["Travel is paid with 200"]]);
+  writeFileSync(at("chen.docx"), await savedBy("other", "docx", corrected));
+  writeFileSync(at("wages.xlsx"), await savedBy("other", "xlsx", wagesOf(4100)));
+  writeFileSync(at("empty.docx"), await savedBy("one", "docx", contractOf("____", "____", "____")));
+  writeFileSync(at("li.docx"), await savedBy("other", "docx", contractOf("李红", "1 May 1988", "4800")));
+  writeFileSync(at("letter.pdf"), `%PDF-${"\0".repeat(1010)}`);
+  const told: string[] = [];
+  const guard = async () => async (places: readonly string[]) => void told.push(...places);
+  onTestFinished(guardPrivatePlaces(guard));
+  const { alike } = await lookForPrivatePlaces(folder);
+  expect([...alike].sort()).toEqual(["chen.docx", "letter.pdf", "wages.xlsx"]);
+  // What only may be private hides no logs of jobs.
+  expect(told).toEqual([]);
+});
+
+it("closes a table that was made from a private one, and none that shares only names, products or a form with it", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  const csv = (lines: readonly string[][]) => lines.map((cells) => cells.join(",")).join("\n");
+  const stock = (last: string) => csv(STAFF.map((_name, row) => [`pen ${row}`, `${row}50`, last]));
+  writeFileSync(at("9.xlsx"), await savedBy("one", "xlsx", wagesOf(3900)));
+  writeFileSync(at("open stock.csv"), stock("7"));
+  writeFileSync(at("old stock.csv"), `${stock("7")}\nink,3,7`);
+  writeFileSync(at(".ignore"), "# private\n9.xlsx\nold stock.csv\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+
+  writeFileSync(at("10.xlsx"), await savedBy("other", "xlsx", wagesOf(4100)));
+  const others = {
+    "present.xlsx": wagesOf(0).map(([number = "", name = ""]) => [number, name, "8", "8", "8"]),
+    "form.xlsx": wagesOf(0).map((cells, row) => (row ? cells.slice(0, 3) : cells)),
+  };
+  for (const [name, lines] of Object.entries(others))
+    writeFileSync(at(name), await savedBy("one", "xlsx", lines));
+  // Most of it has stood openly before.
+  writeFileSync(at("new stock.csv"), `${stock("7")}\nink,4,7`);
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: ["10.xlsx"] });
+
+  // What the user opens stays open, also when it is saved anew.
+  const list = readFileSync(at(".ignore"), "utf8");
+  writeFileSync(at(".ignore"), list.replace("10.xlsx\n", ""));
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  writeFileSync(at("new"), await savedBy("other", "xlsx", wagesOf(4300)));
+  renameSync(at("new"), at("10.xlsx"));
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
+});
+
+it("takes off the list what it has put there, once that is gone or has moved on, and knows it when it comes back", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = () => readFileSync(at(".ignore"), "utf8");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("loans.txt"), "Ann, 300");
+  writeFileSync(at(".ignore"), "# private\nloans.txt\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  cpSync(at("loans.txt"), at("draft [1].txt"));
+  await lookForPrivatePlaces(folder);
+  await followPrivatePlaces(folder);
+  renameSync(at("draft [1].txt"), at("draft.txt"));
+  await followPrivatePlaces(folder);
+  expect(list()).toBe("# private\nloans.txt\ndraft.txt\n");
+
+  const bin = path.join(root, "draft.txt");
+  for (const name of ["loans.txt", "draft.txt"]) renameSync(at(name), path.join(root, name));
+  await lookForPrivatePlaces(folder);
+  expect(list()).toBe("# private\nloans.txt\n");
+  writeFileSync(at("draft.txt"), "Dear Bob");
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+  renameSync(bin, at("draft.txt"));
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: ["draft.txt"] });
+});
+
 it("knows a private file by what was last saved in its place, though nobody has looked since", async () => {
   const data = dataFolderForTest();
   const folder = path.join(data, "home", "Work");

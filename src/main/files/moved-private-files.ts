@@ -7,8 +7,9 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { areAlike, phrasesOf } from "./phrases.ts";
+import { keptOf, type Marks, marksOf, mayBeCorrected } from "./phrases.ts";
 import {
+  bornAt,
   type Content,
   closedPlaces,
   type FoundFile,
@@ -65,8 +66,8 @@ export async function findMovedFiles(
   const identities = new Set(standing.map(({ stats }) => identityIn(stats)));
   const gone = new Map<string, GoneFile>();
   for (const [place, content] of Object.entries(files)) {
-    if (!content.identity || identities.has(content.identity) || (await lstat(place).catch(() => null)))
-      continue;
+    if (!content.identity || identities.has(content.identity)) continue;
+    if (!content.isGone && (await lstat(place).catch(() => null))) continue;
     gone.set(content.identity, { place, content });
   }
   const found: SuccessorFile[] = [];
@@ -88,14 +89,10 @@ export async function findMovedFiles(
   }
   for (const [place, content] of Object.entries(files))
     if (content.identity && !identities.has(content.identity)) files[place] = { ...content, identity: "" };
-  writeContents({ files, opened: [...opened] });
+  writeContents({ files, opened: Object.fromEntries(opened) });
   if (named.length > 0) writeFileAtomic(lookedAtFile(), String(begunAt), { isExpendable: true });
   return { found, others };
 }
-
-/** On Windows, what is saved under an earlier name is as old as that. */
-const bornAt = ({ ctimeMs, birthtimeMs }: FoundFile["stats"]): number =>
-  process.platform === "win32" ? ctimeMs : birthtimeMs;
 
 async function findSuccessors(
   gone: readonly GoneFile[],
@@ -109,15 +106,17 @@ async function findSuccessors(
     .filter((file) => gone.some((one) => mayBe(file, one)))
     .sort((one, other) => bornAt(other.stats) - bornAt(one.stats))
     .slice(0, MOST_COMPARED);
-  const phrases = new Map<FoundFile, string>();
-  for (const file of compared) phrases.set(file, await phrasesOf(file.place));
-  const withoutText = gone.filter(({ content }) => !content.phrases);
+  const marks = new Map<FoundFile, Marks>();
+  for (const file of compared) marks.set(file, await marksOf(file.place));
+  const withoutText = gone.filter(({ content }) => !content.marks?.phrases);
   return gone.flatMap((one) => {
     const { place: original, content } = one;
     const ofKind = compared.filter((file) => mayBe(file, one));
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - content.size);
-    const successors = content.phrases
-      ? ofKind.filter((file) => areAlike(phrases.get(file) ?? "", content.phrases ?? ""))
+    const { marks: earlier } = content;
+    const mayBeIt = (now: Marks | undefined) => earlier && now && mayBeCorrected(earlier, now);
+    const successors = earlier?.phrases
+      ? ofKind.filter((file) => mayBeIt(marks.get(file)))
       : ofKind
           .filter((file) => withoutText.length <= MOST_BY_SIZE && distance(file) <= content.size * SAME_SIZE)
           .sort((first, second) => distance(first) - distance(second))
@@ -136,16 +135,16 @@ export async function readPhrases(): Promise<void> {
 }
 
 async function readMissingPhrases(): Promise<void> {
-  const read = new Map<string, string>();
-  for (const [place, { identity, digest, phrases }] of Object.entries(readContents().files))
-    if (identity && phrases === null) read.set(digest, await phrasesOf(place));
+  const read = new Map<string, Content["marks"]>();
+  for (const [place, { identity, digest, marks }] of Object.entries(readContents().files))
+    if (identity && marks === null) read.set(digest, keptOf(await marksOf(place)));
   if (read.size === 0) return;
   const { files, opened } = readContents();
-  const withPhrases = Object.entries(files).map(([place, content]) => {
-    const phrases = content.phrases ?? read.get(content.digest) ?? null;
-    return [place, { ...content, phrases }] as const;
+  const withMarks = Object.entries(files).map(([place, content]) => {
+    const marks = content.marks ?? read.get(content.digest) ?? null;
+    return [place, { ...content, marks }] as const;
   });
-  writeContents({ files: Object.fromEntries(withPhrases), opened });
+  writeContents({ files: Object.fromEntries(withMarks), opened });
 }
 
 /** Whether what stood there stands in another private place by now. */

@@ -1,65 +1,178 @@
 import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
+import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
 
 /** Of each part. A table of wages is known by its first thousand lines. */
 const MOST_READ_BYTES = 256 * 1024;
 const MOST_PARTS = 4;
 const MOST_ENTRIES = 10_000;
-const MOST_PHRASES = 64;
+const MOST_MARKS = 64;
 const ZIP_START = "PK\x03\x04";
 const PDF_START = "%PDF-";
-/** Of office files, the parts that hold what the user has written. All others are much the same in every file. */
-const WRITTEN_PARTS = /(?:^|\/)(?:sharedStrings|document|content|sheet\d+|slide\d+)\.xml$/i;
-/** What stands in them is a number in the list of texts, and each table has the same. */
-const NUMBERED_CELLS = /<c [^>]*t="s"[^>]*>.*?<\/c>/gs;
-const BETWEEN_PHRASES = /[\r\n\t,;|.!?]+/;
+/** A bill has two or three lines, and the next one may have the same. */
+const FEWEST_SAME_ROWS = 4;
+/** Of office files, what the user has written. Headers, footers and all other parts are much the same in every file. */
+const WRITTEN_PARTS = /^(?:word\/document\d*|content|xl\/worksheets\/sheet\d+|ppt\/slides\/slide\d+)\.xml$/i;
+const SHARED_TEXTS = "xl/sharedStrings.xml";
 
-/**
- * Marks of some of the cells and lines in a file, by which it is known after a correction. Always the same ones of the same content.
- * Empty for what holds no text that can be compared, such as pictures.
+/*
+ * Each program divides a sentence in its own way, and writes numbers and quotation marks in its own way, so a text is compared as a
+ * reader sees it. In what is read here a tab ends a cell, and this sign a row.
  */
-export async function phrasesOf(place: string): Promise<string> {
-  const text = await textIn(place).catch(() => "");
-  const phrases = text.split(BETWEEN_PHRASES).map((phrase) => phrase.trim());
-  const marks = new Set(phrases.filter(Boolean).map((phrase) => crc32(phrase)));
-  return lowest(marks).join(" ");
+const ROW_END = "\f";
+const BETWEEN_PHRASES = /[\r\n\t\f,;|!?，。；！？、]+|\.(?!\d)/;
+const UNSEEN = /[\s"'“”‘’]+/g;
+const FRACTION = /^-?(?=.*[.e])\d*\.?\d+(?:e[+-]?\d+)?$/i;
+
+function asSeen(text: string): string {
+  const seen = text.replace(UNSEEN, "");
+  return FRACTION.test(seen) ? String(Number(Number(seen).toPrecision(14))) : seen;
 }
 
-/** Whether most of what they hold is the same. */
-export function areAlike(one: string, other: string): boolean {
-  const [ones, others] = [one, other].map((marks) => new Set(marks.split(" ").map(Number)));
-  if (!one || !other || !ones || !others) return false;
+export interface Marks {
+  /** Of cells and sentences. Empty for what holds no text that can be compared, such as pictures. */
+  readonly phrases: ReadonlySet<number>;
+  /** Of the rows of a table that say as much as any in it. Those that nobody has filled in are the same in each empty form. */
+  readonly rows: ReadonlySet<number>;
+}
+
+interface KeptMarks {
+  readonly phrases: string;
+  readonly rows: string;
+}
+
+export async function marksOf(place: string): Promise<Marks> {
+  const text = await textIn(place).catch(() => "");
+  const phrases = text.split(BETWEEN_PHRASES).map(asSeen).filter(Boolean);
+  // The names of the columns have none, and stand above calculated ones too.
+  const rows = text
+    .split(ROW_END)
+    .slice(0, -1)
+    .map((row) => row.split("\t").map(asSeen).filter(Boolean))
+    .filter((cells) => /\d/.test(cells.join()));
+  const widest = Math.max(2, ...rows.map((cells) => cells.length));
+  const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
+  return { phrases: marked(phrases), rows: marked(filled.map((cells) => cells.join("\t"))) };
+}
+
+const marked = (texts: readonly string[]): Set<number> => new Set(texts.map((text) => crc32(text)));
+
+/** Some of them, as they are kept. Always the same ones of the same content. */
+export const keptOf = ({ phrases, rows }: Marks): KeptMarks => {
+  return { phrases: lowest(phrases).join(" "), rows: lowest(rows).join(" ") };
+};
+
+/**
+ * Whether a file may be an earlier one after a correction. Of letters and contracts most sentences are the same in each, and only a
+ * few say whom it is about, so nearly all must be there still.
+ */
+export function mayBeCorrected(earlier: KeptMarks, now: Marks): boolean {
+  const ones = numbersIn(earlier.phrases);
+  if (!earlier.rows) {
+    const missing = [...ones].filter((mark) => !now.phrases.has(mark)).length;
+    return missing < ones.size / 2 && missing <= 1 + ones.size / 10;
+  }
+  const others = numbersIn(keptOf(now).phrases);
   const all = lowest(new Set([...ones, ...others]));
   const same = all.filter((mark) => ones.has(mark) && others.has(mark)).length;
   // In a short list one corrected figure is much of what it holds.
   return same > 0 && (same + 1) * 2 >= all.length;
 }
 
-const lowest = (marks: ReadonlySet<number>): number[] =>
-  [...marks].sort((one, other) => one - other).slice(0, MOST_PHRASES);
+/** Whether a table holds most rows of another one, not counting those that are `known` to everybody. */
+export function holdsMostOf(
+  others: ReadonlySet<number>,
+  rows: ReadonlySet<number>,
+  known: ReadonlySet<number>,
+): boolean {
+  const own = [...others].filter((mark) => !known.has(mark));
+  const same = own.filter((mark) => rows.has(mark)).length;
+  return same >= FEWEST_SAME_ROWS && same * 2 > own.length;
+}
 
-/** Its bytes, each as a sign: to compare texts nobody needs to know how they are written. */
+export const numbersIn = (marks: string): Set<number> =>
+  new Set(marks.split(" ").filter(Boolean).map(Number));
+
+const lowest = (marks: ReadonlySet<number>): number[] =>
+  [...marks].sort((one, other) => one - other).slice(0, MOST_MARKS);
+
 async function textIn(place: string): Promise<string> {
   const file = await open(place);
   const start = Buffer.alloc(MOST_READ_BYTES);
   const { bytesRead } = await file.read(start, 0, start.length, 0).finally(() => file.close());
-  const text = start.toString("latin1", 0, bytesRead);
-  if (text.startsWith(ZIP_START))
-    return withZipArchive(place, MOST_ENTRIES, async (entries) => {
-      const written = [...entries.values()].filter(({ name }) => WRITTEN_PARTS.test(name));
-      const texts = [];
-      for (const entry of written.slice(0, MOST_PARTS)) texts.push(await textOfPart(entry));
-      return texts.join("\n");
-    });
-  return text.includes("\0") || text.startsWith(PDF_START) ? "" : text;
+  const text = start.toString("utf8", 0, bytesRead);
+  if (text.startsWith(ZIP_START)) return withZipArchive(place, MOST_ENTRIES, textOfOffice);
+  if (text.includes("\0") || text.startsWith(PDF_START)) return "";
+  // Signs that are no UTF-8 would all be the same one. The last may be cut in two.
+  const whole = /\ufffd./s.test(text) ? start.toString("latin1", 0, bytesRead) : text;
+  return /\.[ct]sv$/i.test(place)
+    ? `${whole.replace(/[,;]/g, "\t").replace(/[\r\n]+/g, ROW_END)}${ROW_END}`
+    : whole;
 }
 
-async function textOfPart(entry: ZipEntry): Promise<string> {
+async function textOfOffice(entries: ReadonlyMap<string, ZipEntry>): Promise<string> {
+  const all = [...entries.values()];
+  const parts = all
+    .filter(({ name }) => WRITTEN_PARTS.test(name))
+    .sort((one, other) => one.name.localeCompare(other.name, "en", { numeric: true }));
+  const shared = all.find(({ name }) => name === SHARED_TEXTS);
+  const texts = shared ? sharedTextsIn(await startOf(shared)) : [];
   let text = "";
-  for await (const piece of entry.pieces()) {
-    text += piece.toString("latin1");
-    if (text.length > MOST_READ_BYTES) break;
+  for (const part of parts.slice(0, MOST_PARTS)) {
+    const xml = await startOf(part);
+    const seen = part.name.startsWith("xl/") ? textOfSheet(xml, texts) : textOfPages(xml);
+    text += `${decodeXml(seen)}\n`;
   }
-  return text.replace(NUMBERED_CELLS, "").replace(/<[^>]*>/g, "\n");
+  return text;
+}
+
+async function startOf(entry: ZipEntry): Promise<string> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of entry.pieces()) {
+    pieces.push(piece);
+    size += piece.length;
+    if (size > MOST_READ_BYTES) break;
+  }
+  return Buffer.concat(pieces).toString("utf8");
+}
+
+const writtenIn = (xml: string): string =>
+  [...xml.matchAll(/<(?:\w+:)?t(?:\s[^>]*)?>([^<]*)</g)].map(([, text]) => text).join("");
+
+const sharedTextsIn = (xml: string): string[] =>
+  [...xml.matchAll(/<(?:\w+:)?si(?:\s[^>]*)?(?:\/>|>(.*?)<\/(?:\w+:)?si>)/gs)].map(([, text = ""]) =>
+    // How a word is spoken stands beside it in some languages, and not in every program's file.
+    writtenIn(text.replace(/<(?:\w+:)?rPh\b.*?<\/(?:\w+:)?rPh>/gs, "")),
+  );
+
+/** Without what is calculated: some programs keep only the formula, and each writes that in its own way. */
+function textOfSheet(xml: string, shared: readonly string[]): string {
+  const cells = xml.matchAll(/<(?:\w+:)?c(?:\s([^>]*?))?(?:\/>|>(.*?)<\/(?:\w+:)?c>)|<\/(?:\w+:)?row>/gs);
+  return [...cells]
+    .map(([all, attributes = "", content = ""]) => {
+      if (all.startsWith("</")) return ROW_END;
+      if (/<(?:\w+:)?f[\s>/]/.test(content)) return "\t";
+      const value = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content)?.[1] ?? writtenIn(content);
+      return `${/\bt="s"/.test(attributes) ? (shared[Number(value)] ?? "") : value}\t`;
+    })
+    .join("");
+}
+
+function textOfPages(xml: string): string {
+  const body = xml.indexOf("<office:body");
+  if (body < 0)
+    return [...xml.matchAll(/<[wa]:t(?:\s[^>]*)?>([^<]*)<|<\/[wa]:p>|<[wa]:(?:br|tab)\b/g)]
+      .map(([, text = "\n"]) => text)
+      .join("");
+  const text = xml.slice(body).replace(/<\/text:[ph]>|<text:(?:tab|line-break)\b/g, "\n$&");
+  const isTable = text.includes("<office:spreadsheet");
+  const cells = isTable
+    ? text
+        .replace(/<table:table-cell [^>]*table:formula=.*?<\/table:table-cell>/gs, "")
+        .replace(/<\/table:table-cell>/g, "\t")
+        .replace(/<\/table:table-row>/g, ROW_END)
+    : text;
+  return cells.replace(/<[^>]*>/g, "");
 }

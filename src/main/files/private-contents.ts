@@ -25,13 +25,19 @@ const content = z.object({
   /** Empty once it has left its place, and in what earlier versions of the application have noted. */
   identity: z.string().default(""),
   /** By these it is known after a correction. Null until there was the time to read them. */
-  phrases: z.string().nullable().default(null),
+  marks: z.object({ phrases: z.string(), rows: z.string() }).nullable().default(null),
+  /** It is on no list any more, since it is gone. What holds the same is private all the same. */
+  isGone: z.boolean().optional(),
 });
 const contents = z.object({
   /** What stands, or stood last, in the private places, by its path. */
   files: z.record(z.string(), content),
-  /** What the user has taken off a list. */
-  opened: z.array(z.string()),
+  /** What the user has taken off a list, with marks of its rows. Earlier versions of the application kept none. */
+  opened: z
+    .record(z.string(), z.string())
+    .or(
+      z.array(z.string()).transform((digests) => Object.fromEntries(digests.map((digest) => [digest, ""]))),
+    ),
 });
 export type Content = z.output<typeof content>;
 export type Contents = z.output<typeof contents>;
@@ -41,11 +47,11 @@ const document = new JsonDocument<Contents>({
   parse: (read) => contents.safeParse(read).data,
   isExpendable: true,
 });
-let latest: Contents = { files: {}, opened: [] };
+let latest: Contents = { files: {}, opened: {} };
 
 /** Each command asks. Nobody but this process writes it. */
 export function readContents(): Contents {
-  if (!document.isAsWritten()) latest = document.readOr({ files: {}, opened: [] });
+  if (!document.isAsWritten()) latest = document.readOr({ files: {}, opened: {} });
   return latest;
 }
 
@@ -53,6 +59,16 @@ export function writeContents(now: Contents): void {
   if (JSON.stringify(now) === JSON.stringify(readContents())) return;
   document.write(now);
   latest = now;
+}
+
+/** Of what leaves the list because it is nowhere: it may come back out of the bin. */
+export function keepAsGone(place: string): void {
+  const { files, opened } = readContents();
+  const above = new Map([[place.normalize(), 0]]);
+  const now = Object.entries(files).map(
+    ([file, content]) => [file, placeAbove(above, file) ? { ...content, isGone: true } : content] as const,
+  );
+  writeContents({ files: Object.fromEntries(now), opened });
 }
 
 export interface NamedPlace {
@@ -71,6 +87,10 @@ export interface FoundFile {
 /** The number of a deleted file goes to a new one, which is younger. */
 export const identityIn = ({ dev, ino, birthtimeMs }: Stats): string => `${dev}:${ino}:${birthtimeMs}`;
 
+/** On Windows, what is saved under an earlier name is as old as that. */
+export const bornAt = ({ ctimeMs, birthtimeMs }: Stats): number =>
+  process.platform === "win32" ? ctimeMs : birthtimeMs;
+
 /** When each private place came on its list, by its path. */
 export const closedPlaces = (named: readonly ListedPlace[]): Map<string, number> =>
   new Map(named.map(({ folder, name, since }) => [path.join(folder, name).normalize(), since]));
@@ -87,16 +107,17 @@ export async function lookIntoPlaces(
   { skipped, reader }: { readonly skipped: readonly string[]; readonly reader: Reader },
 ): Promise<{
   readonly files: Contents["files"];
-  readonly opened: Set<string>;
+  readonly opened: Map<string, string>;
   readonly standing: readonly FoundFile[];
 }> {
   const known = readContents();
   const files: Contents["files"] = {};
-  const opened = new Set(known.opened);
+  const opened = new Map(Object.entries(known.opened));
   for (const [place, earlier] of Object.entries(known.files)) {
     if (isOfPrograms(place)) continue;
-    if (placeAbove(closed, place)) files[place] = earlier;
-    else opened.add(earlier.digest);
+    if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
+    else if (earlier.isGone) files[place] = earlier;
+    else opened.set(earlier.digest, earlier.marks?.rows ?? "");
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));
@@ -112,8 +133,8 @@ export async function lookIntoPlaces(
     const above = placeAbove(closed, place);
     const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
     const same = [earlier, byIdentity.get(identity)].find((one) => one?.digest === digest);
-    const { phrases = null } = same ?? {};
-    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, phrases };
+    const { marks = null } = same ?? {};
+    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, marks };
   }
   return { files, opened, standing };
 }

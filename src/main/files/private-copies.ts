@@ -20,11 +20,18 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
+import { findSimilarTables } from "./saved-as.ts";
 
 interface Sought {
   readonly secrets: ReadonlyMap<string, number>;
   readonly sizes: ReadonlySet<number>;
   readonly reader: Reader;
+}
+
+export interface FoundCopies {
+  readonly copies: readonly NamedPlace[];
+  /** What only holds much the same as the original. */
+  readonly similar: readonly (NamedPlace & { readonly original: string })[];
 }
 
 /**
@@ -35,13 +42,14 @@ export async function findPrivateCopies(
   folders: readonly string[],
   named: readonly ListedPlace[],
   skipped: readonly string[],
-): Promise<NamedPlace[]> {
+): Promise<FoundCopies> {
+  const begunAt = Date.now();
   const reader = new Reader();
   const closed = closedPlaces(named);
   const { files, opened } = await lookIntoPlaces(closed, { skipped, reader });
-  const places = await findAlike(folders, closed, { files, opened, skipped, reader });
-  writeContents({ files, opened: [...opened] });
-  return places;
+  const found = await findAlike(folders, closed, { files, opened, skipped, reader, begunAt });
+  writeContents({ files, opened: Object.fromEntries(opened) });
+  return found;
 }
 
 /** Notes them among `files`: the user may take them off the list before the next look. */
@@ -53,15 +61,17 @@ async function findAlike(
     opened,
     skipped,
     reader,
+    begunAt,
   }: Pick<Contents, "files"> & {
-    readonly opened: ReadonlySet<string>;
+    readonly opened: ReadonlyMap<string, string>;
     readonly skipped: readonly string[];
     readonly reader: Reader;
+    readonly begunAt: number;
   },
-): Promise<NamedPlace[]> {
+): Promise<FoundCopies> {
   const secrets = secretsIn(files, opened);
   const sizes = new Set(Object.values(files).map(({ size }) => size));
-  if (secrets.size === 0) return [];
+  if (secrets.size === 0) return { copies: [], similar: [] };
   const others = await filesIn(folders, { skipped, isLeftOut: (place) => closed.has(place.normalize()) });
   const alike = others.filter(({ stats }) => sizes.has(stats.size));
   const oldest = Math.min(...secrets.values());
@@ -84,7 +94,18 @@ async function findAlike(
     files[place] = contentOf(stats, digest, since);
     places.push(place);
   }
-  return withWholeFolders(folders, places, others);
+  const left = others.filter(({ place }) => !places.includes(place));
+  const similar = await findSimilarTables(left, { files, opened, secrets, begunAt });
+  for (const { place, stats, marks } of similar) {
+    const digest = await reader.digestOf(place, stats);
+    if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };
+  }
+  return {
+    copies: withWholeFolders(folders, places, others),
+    similar: similar.flatMap(({ place, original }) =>
+      withWholeFolders(folders, [place], others).map((named) => ({ ...named, original })),
+    ),
+  };
 }
 
 const contentOf = (stats: Stats, digest: string, since: number): Content => {
@@ -94,12 +115,12 @@ const contentOf = (stats: Stats, digest: string, since: number): Content => {
     digest,
     since,
     identity: identityIn(stats),
-    phrases: null,
+    marks: null,
   };
 };
 
 /** Since when each content is private. */
-function secretsIn(files: Contents["files"], opened: ReadonlySet<string>): Map<string, number> {
+function secretsIn(files: Contents["files"], opened: { has(digest: string): boolean }): Map<string, number> {
   const secrets = new Map<string, number>();
   for (const { digest, since } of Object.values(files))
     if (!opened.has(digest)) secrets.set(digest, Math.min(since, secrets.get(digest) ?? since));
@@ -141,7 +162,7 @@ export async function findCopiesElsewhere(
   which: { readonly skipped: readonly string[]; isLeftOut(place: string): boolean },
 ): Promise<{ readonly place: string; readonly original: string }[]> {
   const { files, opened } = readContents();
-  const secrets = secretsIn(files, new Set(opened));
+  const secrets = secretsIn(files, new Map(Object.entries(opened)));
   if (secrets.size === 0) return [];
   const reader = new Reader();
   const sizes = new Set(Object.values(files).map(({ size }) => size));

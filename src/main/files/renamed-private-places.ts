@@ -2,7 +2,7 @@
  * A workspace's list names by its path what the user keeps private, and in the file manager a folder gets another name, or
  * goes elsewhere. What it names is therefore known by its identity on the disk too, and the list follows.
  */
-import { appendFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
@@ -16,11 +16,12 @@ import {
   realPathOf,
   statOrNull,
 } from "../base/index.ts";
-import { noteCopy, userDataPath, userFolders } from "../config/index.ts";
+import { hasCopies, noteCopy, userDataPath, userFolders } from "../config/index.ts";
 import { findMovedFiles, readPhrases, type SearchedFolders, standsElsewhere } from "./moved-private-files.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
   closedPlaces,
+  keepAsGone,
   type ListedPlace,
   type NamedPlace,
   placeAbove,
@@ -39,11 +40,16 @@ const place = z.object({
   identity: z.string(),
   /** When it came on a list, under its first name. The list's own date changes with each other line. */
   since: z.number(),
+  /** Whether the application has put it on the list, and not the user. */
+  isOwn: z.boolean().optional(),
 });
 /** By the workspace's folder and the name in its list. Earlier versions of the application kept the identity alone. */
 const knownPlaces = z.record(
   z.string(),
-  z.record(z.string(), place.or(z.string().transform((identity) => ({ identity, since: 0 })))),
+  z.record(
+    z.string(),
+    place.or(z.string().transform((identity) => ({ identity, since: 0, isOwn: undefined }))),
+  ),
 );
 type KnownPlaces = z.output<typeof knownPlaces>;
 
@@ -173,9 +179,14 @@ function foldersBeside(workspaces: readonly string[]): Required<SearchedFolders>
 async function closeCopies(workspace: string): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
-    for (const { folder, name } of await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES)) {
+    const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
+    for (const { folder, name } of copies) {
       addToList(folder, name);
       closed.add(name);
+    }
+    for (const { folder, name, original } of similar) {
+      addToList(folder, name);
+      alike.push({ name, original });
     }
   } catch (error) {
     getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
@@ -206,6 +217,10 @@ function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise
   return result;
 }
 
+interface LeftPlace extends ListedPlace {
+  readonly isOwn: boolean | undefined;
+}
+
 async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
   const begunAt = Date.now();
   latestWorkspace = workspace;
@@ -217,23 +232,21 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
     const note = (folder: string, name: string, place: KnownPlaces[string][string]) => {
       now[folder] = { ...now[folder], [name]: place };
     };
-    const left = new Map<
-      string,
-      { readonly folder: string; readonly name: string; readonly since: number }
-    >();
+    const left = new Map<string, LeftPlace>();
     for (const folder of folders) {
       for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
         const identity = await identityOf(path.join(folder, name));
         const before = known[folder]?.[name];
         const since = before?.since ?? listedAt(folder);
-        if (identity) note(folder, name, { identity, since });
+        const isOwn = before?.isOwn || followed.has(path.join(folder, name)) || undefined;
+        if (identity) note(folder, name, { identity, since, isOwn });
         const isNew = identity && !before && !followed.has(path.join(folder, name));
         if (isNew) {
           listed.set(path.join(folder, name), folder);
           fresh.push(path.join(folder, name));
         }
         // Something new may stand there already, as this year's table in the place of last year's.
-        if (before && before.identity !== identity) left.set(before.identity, { folder, name, since });
+        if (before && before.identity !== identity) left.set(before.identity, { folder, name, since, isOwn });
       }
     }
     const isUnsought = (identity: string) => !sought.has(identity);
@@ -248,6 +261,7 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
           addToList(folder, name);
           note(folder, name, { identity, since: from?.since ?? 0 });
           closed.add(name);
+          if (from && !now[from.folder]?.[from.name]) takeOffList(from);
         } else if (from) {
           // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.
           noteCopy(path.join(folder, name), [path.join(from.folder, from.name)]);
@@ -259,11 +273,11 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
     }
     const lost = [...left].filter(([, { folder, name }]) => !now[folder]?.[name]);
     if (!forgets) {
-      for (const [identity, { folder, name, since }] of lost) {
+      for (const [identity, { folder, name, since, isOwn }] of lost) {
         sought.add(identity);
-        note(folder, name, { identity, since });
+        note(folder, name, { identity, since, isOwn });
       }
-    }
+    } else for (const [, place] of lost) takeOffList(place);
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
     if (forgets || hasNews || hasSaves || (await haveChanged())) await followFiles(folders, begunAt);
     return forgets ? lost.map(([, place]) => place) : [];
@@ -301,7 +315,7 @@ async function followFiles(folders: readonly string[], begunAt: number): Promise
   for (const { place, original } of here.filter(({ isSure }) => !isSure))
     for (const { folder, name } of withWholeFolders(folders, [place], others)) {
       // One may be like several that are gone.
-      if (!alike.some((other) => other.name === name)) addToList(folder, name);
+      if (!alike.some((other) => other.name === name)) addToList(folder, name, false);
       alike.push({ name, original });
     }
   // A folder that was moved there is closed as a whole.
@@ -309,9 +323,12 @@ async function followFiles(folders: readonly string[], begunAt: number): Promise
   const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
   for (const { place, original, isSure } of found.filter((file) => !isHere(file) && isOpen(file.place))) {
     noteCopy(place, [original]);
+    if (!isSure) {
+      alike.push({ name: place, original });
+      continue;
+    }
     fresh.push(place);
-    if (isSure) closed.add(place);
-    else alike.push({ name: place, original });
+    closed.add(place);
   }
   await noteInnerFolders(folders, begunAt);
 }
@@ -357,13 +374,29 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
   return found.values();
 }
 
-function addToList(folder: string, name: string): void {
+/** What only may be private takes nothing out of the logs of jobs, for which nobody is asked. */
+function addToList(folder: string, name: string, isSure = true): void {
   followed.add(path.join(folder, name));
-  fresh.push(path.join(folder, name));
+  if (isSure) fresh.push(path.join(folder, name));
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";
-  // Searches take these signs for a pattern.
-  const line = name.replace(/[*?[\]!#\\]/g, "\\$&");
-  appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${line}\n`);
+  appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${lineOf(name)}\n`);
+}
+
+/** Searches take these signs for a pattern. */
+const lineOf = (name: string): string => name.replace(/[*?[\]!#\\]/g, "\\$&");
+
+/** Another file may get the name, and nobody would know why it is private. What the user has written there stays. */
+function takeOffList({ folder, name, isOwn }: LeftPlace): void {
+  const place = path.join(folder, name);
+  // They are private for as long as this is.
+  if (!isOwn || hasCopies(place)) return;
+  followed.delete(place);
+  keepAsGone(place);
+  const list = path.join(folder, PASSED_OVER_LIST);
+  const lines = readTextIfAny(list).split("\n");
+  const at = lines.lastIndexOf(lineOf(name));
+  // The file itself, which running commands can't write, must stay in its place.
+  if (at >= 0) writeFileSync(list, lines.toSpliced(at, 1).join("\n"));
 }
