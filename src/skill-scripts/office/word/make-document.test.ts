@@ -3,8 +3,33 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { makeWordDocument } from "./make-document.ts";
+
+test.each([
+  { what: "a slip", text: "请填写回执。\n\n✂- - - - - - - -\n\n回执\n\n姓名：____", next: "✂" },
+  {
+    what: "a slip below a rule",
+    text: "请填写回执。\n\n---\n\n**家长回执**\n\n姓名：____",
+    next: "家长回执",
+  },
+  {
+    what: "an annex",
+    text: "附件：1. 检查表\n\n<!-- pagebreak -->\n\n附件1 检查表\n\n消防",
+    next: "附件1 检查表",
+  },
+])("a Chinese notice is signed above $what", async ({ text, next }) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.md"), `---\nstyle: 公文\nauthor: 四班\ndate: 12月31日\n---\n${text}`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  const lines = elementsIn(await file.part("word/document.xml"), "p").map((one) => one.textContent);
+  const signed = lines.indexOf("四班");
+  expect(lines[signed - 1]).toBe(text.split("\n")[0]);
+  expect(lines[signed + 1]).toBe("12月31日");
+  expect(lines.slice(signed + 2).find(Boolean)).toMatch(new RegExp(`^${next}`));
+});
 
 const TABLE = "| Law | Formula |\n|---|---|\n| First | 1 |";
 

@@ -149,10 +149,11 @@ function documentOf(manuscript: Manuscript): Document {
       block.kind === "table" && around === "rtl" ? wordsOf(block).replaceAll("\n", " ") : wordsOf(block),
     ),
   );
-  const body = blocks.flatMap((block, index) =>
+  const parts = blocks.map((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
   );
   const isOfficial = manuscript.style === "公文";
+  if (isOfficial) parts.splice(endOfLetter(blocks), 0, signatureOf(manuscript));
   const margin = twips(page.margin);
   const [top, bottom] = isOfficial
     ? [twips(OFFICIAL_MARGINS.top), twips(OFFICIAL_MARGINS.bottom)]
@@ -161,7 +162,7 @@ function documentOf(manuscript: Manuscript): Document {
   const opening = isOfficial
     ? [...redHeadOf(manuscript), ...titleOf({ ...manuscript, byline: "" })]
     : titleOf(manuscript);
-  const rest = [...contentsOf(manuscript), ...body, ...(isOfficial ? signatureOf(manuscript) : [])];
+  const rest = [...contentsOf(manuscript), ...parts.flat()];
   // The second line ends the columns. Without one before it, LibreOffice puts the table on the next page.
   const belowTable = rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : [];
   const [head, text] = columns > 1 ? [opening, [...rest, ...belowTable]] : [[], [...opening, ...rest]];
@@ -193,6 +194,24 @@ function documentOf(manuscript: Manuscript): Document {
         children,
       })),
   });
+}
+
+/** Scissors, or a line of dashes, also around a word such as 沿此线剪下. */
+const CUT_LINE = /^[\s✀-✄]*(?:[✀-✄]|(?:[-–—─━┄┅┈┉╌╍]\s*){6})/u;
+/** Each has a line of its own; a sentence may speak of them. */
+const SLIP_OR_ANNEX =
+  /^(?:[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?|附\s*件\s*[\d一二三四五六七八九十]*)$/u;
+
+/** What is cut off and handed in, and what is annexed, stand below the signature. */
+function endOfLetter(blocks: readonly Block[]): number {
+  const next = blocks.findIndex((block, index) => {
+    if (block.kind !== "heading" && block.kind !== "paragraph") return false;
+    const text = plainText(block.spans).trim();
+    const isApart = block.kind === "heading" || blocks[index - 1]?.kind === "pageBreak";
+    return CUT_LINE.test(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text));
+  });
+  if (next < 0) return blocks.length;
+  return blocks[next - 1]?.kind === "rule" ? next - 1 : next;
 }
 
 /**
