@@ -5,18 +5,29 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { setCells } from "./set-cells.ts";
 
-test("a new sheet has the header of the others, also where a title stands above theirs", async () => {
+test("a new sheet has the header and the rows of the others, also where a title stands above theirs", async () => {
   const cwd = scratchFolder();
   const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
   const sheet = workbook.addWorksheet("Budget");
-  sheet.addRows([["Gala 2027"], [], ["Item", "Cost"], ["Hall", 900]]);
+  sheet.addRows([["Gala 2027"], [], ["Item", "Cost"], ["Hall", 900], ["Band", 700], ["Wine", 80]]);
   sheet.mergeCells("A1:B1");
   sheet.getRow(1).font = { size: 20 };
   sheet.getRow(3).font = { bold: true };
+  for (const row of [4, 5, 6])
+    for (const column of [1, 2])
+      Object.assign(sheet.getCell(row, column), {
+        border: { bottom: { style: "thin" } },
+        ...(column === 2 && { numFmt: '0.00 "€"' }),
+        ...(row === 4 && { fill: { type: "pattern", pattern: "solid", fgColor: { argb: "FFFFFF00" } } }),
+      });
   await workbook.xlsx.writeFile(file);
   const newSheet = [
     ["Name", "Offer"],
     ["Ada", 12],
+    ["Ben", "2026-11-30"],
+    ["Cem", "=Budget!B4*2"],
+    ["Dan", null],
+    ["Prices without drinks"],
   ];
   const Titled = { newSheet: [["Caterers"], [], ...newSheet] };
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Caterers: { newSheet }, Titled }));
@@ -26,4 +37,11 @@ test("a new sheet has the header of the others, also where a title stands above 
     cells.map((cell) => added.getWorksheet(name)?.getCell(cell).font?.bold ?? false);
   expect(isBold("Caterers", ["A1", "B1", "A2"])).toEqual([true, true, false]);
   expect(isBold("Titled", ["A1", "A3", "B3", "A4"])).toEqual([false, true, true, false]);
+  // The look of most rows: their lines, but neither their currency nor the colour that marks one of them.
+  const cells = ["A2", "B2", "B3", "B4", "B5", "A6"].map((name) =>
+    added.getWorksheet("Caterers")?.getCell(name),
+  );
+  expect(cells.map((cell) => cell?.border?.bottom?.style)).toEqual([...Array(5).fill("thin"), undefined]);
+  expect(cells.map((cell) => cell?.numFmt).slice(1, 4)).toEqual([undefined, "yyyy-mm-dd", '0.00 "€"']);
+  expect(JSON.stringify(cells.map((cell) => cell?.fill))).not.toContain("FFFF00");
 });

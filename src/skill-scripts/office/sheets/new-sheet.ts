@@ -1,8 +1,10 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber } from "../package-links.ts";
+import { CellStyles } from "./cell-styles.ts";
 import { namesOfSheets, refuseUnfitName } from "./renamed-sheet.ts";
-import { isReversedSheet } from "./sheet-text.ts";
+import { type Change, isFigure, isWordsOnly } from "./sheet-changes.ts";
+import { attributeOf, cellName, isReversedSheet, scanSheet } from "./sheet-text.ts";
 
 const FORMATS = "http://schemas.openxmlformats.org";
 const LINKS = `${FORMATS}/officeDocument/2006/relationships`;
@@ -14,11 +16,14 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   const number = freeNumber(workbook, "xl/worksheets/sheet");
   const part = `xl/worksheets/sheet${number}.xml`;
   const [first = ""] = workbook.names(/^xl\/worksheets\/[^/]+\.xml$/);
-  const isFromRight = isReversedSheet(await workbook.text(first));
+  const firstSheet = await workbook.text(first);
+  const isFromRight = isReversedSheet(firstSheet);
   const views = isFromRight ? '<sheetViews><sheetView rightToLeft="1" workbookViewId="0"/></sheetViews>' : "";
+  // Without one, LibreOffice's rows are too low for bold Chinese.
+  const [, height = "15"] = /<(?:\w+:)?sheetFormatPr[^>]* defaultRowHeight="([\d.]+)"/.exec(firstSheet) ?? [];
   workbook.write(
     part,
-    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${views}<sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
+    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${views}<sheetFormatPr defaultRowHeight="${height}"/><sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
   );
   await declareType(
     workbook,
@@ -41,19 +46,61 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
 /** A title and a line about it often stand above. */
 const HEADER_ROWS = [1, 2, 3, 4, 5, 6];
 
-/** A title has nothing beside it. */
-const BESIDE_FIRST = /<c [^>]*r="B([1-6])"[^>]*>(?!<\/c>)/;
-
-/** In the look of another sheet's header, if it has one: two cells side by side that differ from those below them. */
-export function withHeaderLike(xml: string, others: readonly string[]): string {
-  const [first, next] =
-    others.flatMap((other) => HEADER_ROWS.map((row) => headerLook(other, row))).find(Boolean) ?? [];
-  if (!first || !next) return xml;
-  const [, own = "1"] = BESIDE_FIRST.exec(xml) ?? [];
-  return xml.replace(
-    new RegExp(`<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)${own}")`, "g"),
-    (_, letters) => `<c s="${letters === "A" ? first : next}" `,
+/**
+ * Gives the cells of a new sheet's first table the look of those in another sheet, if one has a header: two cells side by
+ * side that differ from those below them. They are still empty, and what is written there keeps its own number format.
+ */
+export async function dressLike(
+  workbook: OfficePackage,
+  part: string,
+  values: readonly Change[],
+  others: readonly string[],
+): Promise<void> {
+  const [model] = others.flatMap((xml) =>
+    HEADER_ROWS.flatMap((row) => {
+      const header = headerLook(xml, row);
+      return header ? { xml, row, header } : [];
+    }),
   );
+  const rows = new Map<number, Change[]>();
+  for (const one of values) rows.set(one.row, [...(rows.get(one.row) ?? []), one]);
+  const valuesIn = (row: number) => rows.get(row)?.filter(({ value }) => value !== null) ?? [];
+  // A title has nothing beside it, and a remark below the table neither.
+  const first = HEADER_ROWS.find((row) => valuesIn(row).length > 1) ?? 1;
+  if (!model || !valuesIn(first).length) return;
+  const width = Math.max(...valuesIn(first).map(({ column }) => column));
+  let end = first + 1;
+  while (valuesIn(end).length) end++;
+  while (end > first + 1 && width > 1 && rows.get(end - 1)?.length === 1) end--;
+  const lookOf = looksBelow(model.xml, model.row, await CellStyles.of(workbook));
+  const dressed = Array.from({ length: end - first }, (_, index) => {
+    const row = first + index;
+    const cells = Array.from({ length: width }, (_, before) => {
+      const value = valuesIn(row).find(({ column }) => column === before + 1)?.value ?? "";
+      const look = row === first ? model.header[before ? 1 : 0] : lookOf(!isWordsOnly(value));
+      return look ? `<c r="${cellName(before + 1, row)}" s="${look}"/>` : "";
+    });
+    return `<row r="${row}">${cells.join("")}</row>`;
+  });
+  const xml = await workbook.text(part);
+  workbook.write(part, xml.replace("<sheetData/>", `<sheetData>${dressed.join("")}</sheetData>`));
+}
+
+/** As most words and most figures look there: a single one may be marked. */
+function looksBelow(xml: string, header: number, styles: CellStyles) {
+  const counts = [new Map<string, number>(), new Map<string, number>()] as const;
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.row <= header || cell.isBlank) return;
+      const [count, style] = [counts[isFigure(cell) ? 1 : 0], attributeOf(cell, "s") ?? "0"];
+      count.set(style, (count.get(style) ?? 0) + 1);
+    },
+  });
+  const [words, figures] = counts.map((count) => {
+    const [usual] = [...count].sort(([, one], [, other]) => other - one)[0] ?? [];
+    return Number(usual ?? 0) ? styles.filled(styles.withFormatOf(usual), null) : undefined;
+  });
+  return (isOfFigure: boolean) => (isOfFigure ? (figures ?? words) : (words ?? figures));
 }
 
 function headerLook(sheet: string, row: number): [first: string, next: string] | null {

@@ -56,7 +56,7 @@ import {
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
-import { addSheet, withHeaderLike } from "./new-sheet.ts";
+import { addSheet, dressLike } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
@@ -108,15 +108,16 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   };
 });
 
-/** Answers what is asked beside that, with the parts of the new sheets and what was copied. */
+/** Answers what is asked beside that, and what was copied. */
 async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
   const asked: Given = {};
   const copies: [from: string, name: string][] = [];
-  const added: string[] = [];
+  const hasNew = Object.values(given).some(isNewSheet);
+  const others = await Promise.all([...(hasNew ? parts.values() : [])].map((part) => workbook.text(part)));
   for (const [place, value] of Object.entries(given))
     if (isNewSheet(value)) {
       const part = await addSheet(workbook, place);
-      added.push(part);
+      await dressLike(workbook, part, changesOf(value.newSheet, 1, 1), others);
       parts.set(place, part);
       asked[`${place}!A1`] = value.newSheet;
     } else if (isCopy(value)) {
@@ -124,7 +125,7 @@ async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
       parts.set(place, await copySheet(workbook, parts, from, place));
       copies.push([from, place]);
     } else asked[place] = value;
-  return { asked, copies, added };
+  return { asked, copies };
 }
 
 async function removeAll(
@@ -150,7 +151,7 @@ async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: 
 async function changeAll(
   workbook: OfficePackage,
   parts: Parts,
-  { asked, copies, added }: Awaited<ReturnType<typeof addSheets>>,
+  { asked, copies }: Awaited<ReturnType<typeof addSheets>>,
 ) {
   const names = Object.entries(asked).flatMap(([name, given]) =>
     isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
@@ -181,7 +182,6 @@ async function changeAll(
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
   const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
   await writeAsTyped(workbook, values);
-  await likenHeaders(workbook, parts, added);
   const cells = await newCellsAmong(workbook, parts, written.newValues, requests, newColumns);
   const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
   await keepOnePageWide(workbook, onePageWide);
@@ -372,12 +372,6 @@ async function writeValues(
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }
   return { newValues, sections, ...told };
-}
-
-async function likenHeaders(workbook: OfficePackage, parts: Parts, added: readonly string[]): Promise<void> {
-  const others = [...parts.values()].filter((part) => !added.includes(part));
-  const sheetsThere = await Promise.all((added.length ? others : []).map((part) => workbook.text(part)));
-  for (const part of added) workbook.write(part, withHeaderLike(await workbook.text(part), sheetsThere));
 }
 
 /** The cells that were empty and have a value now, as those ask for them that may take them in. */

@@ -528,6 +528,8 @@ test.each([
   { value: "=B2/SUM(B$2:B$3)", shown: "0%" },
   { value: "=OFFSET(B2,0,0)", shown: "0%", toCheck: ["S!E2"] },
   { value: 30, shown: "0%", toCheck: ["S!E2"] },
+  // What stood there before a change.
+  { value: 0.4, shown: "0%" },
 ])("a new column of $value beside percentages shows $shown", async ({ value, shown, toCheck }) => {
   const { answer, cell } = await changedBook({ S: stock }, { "S!E1": { insertColumn: ["New", value] } });
   expect([cell("E2").numFmt, answer.unitsToCheck]).toEqual([shown, toCheck]);

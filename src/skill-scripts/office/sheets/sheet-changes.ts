@@ -656,7 +656,9 @@ export class Sheet {
     const { column, row, value, gives } = change;
     const look = this.#looks.get(column);
     const shown = this.#styles.figureOf(style);
-    const isKept = look?.isAsked || this.#ownStyle(column, row) !== undefined;
+    // A sheet that is still empty has its lines and typefaces from us, and no number formats.
+    const isNew = this.#filledColumns.size === 0 && shown.kind === "number";
+    const isKept = look?.isAsked || (this.#ownStyle(column, row) !== undefined && !isNew);
     const isOfNeighbour = look !== undefined && !isKept;
     const toCheck = (fitting = style) => {
       this.#unitsToCheck.push({ column, row });
@@ -694,10 +696,12 @@ export class Sheet {
     ].some((formula) => formula !== "" && `=${formula}` === value);
   }
 
-  /** Whether its neighbour goes on from a further one, as months do. */
-  #isOfSeries({ column, row }: Change): boolean {
+  /** Whether its neighbour goes on from a further one, as months do, or shows the same, as where old prices are kept. */
+  #isOfSeries({ column, row, value }: Change): boolean {
     const { like = column } = this.#looks.get(column) ?? {};
     const [near, far] = [like, 2 * like - column].map((one) => this.#cell(one, row));
+    if (near && isFigure(near) && near.value !== "" && Math.abs(Number(near.value) - Number(value)) < 0.005)
+      return true;
     const formatOf = (cell: SheetCell) => this.#styles.numberFormat(attributeOf(cell, "s"));
     return Boolean(near && far && isFigure(far) && formatOf(near) === formatOf(far));
   }
