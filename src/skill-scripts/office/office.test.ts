@@ -940,6 +940,7 @@ test("slides for a room have large text, but for a slide that would not hold it"
     { title: "C", bullets: many },
     { title: "D", table: Array(7).fill(["Iron", "7900"]) },
     { title: "E", figures: [{ value: "7900", label: "Iron" }] },
+    { layout: "cover", title: "F", subtitle: "Friday" },
   ];
   const { run, part } = desk({ "a.json": { textSize: 28, slides } });
   expect(await run(makePresentation, "a.json o.pptx")).toMatchObject({ warnings: [] });
@@ -948,7 +949,10 @@ test("slides for a room have large text, but for a slide that would not hold it"
       await part("o.pptx", `ppt/slides/slide${slide}.xml`),
     )?.[1];
   const sizes = ["Why", "x", "Words", "Iron", "Iron"].map((word, index) => sizeOf(word, index + 1));
-  expect(await Promise.all(sizes)).toEqual(["2800", "2800", "2200", "2800", "2100"]);
+  expect(await Promise.all(sizes)).toEqual(["2800", "2800", "2200", "2800", "2800"]);
+  // Titles still stand out, and the cover's second line is no smaller.
+  for (const [layout, size] of Object.entries({ 2: "2800", 4: "3600" }))
+    expect(await part("o.pptx", `ppt/slideLayouts/slideLayout${layout}.xml`)).toContain(`sz="${size}"`);
 });
 
 test("slides have the title of their cover below them, but not that of one among them", async () => {

@@ -9,7 +9,7 @@ import {
   textWidth,
 } from "../look.ts";
 import { fitInto, type Picture } from "../picture.ts";
-import type { Box, Bullets, Chart, DeckLook, SlidePlan } from "./deck.ts";
+import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 type Slide = PptxGenJS.Slide;
 
@@ -32,6 +32,20 @@ export function heightOf(text: string, points: number, width: number): number {
   return (lines.reduce((sum, count) => sum + count) * points * 1.25) / 72;
 }
 
+/** One size for all, so that titles do not jump from slide to slide. */
+export function pointsFor(
+  texts: readonly string[],
+  { usual, least }: Frame["titlePoints"],
+  box: Pick<Box, "w" | "h">,
+): number {
+  let points = usual;
+  while (points > least && texts.some((text) => heightOf(text, points, box.w) > box.h)) points--;
+  return Math.max(points, least);
+}
+
+export const titlesIn = (plans: readonly SlidePlan[]): string[] =>
+  plans.filter(({ layout }) => layout === "content").map(({ title }) => title);
+
 function sideBySide(box: Box, count: number, { type }: DeckLook): (index: number) => Box {
   const w = (box.w - GAP * (count - 1)) / count;
   return (index) => ({ ...box, w, x: box.x + (type.rtlMode ? count - 1 - index : index) * (w + GAP) });
@@ -50,9 +64,8 @@ const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
 const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly number[] =>
   points ? [points, ...[25, 22, 20, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
 
-/** Beside a chart or below a figure. What the last row of a large room reads is not much smaller than the text. */
-const smallSizeFor = ({ points }: DeckLook, usual: number): number =>
-  Math.max(usual, Math.round(0.75 * (points ?? 0)));
+/** Around a chart. What the last row of a large room reads is not much smaller than the text. */
+const chartSizeFor = ({ points }: DeckLook): number => Math.max(14, Math.round(0.75 * (points ?? 0)));
 
 export function addBullets(
   slide: Slide,
@@ -97,6 +110,13 @@ export function addFigures(
   const points = [40, 32, 26].find((size) =>
     figures.every(({ value }) => heightOf(value, size * 1.15, boxOf(0).w - 0.3) < size / 40),
   );
+  // Above each other, with the margins of the box.
+  const labelBox = { w: boxOf(0).w - 0.3, h: box.h - 0.2 - ((points ?? 26) * 1.25) / 72 };
+  const labelPoints = pointsFor(
+    figures.map(({ label }) => label),
+    { usual: Math.max(16, look.points ?? 0), least: 16 },
+    labelBox,
+  );
   figures.forEach(({ value, label }, index) => {
     const lines = [
       {
@@ -111,7 +131,7 @@ export function addFigures(
       },
       {
         text: label,
-        options: { ...typeOf(look, label), fontSize: smallSizeFor(look, 16), color: COLOURS.quiet },
+        options: { ...typeOf(look, label), fontSize: labelPoints, color: COLOURS.quiet },
       },
     ];
     slide.addText(lines, {
@@ -231,10 +251,18 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   const lettersIn = (texts: readonly unknown[]) => Math.max(...texts.map((text) => textWidth(`${text}`)));
   // For a label between its neighbours, and for a value with its separators on a bar.
   const [row, place] = [(box.h / values.length) * 0.8, (box.w * 0.9) / labels.length];
-  const column = place / Math.max(lettersIn(labels), (lettersIn(values) + 1) * (series.length + 0.6)) / 0.52;
-  const most = Math.floor((chart.type === "bar" ? row : column) * 72);
-  const fontSize = Math.max(14, Math.min(smallSizeFor(look, 14), most));
-  const lettering = ["title", "legend", "dataLabel", "catAxisLabel", "valAxisLabel"].flatMap((part) => [
+  const sizeIn = (width: number) => {
+    const most = Math.floor((chart.type === "bar" ? row : width / 0.52) * 72);
+    return Math.max(14, Math.min(chartSizeFor(look), most));
+  };
+  const sizes = {
+    title: chartSizeFor(look),
+    legend: chartSizeFor(look),
+    dataLabel: sizeIn(place / (lettersIn(values) + 1) / (series.length + 0.6)),
+    catAxisLabel: sizeIn(place / lettersIn(labels)),
+    valAxisLabel: chartSizeFor(look),
+  };
+  const lettering = Object.entries(sizes).flatMap(([part, fontSize]) => [
     [`${part}FontFace`, type.fontFace],
     [`${part}FontSize`, fontSize],
     [`${part}Color`, COLOURS.text],

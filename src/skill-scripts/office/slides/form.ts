@@ -14,7 +14,7 @@ import {
   linksPartOf,
   targetOf,
 } from "../package-links.ts";
-import { heightOf } from "./contents.ts";
+import { pointsFor, titlesIn } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
 
 const DECK = "ppt/presentation.xml";
@@ -131,7 +131,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     async take(made, plans, footer) {
       await dropSlides(form);
       const copier = new PartCopier(form, made);
-      const titlePoints = titlePointsFor(plans, frame);
+      const titlePoints = pointsFor(titlesIn(plans), frame.titlePoints, frame.title);
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
         const layout = { cover, section, content: isList ? text : bare }[plan.layout];
@@ -150,15 +150,6 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       return form.save();
     },
   };
-}
-
-/** One size for all, so that titles do not jump from slide to slide. */
-function titlePointsFor(plans: readonly SlidePlan[], { title: box, titlePoints }: Frame): number {
-  const titles = plans.filter(({ layout }) => layout === "content").map(({ title }) => title);
-  let points = titlePoints.usual;
-  while (points > titlePoints.least && titles.some((title) => heightOf(title, points, box.w) > box.h))
-    points--;
-  return Math.max(points, titlePoints.least);
 }
 
 function setTitleSize(slide: Document, points: number): void {

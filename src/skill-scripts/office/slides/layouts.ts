@@ -1,23 +1,34 @@
 import type PptxGenJS from "pptxgenjs";
 import { COLOURS } from "../look.ts";
-import type { Box, DeckLook, Frame } from "./deck.ts";
+import { pointsFor, titlesIn } from "./contents.ts";
+import type { Box, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 const [MARGIN, WIDTH] = [0.7, 11.93];
 
 const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
 
+const SUBTITLE: Box = { x: 1, y: 4.25, w: 11.33, h: 1.5 };
+
 const TITLE_POINTS = 28;
 
-/** Where things stand on a slide. */
-export const USUAL_FRAME: Frame = {
+/** Where things stand on a slide. Above large text, a title is larger too where it has the room. */
+export const usualFrame = (points = 0): Frame => ({
   title: TITLE,
-  titlePoints: { usual: TITLE_POINTS, least: TITLE_POINTS },
+  titlePoints: { usual: Math.max(TITLE_POINTS, Math.round(points * 1.28)), least: TITLE_POINTS },
   body: { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 },
   source: { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 },
-};
+});
 
 /** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */
-export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, footer: string): void {
+export function defineLayouts(
+  deck: PptxGenJS,
+  { accent, type, points = 0 }: DeckLook,
+  footer: string,
+  slides: readonly SlidePlan[],
+): void {
+  const titlePoints = pointsFor(titlesIn(slides), usualFrame(points).titlePoints, TITLE);
+  const subtitles = slides.map(({ subtitle = "" }) => subtitle);
+  const subtitlePoints = pointsFor(subtitles, { usual: Math.max(20, points), least: 20 }, SUBTITLE);
   const align = type.rtlMode ? "right" : "left";
   const placeholder = (name: "title" | "body", options: Box & PptxGenJS.TextPropsOptions) => ({
     placeholder: {
@@ -41,7 +52,7 @@ export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, foote
           valign: "bottom",
         }),
         { rect: { x: type.rtlMode ? 11.33 : 1, y: 3.95, w: 1, h: 0.05, fill: { color: strong } } },
-        placeholder("body", { x: 1, y: 4.25, w: 11.33, h: 1.5, fontSize: 20, color: quiet, valign: "top" }),
+        placeholder("body", { ...SUBTITLE, fontSize: subtitlePoints, color: quiet, valign: "top" }),
       ],
     });
   opening("cover", accent, [COLOURS.paper, COLOURS.shade], 42);
@@ -53,7 +64,7 @@ export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, foote
     background: { color: COLOURS.paper },
     objects: [
       { rect: { x: 0, y: 0, w: "100%", h: 0.12, fill: { color: accent } } },
-      placeholder("title", { ...TITLE, fontSize: TITLE_POINTS, bold: true, color: accent, valign: "middle" }),
+      placeholder("title", { ...TITLE, fontSize: titlePoints, bold: true, color: accent, valign: "middle" }),
       ...(footer ? [{ text: { text: footer, options: { ...foot, x: MARGIN, w: 10 } } }] : []),
     ],
     slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },

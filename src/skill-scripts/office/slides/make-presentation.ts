@@ -22,7 +22,7 @@ import {
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
 import { readDeckForm } from "./form.ts";
-import { defineLayouts, USUAL_FRAME } from "./layouts.ts";
+import { defineLayouts, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -52,7 +52,7 @@ export const makePresentation = officeCommand(
     // Without a cover it speaks of its own slide only.
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
     const accent = givenAccent ?? form?.accent ?? ACCENT;
-    const frame = form?.frame ?? USUAL_FRAME;
+    const frame = form?.frame ?? usualFrame(points);
     const isChinese = hasChinese(JSON.stringify(slides));
     const rtlMode = directionOf([title, ...slides.map((slide) => slide.title)].join("\n")) === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
@@ -74,7 +74,7 @@ export const makePresentation = officeCommand(
       deck.defineLayout({ name: "template", ...form.size });
       deck.layout = "template";
     }
-    defineLayouts(deck, look, footer ?? usualFooter ?? "");
+    defineLayouts(deck, look, footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
