@@ -31,12 +31,15 @@ export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
 const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
 
-/** What opens when somebody turns or presses something in an order, which they may tell in words. */
+/**
+ * What opens when somebody turns or presses something in an order, which they may tell in words. The locks of programs are
+ * files, such as `yarn.lock`, `package-lock.json` and `.~lock.a.xlsx#`.
+ */
 const LOCKS = [
   "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
   "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
   "сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|انذار|گاوصندوق|तिजोरी",
-  "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<!\\p{L})(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L})",
+  "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:json|ya?ml|hcl))",
 ].join("|");
 /** A part for larger expressions, which read folded text. */
 export const LOCK = `${COMBINATION}|${LOCKS}`;

@@ -133,6 +133,7 @@ it.each([
     "gmail / kai@gmx.test / mondsee\n| جيميل | alnoor.tanta | zamalek |",
     "gmail / kai@gmx.test / ?\n| جيميل | alnoor.tanta | ? |",
   ],
+  ["Passwörter.csv", "gmx;SONNE\nbahn;MOND7XQ\nshop;KATZE\nfoto;REGEN", "gmx;?\nbahn;?\nshop;?\nfoto;?"],
   ["a.md", "WLAN-Passwort:\nwinter", "WLAN-Passwort:\n?"],
   // As Markdown, letters and chats write it.
   [
@@ -310,6 +311,16 @@ it.each([
       Object.fromEntries([...Array(5000)].map((_, row) => [`Space Centre!C${row + 4}`, 17])),
       "A".repeat(1_000_000),
     ]),
+  ],
+  // What the application tells of the model's own command.
+  [
+    "yarn",
+    "[exit code 1: cat yarn.lock | head -3]\nDone.\n[exit code 0: printf '待签/%s\\n7 Türcode: 4410']",
+  ],
+  ["ls", "package-lock.json\nyarn.lock\nPart 3 of 12, 4 left\n.~lock.a.xlsx#\nPart 5 of 12"],
+  [
+    "Price list.xlsx",
+    "| Code | Item | Cost |\n| --- | --- | --- |\n| OAK-W | Oak worktop 40mm | 92 |\n| DR-SH | Door 500x720 | 48 |\n| DR-SH6 | Door 600x720 | 54 |\n| CARC | Carcass | 71 |\n| INT-OAK | Oak door 762 | 96 |",
   ],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {

@@ -208,7 +208,8 @@ function changeInPart(
     const isNumber = /^\p{N}(?:[ /-]*\p{N}){2,}[#*]?$/u.test(value);
     if (!isNumber && !isShort && !hasPassword) return isMachineMade(value) && /[:=]\s*["'`]$/.test(before);
     const name = nameIn(before) || label;
-    const isOneOfMany = (isCode = false) => isData([row[0] + before, value, after + row[1]], isCode);
+    const isOneOfMany = (isCode = false) =>
+      !isList && isData([row[0] + before, value, after + row[1]], isCode);
     if (isNumber)
       return namesPassword(name) || (!isCode && isCodeAt(name, value, before, after) && !isOneOfMany());
     if (namesCode(name) && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}-]{5,}$/u.test(value))

@@ -23,10 +23,12 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
   let lock = "";
   let linesBelow = 0;
   return text
-    .split(/(\\n|\r?\n)/)
-    .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
+    .split(/((?:^|\r?\n)\[exit code \d[^\n]*|\\n|\r?\n)/)
+    .flatMap((line, index) =>
+      index % 2 === 0 && line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line,
+    )
     .map((piece, index, pieces) => {
-      if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n") return [piece];
+      if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n" || OWN_LINE.test(piece)) return [piece];
       const next = pieces[index + 2] ?? "";
       // Above the files that `ls` lists stands their size.
       const isTotal = PRINTED.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
@@ -56,6 +58,9 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
       return [number, { text: line, label: isCell ? "" : above, lock, isCell, row: ["", ""] }];
     });
 }
+
+/** It tells which step of the model's own command has failed. */
+const OWN_LINE = /^\r?\n?\[exit code \d/;
 
 /** Of the lines that may tell how to open the lock above them. */
 const MOST_BELOW = 6;
@@ -129,7 +134,8 @@ export function dataIn(text: string): (place: Place, isCode?: boolean) => boolea
     columns ??= columnsOf(text);
     const column = columns.get(`${cells.length} ${index}`);
     if (NUMBER.test(forSearch(value))) return column?.hasData === true;
-    return cells.length > 1 && (isCode ? column?.isCounted : column?.hasIds) === true;
+    if (cells.length < 2 || !column) return false;
+    return (isCode ? column.isCounted : column.hasIds) || (column.hasNames && isIssuedNumber(value));
   };
 }
 
@@ -153,9 +159,12 @@ function natureOf(cells: readonly string[]) {
   const areAmounts = numbers.some((each) => !/^\d{4,8}$/.test(each));
   const different = new Set(numbers.map(Number));
   const next = [...different].filter((each) => different.has(each + 1));
+  const names = cells.filter((cell) => /^[A-Z]{2,}(?:[-./][A-Z]+)*$/.test(cell));
   return {
     hasData: areAmounts || (next.length > 1 && next.length >= different.size / 2),
     hasIds: cells.filter(isIssuedNumber).length > 2,
+    // "OAK-W", "SKIRT": among them, "DR-SH6" is the short name of something too.
+    hasNames: names.length > 2 && names.length > cells.filter(Boolean).length / 2,
     isCounted: areCounted(distinct(cells.filter(isIssuedNumber))),
   };
 }
