@@ -324,17 +324,6 @@ function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<E
 
 export const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
 
-export const inFull = (labels: ClauseNumbers): ClauseNumbers => labels;
-
-/** "Fig. 2", as many write in their text. */
-export const shortened = (labels: ClauseNumbers): ClauseNumbers =>
-  new Map(
-    [...labels].map(([paragraph, { label }]) => [
-      paragraph,
-      asClause(label.replace(/^(\p{L}{3})\p{L}+/u, "$1.")),
-    ]),
-  );
-
 const typedCaptionsIn = (text: Document, counted: ClauseNumbers) =>
   elementsIn(text, "p")
     .flatMap(captionLineOf)

@@ -17,24 +17,16 @@ import type { Tracking } from "../templates/tracked-changes.ts";
 import { asClause, captionLineOf, headingsOf, isSequence, numberAlone, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
+import type { NamedList } from "./named-numbers.ts";
 import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
-import { DASH, inAnyCase, type TypedReference } from "./typed-references.ts";
+import type { TypedReference } from "./typed-references.ts";
 
 /** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". An annex has "图A-1". */
 const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
 const NUMBER = String.raw`(\p{N}+|(?<!\p{sc=Latin})\p{Lu})(${JOINT})(\p{N}+)`;
-/** "4.3-4.5" and "4.3a–图4.5b" name two, and "4.3-5" a longer one. */
-const TO_NEXT = String.raw`\s*[(（]?\p{Ll}?[)）]?\s*[${DASH}]\s*`;
-const NO_MORE = String.raw`(?!\p{N}|(?!${TO_NEXT}${NUMBER})${JOINT}\p{N})`;
+const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
 const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
 const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
-const LABEL = new RegExp(`^(.*?)${NUMBER}[)）]?$`, "su");
-/** "图2-1和2-2" names 2-2 as well. */
-const OTHERS = String.raw`\p{L}{0,2}\p{P}?\s*(?:${NUMBER}(?:${TO_NEXT}|\s*(?:\p{P}|[\p{Ll}\p{Lo}]{1,4})\s*)){0,4}`;
-
-const BETWEEN_ENDS = new RegExp(String.raw`^(?:${TO_NEXT}|\s*[至到]\s*)(?:\p{L}+\.?\s*)?$`, "u");
-
-const WRITTEN = new RegExp(String.raw`${NUMBER}(\s*[)）]?)$`, "u");
 /** "式" of "按式（2-1）", and "Eq." */
 const WORD_BEFORE = /(?:\p{sc=Han}|[^\P{L}\p{sc=Han}]+)(?=\.?\s*[（(]?\s*$)/u;
 
@@ -180,123 +172,75 @@ export async function watchChapterNumbers(
   };
 }
 
-/** How a text names "图 2-1", the formula "(2-1)", or "(5)" behind a word. Null for other labels. */
-export function patternOfChapterNumber(label: string): RegExp | null {
-  const [, before = "", chapter, , count] = LABEL.exec(label) ?? [];
-  const [, alone] = /^\((\p{N}+)\)$/u.exec(label) ?? [];
-  if (alone) return new RegExp(String.raw`(?<=\p{L}\.?\s?)[（(]\s*${alone}\s*[)）]`, "gu");
-  if (!count) return null;
-  const [sign, number] = [before.replace(/[\s.]+$/, ""), `${chapter}${JOINT}${count}`];
-  if (sign === "(") return new RegExp(String.raw`[（(]\s*${number}\s*[)）]`, "gu");
-  // Chinese has no blanks around it.
-  const isWord = /^\p{sc=Han}/u.test(sign) ? "" : String.raw`(?<![^\P{L}\p{sc=Han}])`;
-  return new RegExp(`${isWord}${inAnyCase(sign)}${OTHERS}${number}${NO_MORE}`, "gu");
-}
-
-const kindOf = (label: string) => (LABEL.exec(label)?.[1] ?? label).replace(/[\s\p{N}\p{P}]+$/u, "");
-
-type Place = Pick<TypedReference, "paragraph" | "start" | "end" | "meant">;
-
 /**
  * Writes the new numbers where it is certain what is meant, and tells what stood there. The other references a reader has to
  * check, such as those to captions of which it is `unsure` what the text calls them.
  */
-export function followReferences(
-  references: readonly TypedReference[],
-  {
-    was,
-    unsure,
-    chapterOf,
-    paragraphs,
-  }: Pick<Followed, "was" | "chapterOf"> & {
-    unsure: ReadonlySet<Element>;
-    paragraphs: readonly Element[];
-  },
+export function renewNamed(
+  lists: readonly NamedList[],
+  { unsure, paragraphs }: { unsure: ReadonlySet<Element>; paragraphs: readonly Element[] },
   tracking: Tracking | null,
 ): {
   toCheck: (readonly [place: string, now: string])[];
   renewed: [place: string, was: string][];
   /** The words around a reference, as they are now. */
-  placeNow: (one: Place) => string;
+  placeNow: (one: Pick<TypedReference, "paragraph" | "start" | "end">) => string;
 } {
   const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
-  /** Which of those that had the same number: the one in its own chapter. */
-  const candidatesFor = ({ paragraph, meant }: TypedReference) => {
-    const all = [...was].filter(([, { label }]) => label === was.get(meant)?.label).map(([one]) => one);
-    const near = all.filter((one) => chapterOf(one) === chapterOf(paragraph));
-    return near.length ? near : all;
-  };
-  const kinds = new Set([...was.values()].map(({ label }) => kindOf(label)));
-  /** "附图2-1" is no "图2-1" where there are both. */
-  const isOfLongerKind = ({ paragraph, start, meant }: TypedReference) => {
-    const kind = kindOf(was.get(meant)?.label ?? "");
-    const lead = linesOfParagraph(paragraph).slice(0, start) + kind;
-    return [...kinds].some((one) => one.length > kind.length && one.endsWith(kind) && lead.endsWith(one));
-  };
-  const open = references.filter((one) => {
-    const candidates = candidatesFor(one);
-    return (!candidates.length || candidates.includes(one.meant)) && !isOfLongerKind(one);
-  });
-  const found = open.map((reference) => {
-    const { paragraph, start, end, now, meant } = reference;
+  const found = lists.map((list) => {
+    const { paragraph, start, end, numbers, isSame } = list;
     const line = linesOfParagraph(paragraph);
-    const [whole = "", ...old] = WRITTEN.exec(line.slice(start, end)) ?? [];
-    const lead = line.slice(0, end - whole.length);
-    const sentence = `${lead.split(SENTENCE_END).at(-1)}${line.slice(end).split(SENTENCE_END)[0]}`;
-    const [, before = "", chapter, , count] = LABEL.exec(now) ?? [];
-    const distance = (places.get(paragraph) ?? Number.NaN) - (places.get(meant) ?? Number.NaN);
+    const lead = line.slice(0, start);
+    const sentence = `${lead.split(SENTENCE_END).at(-1)}${line.slice(start).split(SENTENCE_END)[0]}`;
+    const named = numbers.flatMap(({ things }) => things);
+    const isBeside = named.some(
+      ({ meant }) =>
+        Math.abs((places.get(paragraph) ?? Number.NaN) - (places.get(meant) ?? Number.NaN)) <= BESIDE,
+    );
+    const toRenew = numbers.filter(
+      (one) =>
+        one.isTyped &&
+        (one.text
+          ? one.text !== line.slice(one.start, one.end)
+          : one.things.some(({ was, now }) => was !== now)),
+    );
+    const mayBeOther =
+      OTHER_WORK.test(sentence) ||
+      toRenew.some(({ things }) => things.length > 1 || things.some(({ meant }) => unsure.has(meant)));
     return {
-      ...{ reference, paragraph, start: lead.length, length: old.slice(0, 3).join("").length },
-      old: old.slice(0, 3).join(""),
-      text: old.length && count ? `${chapter}${old[1]}${count}` : "",
-      mayBeOther: OTHER_WORK.test(sentence) || candidatesFor(reference).length > 1 || unsure.has(meant),
+      ...{ list, toRenew, isBeside },
       // Who names a formula right beside it shows which word does that.
-      sign: before === "(" ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
-      isBeside: Math.abs(distance) <= BESIDE,
+      sign: /^[（(]/.test(line.slice(start, end)) ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
+      isCertain: isSame && !mayBeOther && toRenew.every(({ text }) => text),
     };
   });
   const signs = new Set(found.flatMap(({ sign, isBeside }) => (sign && isBeside ? sign : [])));
-  const isKnown = ({ text, sign, mayBeOther }: (typeof found)[number]) =>
-    text !== "" && !mayBeOther && (sign === null || signs.has(sign));
-  // With one end renewed, a range would have other figures in it.
-  const isOtherEnd = (one: (typeof found)[number], other: (typeof found)[number]) => {
-    const [first, last] = one.start < other.start ? [one, other] : [other, one];
-    const between = linesOfParagraph(one.paragraph).slice(first.start + first.length, last.start);
-    return one.paragraph === other.paragraph && BETWEEN_ENDS.test(between);
-  };
-  const unknown = found.filter((one) => !isKnown(one));
-  const isCertain = (one: (typeof found)[number]) =>
-    isKnown(one) && !unknown.some((other) => isOtherEnd(one, other));
-  const areCertain = new Map(found.map((one) => [one, isCertain(one)]));
-  const certain = new Map(
-    found
-      .filter((one) => areCertain.get(one))
-      .map((one) => [`${places.get(one.paragraph)} ${one.start}`, one] as const),
-  );
-  for (const { paragraph, start, length, text } of [...certain.values()].sort(
-    (one, other) => other.start - one.start,
-  ))
-    writeAt(paragraph, start, length, text, tracking);
-  /** "图4.5与图4.6" names two, of which the second one is meant. */
-  const lastOf = ({ paragraph, start, end, meant }: Place) => {
-    const kind = kindOf(was.get(meant)?.label ?? "").toLowerCase();
-    const words = linesOfParagraph(paragraph).slice(start, end).toLowerCase();
-    return { paragraph, start: start + (kind ? Math.max(0, words.lastIndexOf(kind)) : 0), end };
-  };
-  const placeNow = ({ paragraph, start, end }: Omit<Place, "meant">) => {
-    const moved = [...certain.values()]
+  const isKnown = ({ sign, isCertain }: (typeof found)[number]) =>
+    isCertain && (sign === null || signs.has(sign));
+  const certain = found
+    .filter(isKnown)
+    .flatMap(({ list: { paragraph }, toRenew }) =>
+      toRenew.map(({ start, end, text }) => ({
+        ...{ paragraph, start, text, length: end - start },
+        old: linesOfParagraph(paragraph).slice(start, end),
+      })),
+    )
+    .sort((one, other) => other.start - one.start);
+  for (const { paragraph, start, length, text } of certain) writeAt(paragraph, start, length, text, tracking);
+  const placeNow = ({ paragraph, start, end }: Pick<TypedReference, "paragraph" | "start" | "end">) => {
+    const moved = certain
       .filter((one) => one.paragraph === paragraph && one.start < start)
       .reduce((sum, { text, length }) => sum + text.length - length, 0);
     return placeOf(linesOfParagraph(paragraph), start + moved, end + moved);
   };
   return {
     toCheck: found
-      .filter((one) => !areCertain.get(one))
-      .map(({ reference }) => [placeNow(lastOf(reference)), reference.now]),
-    renewed: [...certain.values()].map(({ text, old, ...one }) => [
+      .filter((one) => !isKnown(one) && (one.toRenew.length || !one.list.isSame))
+      .map(({ list }) => [placeNow(list), list.now]),
+    renewed: certain.map(({ text, old, ...one }) => [
       placeNow({ ...one, end: one.start + text.length }),
       `was ${old}`,
     ]),
-    placeNow: (one) => placeNow(lastOf(one)),
+    placeNow,
   };
 }

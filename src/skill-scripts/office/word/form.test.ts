@@ -400,8 +400,10 @@ test.each([
       "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
       "n.png": await pictureOf(20),
     });
+    const isOneMore = text.includes("Figure 1: New") && !gone.length;
     expect(await make("new.md o.docx --template t.docx")).toEqual({
       ...{ ok: true, output: expect.any(String), leftOut: gone },
+      ...(isOneMore && { numbersChanged: { "Figure 1 – Figure 2": "Figure 2 – Figure 3" } }),
     });
     expect(await pictures("o.docx")).toEqual(widths);
     const xml = await part("o.docx", "word/document.xml");
@@ -800,7 +802,7 @@ test("where Word numbers chapters and references, a new text has each number onc
     ],
   ]);
   expect((await make("entry.md b.docx --template old.docx")).referencesToCheck).toEqual({
-    "水[1]，泥[1, [2]]。": "[3]",
+    "水[1]，泥[[1, 2]]。": "[1], [3]",
   });
   expect((await numbered("b.docx")).slice(3)).toEqual([
     ...["[1]|Kim H. Lakes", "[2]|Ito M. Seas", "[3]|Ott K. Rivers"],

@@ -607,9 +607,14 @@ test.each<{
     changes: { "图 1-2 B": "", "见图1-2，有两处；": "" },
     becomes: "参见图1-2。范围为图1-2–1-4、图1-2a~1-3b。已知[2]。",
     toCheck: {
-      "参见图1-2。范围为[图1-2]–1-4、图1-2a~1-3b。已知[2": "taken out",
-      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。": "图 1-3",
+      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。": "图 1-2, 图 1-3",
     },
+  },
+  {
+    what: "a figure moves, and only one of two ranges holds the same ones as before",
+    changes: { "图 1-2 B": "", "图 1-3 C": "图 1-3 C\n图 1-2 B" },
+    becomes: "见图1-3，有两处；参见图1-2。范围为图1-2–1-4、图1-3a~1-4b。已知[2]。",
+    toCheck: { "；参见图1-2。范围为图1-2–1-4、[图1-3a~1-4b]。已知[2]。": "图 1-2, 图 1-4" },
   },
   {
     what: "whoever takes a figure out writes a number anew",
@@ -621,7 +626,7 @@ test.each<{
     what: "a new source is cited by its number",
     changes: { Kim: "New\nKim", 两处: "两处[2]" },
     becomes: "见图1-2，有两处[2]；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知[3]。",
-    toCheck: { "见图1-2，有两处[[2]]；参见图1-3。范围为图1-2–1-4": "the former [2] is [3] now" },
+    toCheck: { "见图1-2，有两处[[2]]；参见图1-3。范围为图1-2–1-4、": "the former [2] is [3] now" },
   },
 ])("what a text names is followed when $what", async ({ changes, becomes, toCheck }) => {
   const { change, lines } = await desk(thesis);
@@ -630,6 +635,126 @@ test.each<{
     await change("b.docx c.docx --final", {});
     expect((await lines("c.docx"))[0]).toBe(becomes);
     expect(referencesToCheck).toEqual(toCheck);
+  }
+});
+
+/** Captions, articles and items that Word counts, and the sentences of a text. */
+const counting = (kinds: readonly string[], lines: readonly (readonly [kind: number, text: string])[]) => {
+  const levels = kinds.map(
+    (text, level) =>
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${text.startsWith("[") ? "decimal" : "chineseCounting"}"/><w:lvlText w:val="${text}"/></w:lvl>`,
+  );
+  const number = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+  const paragraphs = lines.map(([kind, text]) => {
+    const [, sign = "", count = "", name = ""] = /^(图|Fig\. )(\d)( .*)$/.exec(text) ?? [];
+    const content = sign ? words(sign) + field(`SEQ ${sign}`, count) + words(name) : words(text);
+    return `<w:p><w:pPr>${kind < 0 ? "" : number(kind)}</w:pPr>${content}</w:p>`;
+  });
+  const list = `<w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`;
+  return new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", inWord("document", `<w:body>${paragraphs.join("")}</w:body>`))
+    .file("word/numbering.xml", inWord("numbering", list))
+    .generateAsync({ type: "uint8array" });
+};
+
+test.each<{
+  what: string;
+  kinds?: string[];
+  lines: [kind: number, text: string][];
+  changes: Record<string, string>;
+  numbersChanged?: Record<string, string>;
+  toCheck: Record<string, string>;
+}>([
+  {
+    what: "figure",
+    lines: [
+      ...["见图3a。", "见图1和3。", "见图1，3。", "见图3、4和5。", "见图３。", "见图三。", "见图1，有3处。"],
+      ...["Figs. 3a, b.", "Figures 1 and 3.", "As Fig. 1 (2023)."],
+      ...["A", "B", "C", "D", "E"].flatMap((name, index) => [
+        `图${index + 1} ${name}`,
+        `Fig. ${index + 1} ${name}`,
+      ]),
+    ].map((text) => [-1, text]),
+    changes: { "图2 B": "", "Fig. 2 B": "" },
+    numbersChanged: {
+      图2: "taken out",
+      "图3 – 图5": "图2 – 图4",
+      "Fig. 2": "taken out",
+      "Fig. 3 – Fig. 5": "Fig. 2 – Fig. 4",
+    },
+    toCheck: {
+      "见[图3a]。": "图2",
+      "见[图1和3]。": "图1, 图2",
+      "见[图1，3]。": "图1, 图2",
+      "见[图3、4和5]。": "图2, 图3, 图4",
+      "见[图３]。": "图2",
+      "见[图三]。": "图2",
+      "[Figs. 3a], b.": "Fig. 2",
+      "[Figures 1 and 3].": "Fig. 1, Fig. 2",
+    },
+  },
+  {
+    what: "item of an article",
+    kinds: ["第%1条", "(%2)"],
+    lines: [
+      ...([
+        [0, "工作"],
+        [1, "检尺"],
+        [1, "计数"],
+        [1, "取样"],
+      ] as [number, string][]),
+      ...([
+        [0, "报酬"],
+        [1, "每日"],
+        [1, "每月"],
+        [1, "每年"],
+      ] as [number, string][]),
+      [-1, "第一条第(二)项和第(三)项每方120元，第2条第(三)项除外，第三年起第二条第三项不变。"],
+    ],
+    changes: { 检尺: "" },
+    numbersChanged: { "第一条 (一)": "taken out", "第一条 (二) – (三)": "(一) – (二)" },
+    toCheck: { "[第一条第(二)项和第(三)]项每方120元，第2条第(三)项除外，第": "(一), (二)" },
+  },
+  {
+    what: "paragraph without a number",
+    kinds: ["第%1条"],
+    lines: [
+      [0, "利息"],
+      [-1, "年利率百分之三。"],
+      [-1, "每季支付。"],
+      [-1, "逾期加倍。"],
+      [0, "还款"],
+      [-1, "按第二条第一款和第一条第三款支付。"],
+    ],
+    changes: { "年利率百分之三。": "" },
+    toCheck: { "按[第二条第一款和第一条第三]款支付。": "1, 2" },
+  },
+  {
+    what: "source",
+    kinds: ["[%1]"],
+    lines: [
+      [-1, "见［3］，文献1和3，共[2023]年3个。"],
+      [-1, "参考文献"],
+      [0, "Ito"],
+      [0, "Kim"],
+      [0, "Lee"],
+    ],
+    changes: { Kim: "" },
+    numbersChanged: { "[2]": "taken out", "[3]": "[2]" },
+    toCheck: {
+      "见[［3］]，文献1和3，共[2023]年3个。": "[2]",
+      "见［3］，[文献1和3]，共[2023]年3个。": "[1], [2]",
+    },
+  },
+])("each place that may name a $what with another number is shown, however it is written", async (one) => {
+  const { change } = await desk(() => counting(one.kinds ?? [], one.lines));
+  for (const option of ["", " --track Ann"]) {
+    const { numbersChanged, referencesToCheck } = await change(`a.docx b.docx${option}`, one.changes);
+    expect({ numbersChanged, referencesToCheck }).toEqual({
+      numbersChanged: one.numbersChanged,
+      referencesToCheck: one.toCheck,
+    });
   }
 });
 

@@ -14,9 +14,9 @@ import {
   textPartsOf,
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
-import { inFull, shortened, watchCaptions } from "./captions.ts";
+import { watchCaptions } from "./captions.ts";
 import { bringBackStretches } from "./changed-fields.ts";
-import { followReferences, patternOfChapterNumber, watchChapterNumbers } from "./chapter-numbers.ts";
+import { renewNamed, watchChapterNumbers } from "./chapter-numbers.ts";
 import {
   articlesOf,
   type ClauseNumbers,
@@ -29,6 +29,14 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import {
+  type NamedList,
+  namedIn,
+  numbersChanged,
+  type Renumbered,
+  TAKEN_OUT,
+  withUnnumbered,
+} from "./named-numbers.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
@@ -45,7 +53,6 @@ import {
 } from "./typed-references.ts";
 
 const MAX_LISTED = 30;
-const TAKEN_OUT = "taken out";
 
 const REFERENCE = /^\s*(REF|NOTEREF)\s+"?([^\s"\\]+)/i;
 const NOTE_FORMATS = ["decimal", "lowerRoman", "upperRoman", "lowerLetter", "upperLetter", "chineseCounting"];
@@ -233,6 +240,7 @@ export async function watchReferences(
   final = false,
 ): Promise<
   (tracking?: Tracking | null) => Promise<{
+    numbersChanged?: Record<string, string>;
     referencesToCheck?: Record<string, string>;
     typedReferencesRenewed?: Record<string, string>;
     contentsToCheck?: Record<string, string>;
@@ -241,7 +249,7 @@ export async function watchReferences(
 > {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
-  const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
+  const clausesTyped = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
   const followCaptions = await watchSecondCaptions(file);
@@ -278,33 +286,30 @@ export async function watchReferences(
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { typed } = captions;
     const was = new Map([...captions.was, ...ofChapters.was]);
+    const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
     const { earlier, unsure, isTextEarlier } = captions;
     const wasEarlier = new Map([...[...was].filter(([one]) => !unsure.has(one)), ...(earlier ?? [])]);
     const counted = new Map([...captions.now, ...ofChapters.now()]);
-    const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
+    const words = [...was.values()].flatMap(({ label }) => {
+      const word = wordsBefore(label);
+      return [word, word.replace(/^(\p{L}{3})\p{L}+$/u, "$1")];
+    });
     const formulas = new Set([...was.values()].map(({ label }) => label));
     const isOfClause = ({ typed: text }: Line, start: number, end: number) =>
       !words.some((one) => one && wordsBefore(text.slice(0, end)).endsWith(one)) &&
       !(/[（(]\s*$/.test(text.slice(0, start)) && formulas.has(`(${text.slice(start, end)})`));
-    const patternOf = patternOfChapterNumber;
-    const ofCaptions = [inFull, shortened].flatMap((written) => [
-      ...typedReferences(
-        { ...before, patternOf, clauses: written(was) },
-        { ...present, clauses: written(counted) },
-        earlier && isTextEarlier ? isAdded : undefined,
-      ),
-      ...(earlier
-        ? typedReferences(
-            { ...before, patternOf, clauses: written(wasEarlier) },
-            { ...present, clauses: written(counted) },
-            (...place) => !isAdded(...place),
-          )
-        : []),
-      ...typedReferences(
-        { clauses: written(typed), texts: newTexts, patternOf },
-        { ...present, clauses: written(counted) },
-      ),
-    ]);
+    const named = (all: readonly Renumbered[], more: Partial<Parameters<typeof namedIn>[1]> = {}) =>
+      namedIn(all, { before: before.texts, present: present.texts, ...more });
+    const inCaptions = (labels: ClauseNumbers, more: Parameters<typeof named>[1] = {}) =>
+      named([{ before: labels, now: counted, of: "captions" }], {
+        chapterOf: ofChapters.chapterOf,
+        ...more,
+      });
+    const ofCaptions = [
+      ...inCaptions(was, earlier && isTextEarlier ? { isMeant: isAdded } : {}),
+      ...(earlier ? inCaptions(wasEarlier, { isMeant: (...place) => !isAdded(...place) }) : []),
+      ...inCaptions(typed, { before: newTexts }),
+    ];
     const ofClauses = [
       ...(first
         ? [
@@ -322,25 +327,56 @@ export async function watchReferences(
         isOfClause,
       ),
     ];
+    const ofNew = { before: present.texts, former: before.texts };
+    const clauses: Renumbered = { before: before.clauses, now: present.clauses, of: "clauses" };
     const ofNewTexts = [
-      ...[inFull, shortened].flatMap((written) =>
-        writtenAnew(
-          { ...before, patternOf, clauses: written(was) },
-          { ...present, clauses: written(counted) },
-        ),
+      ...writtenAnew(
+        eachIn(inCaptions(was, ofNew)),
+        { ...before, clauses: was },
+        { ...present, clauses: counted },
+        true,
       ),
-      ...writtenAnew(before, present, isOfClause),
+      ...writtenAnew(
+        [
+          ...eachIn(named([clauses], ofNew)),
+          ...typedReferences({ ...before, texts: present.texts }, present, isOfClause, before.texts),
+        ],
+        before,
+        present,
+      ),
     ];
-    const followed = followReferences(
-      ofCaptions,
-      { ...ofChapters, was, unsure, paragraphs: [...present.texts.keys()] },
-      tracking,
+    const clausesBefore = (first || before).clauses;
+    const renumbered: Renumbered[] = [
+      { ...clauses, before: clausesBefore },
+      { before: typedClauses, now: countedOn(typedClauses, typedNow), of: "clauses" },
+    ];
+    const unnumbered: Renumbered = {
+      before: withUnnumbered(clausesBefore, before.texts),
+      now: withUnnumbered(present.clauses, present.texts),
+      of: "paragraphs without a number",
+    };
+    const followed = renewNamed(ofCaptions, { unsure, paragraphs: [...present.texts.keys()] }, tracking);
+    const isTold = (paragraph: Element, number: { end: number }) =>
+      ofClauses.some(
+        (one) =>
+          one.paragraph === paragraph &&
+          one.end >= number.end &&
+          !/\p{N}/u.test(present.texts.get(paragraph)?.shown.slice(number.end, one.end) ?? ""),
+      );
+    const otherwiseNamed = [
+      ...named([...renumbered, unnumbered], first ? { isMeant: (...place) => !isAdded(...place) } : {}),
+      ...(first ? named([clauses], { isMeant: isAdded }) : []),
+    ].filter(({ paragraph, numbers }) =>
+      numbers.some(
+        (one) => one.isTyped && one.things.some(({ was, now }) => was !== now) && !isTold(paragraph, one),
+      ),
     );
     const placeOfClause = (one: TypedReference) => {
       const place = followed.placeNow(one);
       return one.article ? one.article + place.slice(place.indexOf("[")) : place;
     };
     for (const [place, now] of [
+      ...otherwiseNamed.map((one) => [followed.placeNow(one), one.now] as const),
       ...ofNewTexts.map((one) => [followed.placeNow(one), one.now] as const),
       ...ofClauses.map((one) => [placeOfClause(one), one.now] as const),
       ...followed.toCheck,
@@ -352,10 +388,14 @@ export async function watchReferences(
     const isOld = contents.renew(after.clauses, tracking);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const [listed, renewed] = [listOf([...toCheck]), listOf(followed.renewed)];
+    const changed = listOf(
+      numbersChanged([{ before: was, now: counted, of: "captions" }, ...renumbered], before.texts),
+    );
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
+      ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
@@ -363,6 +403,15 @@ export async function watchReferences(
     };
   };
 }
+
+/** The numbers in them that have changed. */
+const eachIn = (lists: readonly NamedList[]): TypedReference[] =>
+  lists.flatMap(({ paragraph, start, end, numbers }) =>
+    numbers
+      .flatMap(({ things }) => things)
+      .filter(({ was, now }) => was !== now)
+      .map(({ meant, now }) => ({ paragraph, start, end, meant, now, article: "" })),
+  );
 
 /** One that somebody's changes had renewed may be back: nobody is to decide on a change from 3 to 3. */
 function dropFormerNumbers(paragraph: Element, before: State["texts"]): void {

@@ -15,8 +15,6 @@ export interface CountedText {
   readonly texts: ReadonlyMap<Element, Line>;
   /** The clauses without the tracked changes that wait there. */
   readonly rejected?: ClauseNumbers | undefined;
-  /** How a text names what has this label, where it is no clause. */
-  readonly patternOf?: (label: string) => RegExp | null;
 }
 
 export interface TypedReference {
@@ -91,9 +89,8 @@ export function typedReferences(
     const isRightAgain =
       rejected !== undefined && rejected !== meant && after.clauses.get(rejected)?.path.join("\n") === key;
     const isSought = path.length > 0 && !(isSame && !(article.length && movedAway.size)) && !labels.has(key);
-    const pattern = isSought ? (before.patternOf?.(label) ?? patternOf(label, usage)) : null;
-    // A caption that keeps its number may share it with one that does not.
-    if (pattern || !before.patternOf) labels.add(key);
+    const pattern = isSought ? patternOf(label, usage) : null;
+    labels.add(key);
     if (!pattern) continue;
     const number = numbersIn(label).at(-1);
     for (const paragraph of number ? (withNumber.get(number) ?? []) : before.texts.keys()) {
@@ -137,9 +134,10 @@ export function typedReferences(
  * before or as after the change.
  */
 export function writtenAnew(
+  references: readonly TypedReference[],
   before: CountedText,
   after: CountedText,
-  isMeant?: (line: Line, start: number, end: number) => boolean,
+  areCaptions = false,
 ): TypedReference[] {
   const owners = new Map([...after.clauses].map(([one, { path }]) => [path.join("\n"), one]));
   const isSign = signsOf(before);
@@ -150,11 +148,11 @@ export function writtenAnew(
     ) as [number, number];
     return times > ofOthers;
   };
-  return typedReferences({ ...before, texts: after.texts }, after, isMeant, before.texts).flatMap((one) => {
+  return references.flatMap((one) => {
     const { paragraph, start, end, meant, now } = one;
     const { label = "", path = [] } = before.clauses.get(meant) ?? {};
     const text = after.texts.get(paragraph)?.typed ?? "";
-    const isBare = /^\p{N}+$/u.test(text.slice(start, end)) && !label.startsWith("[");
+    const isBare = !areCaptions && /^\p{N}+$/u.test(text.slice(start, end)) && !label.startsWith("[");
     if (isBare && !isSign(text.slice(0, start))) return [];
     const owner = owners.get(path.join("\n"));
     if (!owner) return one;
@@ -163,7 +161,7 @@ export function writtenAnew(
     const isCountedAnew = former
       ? isMoreOften(former.label, paragraph, before.texts, after.texts) &&
         isMoreOften(label, paragraph, after.texts, before.texts)
-      : before.patternOf !== undefined;
+      : areCaptions;
     if (isCountedAnew || owner === paragraph) return [];
     return { ...one, now: `the former ${label.replace(/\.+$/, "")} is ${now || "taken out"} now` };
   });
@@ -257,7 +255,7 @@ const NO_LINE: Line = { typed: "", shown: "", added: "" };
 
 /** What clauses, figures and sources are counted with. */
 const COUNT = /\p{N}+|[一二三四五六七八九十百]+|(?<!\p{L})(?:[ivxlc]+|[IVXLC]+|\p{sc=Latin})(?!\p{L})/gu;
-const countsIn = (text: string): string[] => text.match(COUNT) ?? [];
+export const countsIn = (text: string): string[] => text.match(COUNT) ?? [];
 
 const WORD = String.raw`(?:${OF_FIELD}+|\p{sc=Han}|[^\P{L}\p{sc=Han}]+|[^\p{L}\s])`;
 const WORDS_BEFORE = new RegExp(String.raw`(?:${WORD}\s*){0,2}$`, "u");
@@ -272,7 +270,7 @@ const wordsAround = (text: string, start: number, end: number) =>
  * it. Whoever has written other ones there may have counted anew, and mean another figure by the same number, so the words
  * around it have to be the same then.
  */
-function follow({
+export function follow({
   pattern,
   text,
   range: [start, end],
@@ -314,9 +312,6 @@ const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];
 
 /** Not the start of a longer number, as "§ 5" is of "§ 5a" and "§ 5.1". */
 const END = String.raw`(?!\p{N}|[.,:]\p{N}|[a-z](?!\p{L}))`;
-/** "§§ 2 and 3" and "Tables 2 and 3" name 3 as well. */
-const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;${DASH}]\s*|\s+(?:[\p{Ll}\p{Lo}]{1,4}\s+)?)){0,4}`;
-
 const LETTER = /^\p{L}$/u;
 const BEHIND_NUMBER = /(?<=\p{N})\P{N}*$/u;
 /** "§ 2 Abs. 1 lit. a und c": what may stand between the number and the letter. */
@@ -333,12 +328,7 @@ function patternOf(label: string, usage: Usage): RegExp | null {
   const text = label.replace(/\.+$/, "");
   const [, sign = "", number = ""] = /^[\s\p{Ps}]*(.*?)(\p{N}[\p{N}.]*)\p{Pe}*$/su.exec(text) ?? [];
   const written = escapeRegExp(number);
-  // Also in "[2, 6]" and "[4–6]".
-  if (/^\[\p{N}+\]$/u.test(text))
-    return new RegExp(
-      String.raw`(?<=\[[\p{N}\s,，、;${DASH}]*)(?<!\p{N})${written}(?!\p{N})(?=[^[\]\p{L}]*\])`,
-      "gu",
-    );
+  if (/^\[\p{N}+\]$/u.test(text) || sign.trim()) return null;
   // Chinese has no blanks around it.
   if (!number) {
     const [letter] = /^\p{P}*(\p{L})\p{P}*$/u.exec(text)?.slice(1) ?? [];
@@ -350,7 +340,6 @@ function patternOf(label: string, usage: Usage): RegExp | null {
     const all = [...marked, ...alone];
     return all.length ? new RegExp(all.join("|"), "gu") : null;
   }
-  if (sign.trim()) return new RegExp(`${inAnyCase(sign.trim())}${OTHERS}${written}${END}`, "gu");
   return number.includes(".")
     ? new RegExp(String.raw`(?<![\p{N}.,])${written}${END}`, "gu")
     : new RegExp(String.raw`(?<=\p{L}[.)]?\s\(?)${written}${END}`, "gu");
