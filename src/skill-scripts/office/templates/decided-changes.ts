@@ -101,9 +101,9 @@ export class DecidedChanges {
       mark,
     }));
     remove(...ends.map(({ mark }) => mark));
-    for (const { goes, row, paragraph } of ends)
-      if (goes && row) removeRow(row);
-      else if (goes && paragraph) joinWithNext(paragraph);
+    // A caption that goes with its table would stay as an empty line above that.
+    for (const { goes, row } of ends) if (goes && row) removeRow(row);
+    for (const { goes, row, paragraph } of ends) if (goes && !row && paragraph) joinWithNext(paragraph);
     const moving = new Set(open.flatMap((mark) => this.#moves.get(mark) ?? []));
     for (const part of this.#parts)
       for (const { name, marks } of rangesIn(part)) if (!moving.has(name)) remove(...marks);

@@ -15,6 +15,7 @@ export function moveBlock(
   { parent, next }: { parent: Node | null; next: Node | null },
   tracking: Tracking | null,
 ): void {
+  leaveSection(block);
   if (tracking) {
     const isOthers = (mark: Element) => mark.getAttribute("w:author") !== tracking.author;
     const isChanged = CHANGED.some((name) => elementsIn(block, name).some(isOthers));
@@ -33,6 +34,16 @@ export function moveBlock(
     }
   }
   parent?.insertBefore(block, next);
+}
+
+/** Its last paragraph ends a section, often with the page. That end stays, or it would turn the pages around the new place. */
+function leaveSection(block: Element): void {
+  const format = block.localName === "p" && childOf(block, "pPr");
+  const section = format && childOf(format, "sectPr");
+  if (!section) return;
+  const end = elementLike(block, "p");
+  end.appendChild(elementLike(block, "pPr")).appendChild(section);
+  block.parentNode?.insertBefore(end, block.nextSibling);
 }
 
 const changedByOthers = () =>

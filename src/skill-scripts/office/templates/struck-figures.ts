@@ -1,20 +1,24 @@
-/* A figure or a table that goes as a whole is named as the extracted text shows it: "[Picture]", and its captions. */
-import type { Element } from "@xmldom/xmldom";
+/*
+ * A figure or a table that goes, moves or takes the place of another as a whole is named as the extracted text shows it:
+ * "[Picture]", and its captions.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { isThing } from "../word/captions.ts";
+import { CAPTION, captionWordsOf, isThing } from "../word/captions.ts";
 import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { bare, hasText, textOf } from "../word/pictures.ts";
-import { removeEmptied } from "./clauses.ts";
-import { strikeBlock } from "./moved-blocks.ts";
-import { childrenOf } from "./paragraphs.ts";
+import { mendBookmarks, removeEmptied } from "./clauses.ts";
+import { moveBlock, strikeBlock } from "./moved-blocks.ts";
+import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 const THINGS = /^\s*(?:\[(?:Picture|Table)(?:: [^\n]*)?\]\s*)+$/;
+const isNoThing = (line: string) => !THINGS.test(line);
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim());
-const hasThings = (text: string) => linesOf(text).some((line) => THINGS.test(line));
-const captionsOf = (text: string) => linesOf(text).filter((line) => !THINGS.test(line));
+const hasThings = (text: string) => !linesOf(text).every(isNoThing);
+const captionsOf = (text: string) => linesOf(text).filter(isNoThing);
 
 const pictureInWording = (wording: string) =>
   refusal(
@@ -30,6 +34,85 @@ const noSuchFigure = (phrase: string) =>
     { phrase },
   );
 
+const captionOfAnother = (phrase: string) =>
+  refusal(
+    "CAPTION_OF_ANOTHER",
+    'Nothing was written. This would give a picture the caption of another one. Figures change places with their whole captions as they are now, old numbers too, and no other text: { "[Picture]\\nFigure 2. Lakes": "[Picture]\\nFigure 3. Seas", "[Picture]\\nFigure 3. Seas": "[Picture]\\nFigure 2. Lakes" }. Where only captions are mixed up, name them without "[Picture]", each with the number that stays in its place: { "Figure 2. Lakes": "Figure 2. Seas", "Figure 3. Seas": "Figure 3. Lakes" }. Pictures within a table are exchanged with make_docx.cjs.',
+    { phrase },
+  );
+
+type Figure = readonly Element[];
+
+/** Two captions may stand in one paragraph, which the extracted text shows as two lines. */
+const isLineOf = (line: string, block: Element) =>
+  !isThing(block) && [textOf(block), ...linesOfParagraph(block).split("\n")].map(bare).includes(bare(line));
+const isOf = (line: string, figure: Figure = []) => figure.some((block) => isLineOf(line, block));
+const captionOf = (figure: Figure) =>
+  (figure.find((one) => captionWordsOf(one)?.number) ?? figure.find((one) => !isThing(one))) as Element;
+const wordsOf = (caption: string) => bare(caption.replace(CAPTION, ""));
+
+interface Change {
+  readonly phrase: string;
+  readonly wording: string;
+  /** The lines of both without their pictures. */
+  readonly captions: readonly string[];
+  readonly fresh: readonly string[];
+  /** Whether the phrase has the picture, too. */
+  readonly isNamed: boolean;
+  readonly figure: Figure | undefined;
+}
+
+/** Figures that will stand in the place of this one, which may be among them. None where it stays alone, with other words. */
+function figuresFor(change: Change, all: readonly Change[], figures: readonly Figure[]): readonly Figure[] {
+  const { phrase, captions, fresh, isNamed, figure } = change;
+  if (!isNamed && !(figure && fresh.length === captions.length)) return [];
+  const own = captions.map(wordsOf);
+  const others = all
+    .filter((one) => one.isNamed && one !== change)
+    .flatMap((one) => one.captions.map(wordsOf));
+  const isOfAnother = (line: string) => {
+    const words = wordsOf(line);
+    const isRenamed = own.includes(words);
+    return (
+      !isOf(line, figure) &&
+      ((!(isRenamed && !isNamed) && figures.some((one) => isOf(line, one))) ||
+        (isNamed && !isRenamed && words !== "" && others.includes(words)))
+    );
+  };
+  if (!fresh.some(isOfAnother)) return [];
+  const owners = fresh.map((line) => figures.filter((one) => isOf(line, one)));
+  const meant = [...new Set(owners.flatMap(([one, another]) => (one && !another ? [one] : [])))];
+  if (!isNamed || !figure || !owners.every((some) => some.some((one) => meant.includes(one))))
+    throw captionOfAnother(phrase);
+  return meant;
+}
+
+/** In the order of `incoming`, above or below the figure that stands there. */
+function putFigures(place: Figure, incoming: readonly Figure[], tracking: Tracking | null): () => void {
+  const [first, last] = [place[0], place.at(-1)] as [Element, Element];
+  const marks = [first, last.nextSibling].map((next) =>
+    first.parentNode?.insertBefore((first.ownerDocument as Document).createComment(""), next),
+  );
+  return () => {
+    const own = incoming.indexOf(place);
+    for (const [index, figure] of incoming.entries()) {
+      const mark = marks[Number(own >= 0 && index > own)] ?? null;
+      if (index !== own)
+        for (const block of figure)
+          moveBlock(block, { parent: mark?.parentNode ?? null, next: mark }, tracking);
+    }
+    for (const mark of marks) mark?.parentNode?.removeChild(mark);
+  };
+}
+
+function strikeFigure(figure: Figure, tracking: Tracking | null): void {
+  for (const block of figure.toReversed())
+    if (tracking && !isThing(block)) removeEmptied(block, false, tracking);
+    else if (tracking) strikeBlock(block, tracking);
+    else if (elementsIn(block, "sectPr").length) remove(...elementsIn(block, "r"));
+    else remove(block);
+}
+
 interface Struck {
   /** The phrases that are left. */
   readonly changes: Record<string, string>;
@@ -44,34 +127,87 @@ export async function strikeFigures(
   tracking: Tracking | null,
 ): Promise<Struck> {
   const places = new Map<string, string[]>();
-  const left: [string, string][] = [];
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
-  const emptied = Object.keys(given).filter((phrase) => !given[phrase]);
-  const goingOut = new Set(emptied.flatMap(captionsOf).map(bare));
-  const comingIn = new Set(Object.values(given).flatMap(captionsOf).map(bare));
-  for (const [phrase, wording] of Object.entries(given)) {
+  const isAny = Object.keys(given).some((phrase) => hasThings(phrase) || CAPTION.test(phrase));
+  const figures: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
+  const all = Object.entries(given).map(([phrase, wording]): Change => {
     const [captions, fresh] = [captionsOf(phrase), captionsOf(wording)];
-    const isNamed = hasThings(phrase) && captions.length > 0;
-    if (hasThings(wording) && !isNamed && !fresh.some((line) => goingOut.has(bare(line))))
-      throw pictureInWording(wording);
-    const isGoing = isNamed && !wording && !captions.some((line) => comingIn.has(bare(line)));
-    const hasAll = (blocks: readonly Element[]) =>
-      captions.every((line) => blocks.some((one) => !isThing(one) && bare(textOf(one)) === bare(line)));
-    const [figure, another] = isGoing
-      ? bodies.flatMap((body) => figuresIn(childrenOf(body))).filter(hasAll)
+    const [figure, another] = captions.length
+      ? figures.filter((one) => captions.every((line) => isOf(line, one)))
       : [];
-    if (figure && !another) {
-      places.set(phrase, figure.filter((one) => !isThing(one) && hasText(one)).map(textOf));
-      for (const block of figure.toReversed())
-        if (tracking && !isThing(block)) removeEmptied(block, false, tracking);
-        else if (tracking) strikeBlock(block, tracking);
-        else if (elementsIn(block, "sectPr").length) remove(...elementsIn(block, "r"));
-        else remove(block);
-    } else if (isGoing) throw noSuchFigure(phrase);
-    else if (isNamed && (!wording || fresh.length === captions.length))
-      // A caption that moves takes its picture along, and one with new words keeps it.
+    const isNamed = hasThings(phrase) && captions.length > 0;
+    return { phrase, wording, captions, fresh, isNamed, figure: another ? undefined : figure };
+  });
+  const arranged = new Map(
+    all.flatMap((one) => {
+      const incoming = one.wording ? figuresFor(one, all, figures) : [];
+      return incoming.length ? [[one, incoming] as const] : [];
+    }),
+  );
+  const isGoing = (one: Change) =>
+    one.isNamed && (!one.wording || (one.figure && arranged.get(one)?.includes(one.figure) === false));
+  const texts = all.filter((one) => !isGoing(one) && !arranged.has(one));
+  const comesInText = (figure: Figure) => texts.some(({ fresh }) => fresh.some((line) => isOf(line, figure)));
+  const incoming = [...arranged.values()].flat();
+  for (const [{ phrase, figure }, some] of arranged)
+    for (const one of some.filter((other) => other !== figure))
+      if (
+        !all.some((other) => other.figure === one && isGoing(other)) ||
+        incoming.filter((other) => other === one).length > 1 ||
+        comesInText(one)
+      )
+        throw captionOfAnother(phrase);
+
+  const put = [...arranged].map(([{ figure = [] }, some]) => putFigures(figure, some, tracking));
+  for (const putThem of put) putThem();
+
+  // One line stands for a figure that comes in within a text, and takes all of it along.
+  const moving = new Map(
+    all.flatMap((one) =>
+      one.figure && isGoing(one) && comesInText(one.figure)
+        ? [[one.figure, textOfParagraph(captionOf(one.figure))] as const]
+        : [],
+    ),
+  );
+  const goingOut = new Set(
+    all.filter((one) => !one.wording || isGoing(one)).flatMap(({ captions }) => captions.map(bare)),
+  );
+  const textWith = (lines: readonly string[]) => {
+    const found = new Set<Figure>();
+    return lines.filter(isNoThing).flatMap((line) => {
+      const [figure, another] = [...moving.keys()].filter((one) => isOf(line, one));
+      if (!figure) return [line];
+      if (another || found.has(figure)) return [];
+      found.add(figure);
+      return [moving.get(figure) ?? line];
+    });
+  };
+  const left: [string, string][] = [...moving.values()].map((caption) => [caption, ""]);
+  for (const change of all) {
+    const { phrase, wording, captions, fresh, isNamed, figure } = change;
+    if (figure && moving.has(figure) && !wording) continue;
+    if (arranged.has(change) || (figure && isGoing(change) && incoming.includes(figure)))
+      places.set(phrase, [phrase]);
+    if (isGoing(change)) {
+      if (figure && (moving.has(figure) || incoming.includes(figure))) continue;
+      if (figure) {
+        places.set(phrase, figure.filter((one) => !isThing(one) && hasText(one)).map(textOf));
+        strikeFigure(figure, tracking);
+      } else if (texts.some((one) => one.fresh.some((line) => captions.map(bare).includes(bare(line)))))
+        left.push(...captions.map((line): [string, string] => [line, ""]));
+      else throw noSuchFigure(phrase);
+    } else if (arranged.has(change)) continue;
+    else if (isNamed && fresh.length === captions.length)
+      // One with new words keeps its picture.
       left.push(...captions.map((line, index): [string, string] => [line, fresh[index] ?? ""]));
-    else left.push([phrase, hasThings(wording) ? fresh.join("\n") : wording]);
+    else if (hasThings(wording) && !isNamed && !fresh.some((line) => goingOut.has(bare(line))))
+      throw pictureInWording(wording);
+    else
+      left.push([
+        phrase,
+        moving.size || hasThings(wording) ? textWith(wording.split("\n")).join("\n") : wording,
+      ]);
   }
+  for (const { ownerDocument } of put.length ? bodies : []) if (ownerDocument) mendBookmarks(ownerDocument);
   return { changes: Object.fromEntries(left), places };
 }

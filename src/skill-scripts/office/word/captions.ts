@@ -5,7 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
@@ -251,26 +251,102 @@ export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | 
   return isCaption ? { label, number } : null;
 }
 
+/** More text is none that belongs to a picture. */
+const MOST_LINES = 4;
+const LONGEST_LINE = 200;
+const FIRST_PART = /^\s*[(（]?a[)）]/i;
+/** Below a picture that others of the same figure stand above. */
+const LATER_PART = /^\s*[(（]?[b-z][)）]/i;
+
+/** The lines above it, up to the first of the pictures that they stand below. */
+function linesBelowPictures(caption: Element): Element[] {
+  const numbered = (one: Element | null) => {
+    const words = one && captionWordsOf(one);
+    return words?.number ? words : null;
+  };
+  const own = numbered(caption);
+  // In a list of captions each stands above the next.
+  if (!own || numbered(beside(caption, "nextSibling"))?.label === own.label) return [];
+  const isLine = (one: Element | null): one is Element => {
+    const text = one?.localName === "p" && !hasOtherThanText(one) ? textOfParagraph(one) : "";
+    return text.trim() !== "" && text.length <= LONGEST_LINE && !numbered(one);
+  };
+  const first = secondLineOf(caption) ? caption : (otherLanguageOf(caption) ?? caption);
+  const found: Element[] = [];
+  for (let isGoingOn = true; isGoingOn; ) {
+    const lines: Element[] = [];
+    let above = beside(found[0] ?? first, "previousSibling");
+    for (; lines.length < MOST_LINES && isLine(above); above = beside(above, "previousSibling"))
+      lines.unshift(above);
+    if (!lines[0] || !isPicture(above)) break;
+    isGoingOn = LATER_PART.test(textOfParagraph(lines[0]));
+    found.unshift(...lines);
+    for (; above && isPicture(above); above = beside(above, "previousSibling")) found.unshift(above);
+  }
+  return found;
+}
+
+/** Whether captions with this word stand below what they name. The nearest one tells it that has something on one side alone. */
+function areBelow(caption: Element, label: string): boolean | undefined {
+  const sideOf = (line: Element) => {
+    if (!textOfParagraph(line).trimStart().startsWith(label) || captionWordsOf(line)?.label !== label)
+      return 0;
+    const [above, below] = thingsBeside(line).map(isThing);
+    return linesBelowPictures(line).length ? 0 : Number(below) - Number(above);
+  };
+  let ends: (Element | null)[] = [caption, caption];
+  while (ends.some(Boolean)) {
+    ends = ends.map((one, index) => one && beside(one, index ? "nextSibling" : "previousSibling"));
+    const side = ends.map((one) => (one ? sideOf(one) : 0)).find(Boolean);
+    if (side) return side < 0;
+  }
+  return undefined;
+}
+
 /**
- * A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". The
- * same caption in another language may stand between them.
+ * The pictures above this caption with the lines between, such as "(a) Before  (b) After" or "Note: …". Nothing where it stands
+ * right below them, and for "Invoice 12" below a logo and an address.
+ */
+export function picturesAndLinesOver(caption: Element): Element[] {
+  const over = linesBelowPictures(caption);
+  if (!over.length) return [];
+  const isBelow = areBelow(caption, captionWordsOf(caption)?.label ?? "");
+  const isOfLines = () =>
+    !thingsBeside(caption).slice(1).some(isThing) &&
+    (fieldsIn(caption).some(isSequence) ||
+      FIRST_PART.test(textOfParagraph(over.find((one) => !isPicture(one)) as Element)));
+  return isBelow || isOfLines() ? over : [];
+}
+
+/** What stands above and below a caption, which may go on in another language there. */
+function thingsBeside(caption: Element): [above: Element | null, below: Element | null] {
+  const other = otherLanguageOf(caption);
+  const at = (side: Side) => {
+    const next = beside(caption, side);
+    return next && next === other ? beside(next, side) : next;
+  };
+  return [at("previousSibling"), at("nextSibling")];
+}
+
+/**
+ * A line that begins as captions do beside a table or a picture, or below the lines of one, and is no sentence such as "Table 2
+ * shows the codes:".
  */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
   const { label, number } = captionWordsOf(paragraph) ?? {};
   if (label === undefined || number === undefined) return [];
   const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
-  const sides = (["previousSibling", "nextSibling"] as const).map((side) => {
+  const isBelowLines = picturesAndLinesOver(paragraph).length > 0;
+  const sides = (["previousSibling", "nextSibling"] as const).flatMap((side) => {
     const next = beside(paragraph, side);
-    return [next, next && beside(next, side)] as const;
+    return [next, next && beside(next, side)];
   });
   // A list of figures has hundreds of such lines, and nothing that they stand beside.
-  if (!sides.flat().some(isNamed)) return [];
-  const other = otherLanguageOf(paragraph);
-  const [above = null, below = null] = sides.map(([next, beyond]) =>
-    next && next === other ? beyond : next,
-  );
-  if (![above, below].some(isNamed)) return [];
-  return [{ paragraph, label, number, isAboveTable: isTable(below) && !(other && isThing(above)) }];
+  if (!isBelowLines && !sides.some(isNamed)) return [];
+  const [above, below] = thingsBeside(paragraph);
+  if (!isBelowLines && ![above, below].some(isNamed)) return [];
+  const isAboveTable = isTable(below) && !isBelowLines && !(otherLanguageOf(paragraph) && isThing(above));
+  return [{ paragraph, label, number, isAboveTable }];
 }
 
 type Side = "previousSibling" | "nextSibling";
@@ -331,24 +407,24 @@ const typedCaptionsIn = (text: Document, counted: ClauseNumbers) =>
 
 /** What typed captions should be called now that others stand before them, or don't any more. */
 function movedOn(before: readonly CaptionLine[], after: readonly CaptionLine[]): [Element, ClauseNumber][] {
-  const [added, gone] = [othersBefore(after, before), othersBefore(before, after)];
+  const [old, present] = [placesIn(before), placesIn(after)];
   return before.flatMap(({ paragraph, label, number }) => {
-    const [more, less] = [added.get(paragraph), gone.get(paragraph)];
-    if (more === undefined || less === undefined) return [];
-    return [[paragraph, asClause(`${label} ${Number(number) + more - less}`)]];
+    const [was, now] = [old.get(paragraph), present.get(paragraph)];
+    if (was === undefined || now === undefined) return [];
+    return [[paragraph, asClause(`${label} ${Number(number) + now - was}`)]];
   });
 }
 
-/** For each line that is in both, how many before it with its word are not. */
-function othersBefore(lines: readonly CaptionLine[], others: readonly CaptionLine[]): Map<Element, number> {
-  const common = new Set(others.map(({ paragraph }) => paragraph));
-  const [counts, result] = [new Map<string, number>(), new Map<Element, number>()];
-  for (const { paragraph, label } of lines) {
-    const count = counts.get(label) ?? 0;
-    if (common.has(paragraph)) result.set(paragraph, count);
-    else counts.set(label, count + 1);
-  }
-  return result;
+/** Among the lines with the same word. */
+function placesIn(lines: readonly CaptionLine[]): Map<Element, number> {
+  const counts = new Map<string, number>();
+  return new Map(
+    lines.map(({ paragraph, label }) => {
+      const place = (counts.get(label) ?? 0) + 1;
+      counts.set(label, place);
+      return [paragraph, place];
+    }),
+  );
 }
 
 /**

@@ -4,10 +4,10 @@ import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
 import {
   CAPTION,
   captionLineOf,
-  captionWordsOf,
   isPicture,
   isSequence,
   otherLanguageOf,
+  picturesAndLinesOver,
   secondLineOf,
 } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
@@ -44,46 +44,11 @@ function sidesOf(blocks: readonly Element[], captions: ReadonlySet<Element>) {
   for (const [index, block] of blocks.entries()) {
     const above = blocks[index - 1];
     if (!captions.has(block) || (above && otherLanguageOf(block) === above)) continue;
-    if (startAboveLines(blocks, index) !== undefined) continue;
+    if (picturesAndLinesOver(block).length) continue;
     const side = Number(isThing(blockBelow(blocks, index))) - Number(isThing(above));
     sides.set(labelOf(block), (sides.get(labelOf(block)) ?? 0) + side);
   }
   return (caption: Element) => sides.get(labelOf(caption)) ?? 0;
-}
-
-/** More text is none that belongs to a picture. */
-const MOST_LINES = 4;
-const LONGEST_LINE = 200;
-const FIRST_PART = /^\s*[(（]?a[)）]/i;
-/** Below a picture that others of the same figure stand above. */
-const LATER_PART = /^\s*[(（]?[b-z][)）]/i;
-
-/**
- * Where the pictures begin that stand above this caption with lines between, such as "(a) Before  (b) After" or "Note: …".
- * Nothing for one that stands right below them, or in a list of captions.
- */
-function startAboveLines(blocks: readonly Element[], index: number): number | undefined {
-  const numberedAt = (place: number) => {
-    const words = blocks[place] && captionWordsOf(blocks[place]);
-    return words?.number ? words : null;
-  };
-  const caption = numberedAt(index);
-  if (!caption || numberedAt(index + 1)?.label === caption.label) return undefined;
-  const isLine = (place: number) => {
-    const line = blocks[place];
-    const isText = line?.localName === "p" && hasText(line) && !hasOtherThanText(line);
-    return isText && textOf(line).length <= LONGEST_LINE && !numberedAt(place);
-  };
-  let start: number | undefined;
-  for (let end = index; ; ) {
-    let above = end - 1;
-    while (end - above <= MOST_LINES && isLine(above)) above -= 1;
-    if (above === end - 1 || !isPicture(blocks[above] ?? null)) return start;
-    const isGoingOn = LATER_PART.test(textOf(blocks[above + 1] as Element));
-    while (isPicture(blocks[above - 1] ?? null)) above -= 1;
-    [start, end] = [above, above];
-    if (!isGoingOn) return start;
-  }
 }
 
 export interface Unit {
@@ -100,18 +65,10 @@ export function unitsOf(blocks: readonly Element[]): Unit[] {
   const sideOf = sidesOf(blocks, captions);
   const units: (Unit & { isOpen: boolean })[] = [];
   for (const [index, block] of blocks.entries()) {
-    const start = startAboveLines(blocks, index);
-    const above = start === undefined ? [] : units.filter(({ places }) => (places.at(-1) ?? 0) >= start);
-    // "Invoice 12" below a logo and an address is no caption.
-    const isCaptionOfLines = () =>
-      fieldsIn(block).some(isSequence) || FIRST_PART.test(textOf(blocks.slice(start).find(hasText) ?? block));
-    const isOfPicturesAbove = () =>
-      sideOf(block) < 0 || (!isThing(blockBelow(blocks, index)) && isCaptionOfLines());
-    if (
-      start !== undefined &&
-      isOfPicturesAbove() &&
-      above.every(({ places }) => (places[0] ?? 0) >= start)
-    ) {
+    const [first] = picturesAndLinesOver(block);
+    const start = first ? blocks.indexOf(first) : -1;
+    const above = start < 0 ? [] : units.filter(({ places }) => (places.at(-1) ?? 0) >= start);
+    if (start >= 0 && above.every(({ places }) => (places[0] ?? 0) >= start)) {
       units.splice(units.length - above.length);
       const places = [...blocks.keys()].slice(start, index + 1);
       units.push({ places, isCaptioned: true, isOpen: false });

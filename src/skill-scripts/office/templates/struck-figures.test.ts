@@ -1,0 +1,148 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { replaceText } from "./replace-text.ts";
+
+/** "*a" is a picture, "#a" a table, "/" the end of a line within a paragraph, and "§" that of a section. */
+const TEXT =
+  "Start.|*a|(a) 左|图 1 湖|Fig. 1 Lake|Text.|*b|注:乙。|图 2 河|Fig. 2 River|More.|*c|图 3 海/Fig. 3 Sea|End.";
+
+async function write(file: string, text: string): Promise<void> {
+  const content = (line: string) =>
+    line.startsWith("*")
+      ? `<w:drawing><a:blip r:embed="${line.slice(1)}"/></w:drawing>`
+      : line.replace(/[^/]+/g, "<w:t>$&</w:t>").replace("/<", "<w:br/><");
+  const body = text.split("|").map((line) => {
+    const format = line.endsWith("§") ? "<w:pPr><w:sectPr/></w:pPr>" : "";
+    const paragraph = `<w:p>${format}<w:r>${content(line.replace(/[#§]/g, ""))}</w:r></w:p>`;
+    return line.startsWith("#") ? `<w:tbl><w:tr><w:tc>${paragraph}</w:tc></w:tr></w:tbl>` : paragraph;
+  });
+  const names =
+    'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
+  const made = new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file(
+      "_rels/.rels",
+      '<Relationships><Relationship Id="a" Type="officeDocument" Target="word/document.xml"/></Relationships>',
+    )
+    .file("word/document.xml", `<w:document ${names}><w:body>${body.join("")}</w:body></w:document>`);
+  writeFileSync(file, await made.generateAsync({ type: "uint8array" }));
+}
+
+async function read(file: string): Promise<string> {
+  const made = await JSZip.loadAsync(readFileSync(file));
+  const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+  return xml
+    .replace(/<w:tbl>(.*?)<\/w:tbl>/gs, (_, table: string) => `<w:p>#${table.replace(/<[^>]+>/g, "")}</w:p>`)
+    .replace(/<w:pPr>((?!<\/w:pPr>).)*<w:sectPr\/>.*?<\/w:pPr>(.*?)<\/w:p>/gs, "$2§</w:p>")
+    .replace(/<a:blip[^>]*embed="(.)"\/>/g, "*$1")
+    .replace(/<w:br\/>/g, "/")
+    .replace(/<\/w:p>(?=<w:p[ >])/g, "|")
+    .replace(/<[^>]+>/g, "");
+}
+
+async function desk(text = TEXT) {
+  const cwd = scratchFolder();
+  await write(path.join(cwd, "a.docx"), text);
+  return async (changes: Record<string, string>, line: string) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    const [from = "", to = "", ...options] = line.split(" ");
+    const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
+    const answer = JSON.parse(stdout);
+    return answer.error ?? (await read(path.join(cwd, to)));
+  };
+}
+
+const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
+const RIVER = "*b|注:乙。|图 2 河|Fig. 2 River";
+const SEA = "*c|图 3 海/Fig. 3 Sea";
+
+test.each([
+  [
+    "two change places",
+    { "[Picture]\n图 1 湖": "[Picture]\n图 2 河", "[Picture]\n图 2 河": "[Picture]\n图 1 湖" },
+    ["Start.", RIVER, "Text.", LAKE, "More.", SEA, "End."],
+  ],
+  [
+    "three go on by one place",
+    {
+      "[Picture]\nFig. 1 Lake": "[Picture]\nFig. 3 Sea",
+      "[Picture]\n图 2 河": "[Picture]\n(a) 左\n图 1 湖\nFig. 1 Lake",
+      "[Picture]\n图 3 海\nFig. 3 Sea": "[Picture]\n注:乙。\n图 2 河",
+    },
+    ["Start.", SEA, "Text.", LAKE, "More.", RIVER, "End."],
+  ],
+  [
+    "one takes the place of another, which goes",
+    { "[Picture]\n图 1 湖": "[Picture]\n图 3 海", "[Picture]\n图 3 海": "" },
+    ["Start.", SEA, "Text.", RIVER, "More.", "End."],
+  ],
+  [
+    "one comes in above another",
+    { "[Picture]\n图 1 湖": "[Picture]\n图 3 海\n[Picture]\n图 1 湖", "[Picture]\n图 3 海": "" },
+    ["Start.", SEA, LAKE, "Text.", RIVER, "More.", "End."],
+  ],
+  [
+    "one whose captions share a paragraph moves into the text",
+    { "[Picture]\n图 3 海": "", "Text.": "[Picture]\n图 3 海\nFig. 3 Sea\nText." },
+    ["Start.", LAKE, SEA, "Text.", RIVER, "More.", "End."],
+  ],
+  [
+    "one makes room for another and moves into the text",
+    {
+      "[Picture]\n图 1 湖": "[Picture]\n图 2 河",
+      "[Picture]\n图 2 河": "",
+      "End.": "[Picture]\n图 1 湖\nEnd.",
+    },
+    ["Start.", RIVER, "Text.", "More.", SEA, LAKE, "End."],
+  ],
+])("figures are whole units, tracked or not: %s", async (_, changes, lines) => {
+  const change = await desk();
+  expect(await change(changes, "a.docx b.docx")).toBe(lines.join("|"));
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(lines.join("|"));
+  expect(await change({}, "b.docx c.docx --reject Ann")).toBe(TEXT);
+});
+
+test.each([
+  ["a section ends between them", "*a|图 1 湖§|*b|图 2 河|End.", "*b|图 2 河|§|*a|图 1 湖|End."],
+  ["they are tables", "图 1 湖|#a|Text.|图 2 河|#b|End.", "图 2 河|#b|Text.|图 1 湖|#a|End."],
+])("figures change places and leave nothing behind where %s", async (_, text, result) => {
+  const change = await desk(text);
+  const thing = text.includes("#") ? "[Table]" : "[Picture]";
+  const [lake, river] = [`${thing}\n图 1 湖`, `${thing}\n图 2 河`];
+  const changes = { [lake]: river, [river]: lake };
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(result);
+});
+
+test("typed captions count on, with lines between them and their pictures too", async () => {
+  const change = await desk(
+    "*a|图 1-1 湖|*b|(a) 左|图 1-2 河|Fig. 1-2 River|*c|注:丙。|图 1-3 海|*d|图 1-4 山|见图1-4。",
+  );
+  expect(await change({ "[Picture]\n图 1-1 湖": "" }, "a.docx b.docx")).toBe(
+    "*b|(a) 左|图 1-1 河|Fig. 1-1 River|*c|注:丙。|图 1-2 海|*d|图 1-3 山|见图1-3。",
+  );
+});
+
+const [LAKE_HERE, RIVER_HERE] = ["[Picture]\n图 1 湖", "[Picture]\n图 2 河"];
+
+test.each<[Record<string, string>, string]>([
+  [{ [LAKE_HERE]: RIVER_HERE }, "CAPTION_OF_ANOTHER"],
+  [{ [LAKE_HERE]: RIVER_HERE, "图 2 河": "" }, "CAPTION_OF_ANOTHER"],
+  [{ [LAKE_HERE]: `${RIVER_HERE}\nMore words.`, [RIVER_HERE]: "" }, "CAPTION_OF_ANOTHER"],
+  [{ [LAKE_HERE]: "[Picture]\n图 1 河", [RIVER_HERE]: "[Picture]\n图 2 湖" }, "CAPTION_OF_ANOTHER"],
+  [{ "图 1 湖": "图 2 河", "图 2 河": "图 1 湖" }, "CAPTION_OF_ANOTHER"],
+  [{ "图 1 湖": "图 1 河", "图 2 河": "图 2 湖" }, TEXT.replace("湖", "河").replace("2 河", "2 湖")],
+  [{ [LAKE_HERE]: "[Picture]\n图 1 池" }, TEXT.replace("湖", "池")],
+  [
+    { "[Picture]\n图 3 海\nFig. 3 Sea": "[Picture]\n图 3 洋\nFig. 3 Ocean" },
+    TEXT.replace("海/Fig. 3 Sea", "洋/Fig. 3 Ocean"),
+  ],
+])("no picture gets the caption of another unless that is meant: %j", async (changes, result) => {
+  const change = await desk();
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+});
