@@ -5214,7 +5214,6 @@ test("names on a scan are blackened where they are recognised, and what is doubt
     blackened: { "Ann Lee": 1 },
     partsLeft: { Lee: 1 },
     notRecognised: [2],
-    doubtfulWords: [{ text: "Iee", box: "1,200,200,20,10" }],
   });
 });
 

@@ -27,6 +27,7 @@ import {
   namesOnScans,
   type PlaceOnScan,
   partsBeside,
+  partsBesideBoxes,
   placesLikeMeant,
   placesOfSamePrint,
   placesOnScan,
@@ -63,8 +64,8 @@ const NO_SCAN =
 const OPEN_COLOR = "#e00000";
 /** In points. */
 const PAGE_FRAME = 6;
-/** In points. */
-const MOST_LINE_HEIGHT = 30;
+/** In points. A name below a seal is no higher. */
+const MOST_LINE_HEIGHT = 14;
 /** In signs, on each side. */
 const BESIDE_PLACE = 6;
 /** Fine enough for print. */
@@ -75,7 +76,6 @@ const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
 const APART = 0.15;
-const MOST_DOUBTFUL = 30;
 const MOST_STAMPED_LETTERS = 300;
 /** The shell tool ends after two minutes. */
 const [MOST_READING_MS, LAST_READING_MS] = [80_000, 85_000];
@@ -287,20 +287,12 @@ export async function blacken(call: OfficeCall) {
     };
     if (!phrases.length || !scannedPages.length) return answer;
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
-    const doubtfulWords = [...scans]
-      .flatMap(([page, words]) => words.map((word) => ({ page, ...word })))
-      .filter(({ text, confidence }) => confidence < DOUBTFUL && /[\p{L}\p{N}]/u.test(text))
-      .sort((one, other) => one.confidence - other.confidence)
-      .slice(0, MOST_DOUBTFUL)
-      .map(({ page, text, x, y, width, height }) => ({
-        text,
-        box: boxText(page, { x, y, width, height }),
-      }));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
     const isHidden = (page: number, word: Box) =>
       boxes.some((box) => box.page === page && isOver(box, word)) || isBlack(page, word, onScans);
     // Each reading may see other signs. What was to be black and is not would be open without a word.
     const isHit = (number: string) =>
+      scans.has(Number(number)) ||
       [...scans].some(([page, words]) => words.some((word) => isAt(number, page, word))) ||
       seenAgain.some(({ page, word }) => isAt(number, page, word)) ||
       unread.some(({ page, ...line }) => isAt(number, page, line)) ||
@@ -320,7 +312,14 @@ export async function blacken(call: OfficeCall) {
       ({ page, word }) => !isBlack(page, word, onScans),
     );
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
-    const [parts, figures] = [undecided(stillReadable), undecided([...narrow, ...others, ...underBoxes])];
+    const readings = [...scans].flatMap(([page, words]) => words.map((word) => ({ page, word })));
+    const besideBoxes = partsBesideBoxes(given, [...readings, ...seenAgain], phrases).filter(
+      ({ page, word }, index, all) =>
+        !isHidden(page, word) &&
+        all.findIndex((one) => one.page === page && isOver(one.word, word)) === index,
+    );
+    const parts = undecided([...stillReadable, ...besideBoxes]);
+    const figures = undecided([...narrow, ...others, ...underBoxes]);
     // Its number would free the name.
     const through = readThrough.filter(
       ({ page, word }) => !boxes.some((box) => box.page === page && isOver(box, word)),
@@ -335,7 +334,8 @@ export async function blacken(call: OfficeCall) {
       );
     const notRead = unread.filter(
       ({ page, ...line }) =>
-        !toOpen.includes(numberOf(page, line)) && signsWithin(line).some((sign) => !isTold(page, sign)),
+        ![numberOf(page, line), String(page)].some((number) => toOpen.includes(number)) &&
+        signsWithin(line).some((sign) => !isTold(page, sign)),
     );
     // Whoever cannot have a page read answers for it after a look.
     const looked = (call.options.checked ?? []).flatMap((pages) => pageNumbers(pages, document.numPages));
@@ -381,7 +381,6 @@ export async function blacken(call: OfficeCall) {
       ...(alsoBlack.length && { alsoBlack: alsoBlack.map(told) }),
       ...(unchecked.length && { notChecked: unchecked, toCheck: TO_CHECK }),
       notRecognised: unrecognised,
-      doubtfulWords,
       black: onScans
         .filter(({ isMisread }) => !isMisread)
         .map(told)
@@ -395,7 +394,8 @@ export async function blacken(call: OfficeCall) {
 function numbersOf(name: "black" | "open", { options }: OfficeCall): string[] {
   const numbers = (options[name] ?? []).flatMap((option) => option.split(/[\s,]+/)).filter(Boolean);
   const wrong = numbers.filter(
-    (number) => !/^\d+-\d+-\d+(-\d+)?$/.test(number) && !(name === "black" && number === "all"),
+    (number) =>
+      !/^\d+-\d+-\d+(-\d+)?$/.test(number) && !(name === "black" ? number === "all" : /^\d+$/.test(number)),
   );
   if (!wrong.length) return numbers;
   throw refusal(

@@ -93,9 +93,15 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
     unsure.push(...left.filter((one) => !isMeant(one)));
     return meant;
   };
+  /** Whoever looks at a place that looks like one name sees whether it is another. */
+  const isAskedOnce = ({ page, phrase, place }: PlaceOnScan) => {
+    if (!isOfUnreadName(phrase)) return true;
+    const others = [...unsure, ...opened].filter((one) => !isOfUnreadName(one.phrase));
+    return 2 * place.filter((word) => isBlack(page, word, others)).length < place.length;
+  };
   const asked = () =>
     unsure
-      .filter(isAsked)
+      .filter((one) => isAsked(one) && isAskedOnce(one))
       .map(behindBlack)
       .filter((one) => !isNamed(toOpen, one));
   /** Names that were recognised, and that an answer to a question about another name has uncovered. */

@@ -155,6 +155,7 @@ export function placesOfSamePrint(
     const own = read.length ? read : near.filter((place) => place.phrase === phrase);
     const patterns = patternsOf(own, pages);
     if (!patterns.length) continue;
+    const isKnownToReader = read.some(({ isMisread }) => !isMisread);
     const same: PlaceOnScan[] = [];
     for (const [page, { print, scale }] of pages) {
       if (Date.now() > endsAt) {
@@ -173,8 +174,11 @@ export function placesOfSamePrint(
         if (!place || place.some((word) => isBlack(page, word, [...same, ...unsure]))) continue;
         const isSame = likeness >= SAME_PRINT && worst >= SAME_PARTS;
         const isOther = place.every(({ text, confidence }) => phrase.includes(text) || confidence >= CERTAIN);
+        // Ordinary words of a plain typeface look alike too, so looks alone blacken nothing.
+        const isPartlyRead = place.some(({ text }) => phrase.includes(text));
+        if (isKnownToReader && isOther && !isPartlyRead) continue;
         const one = { page, phrase, place, words, isMisread: true };
-        if (isSame && !isOther) same.push(one);
+        if (isSame && !isOther && isPartlyRead) same.push(one);
         else if (isSame || !isOther) unsure.push(one);
       }
     }
@@ -324,6 +328,25 @@ export const partsBeside = (
       .filter((word) => !words.some((one) => one.text === word.text && isNextTo(one, word)))
       .map((word) => ({ text: word.text, page, word })),
   );
+
+/** Signs of a name that stand beside the caller's boxes: such a box may have been too short for it. */
+export const partsBesideBoxes = (
+  boxes: readonly (Box & { readonly page: number })[],
+  readings: readonly { readonly page: number; readonly word: ScannedWord }[],
+  phrases: readonly string[],
+): SignOnScan[] =>
+  readings
+    .filter(({ page, word }) =>
+      boxes.some((box) => {
+        if (box.page !== page || !isNextTo(word, box) || isOver(box, word)) return false;
+        const isBehind = word.x > box.x;
+        return phrases.some((phrase) => {
+          const signs = [...plain(phrase)];
+          return isChinese(phrase) && (isBehind ? signs.slice(1) : signs.slice(0, -1)).includes(word.text);
+        });
+      }),
+    )
+    .map(({ page, word }) => ({ text: word.text, page, word }));
 
 const figuresBeside = (page: number, places: readonly PlaceOnScan[]): ScannedWord[] => {
   const here = places.filter((one) => one.page === page);

@@ -54,6 +54,8 @@ const [GAP_IN_SIGN, LEAST_UNREAD] = [0.2, 0.5];
 const [DIGIT_GAP, WIDEST_DIGIT] = [0.2, 0.7];
 /** In heights of a line: what a digit has at least, and none of these. The first stands for ink that was not read. */
 const [DIGIT_HEIGHT, FLAT_MARKS] = [0.55, /^[□，。、；：,.;:·“”‘’"']+$/u];
+/** In characters, of a mark's ink. */
+const WIDEST_MARK = 0.45;
 /** In heights of a line: from a word's edge as it is recognised to the gap beside it, and half of a usual gap. */
 const [NEAR_EDGE, RIM] = [0.9, 0.12];
 
@@ -395,7 +397,10 @@ function layAlong(
       const [begun, ended] = [nextInk[left] ?? 0, lastInk[right] ?? 0];
       if (begun >= ended) return sign;
       const before = begun - rimOf(begun - (lastInk[begun] ?? 0));
-      return { ...sign, left: before, right: ended + rimOf((nextInk[ended] ?? 0) - ended) };
+      // A colon may be laid over the first sign of the name behind it.
+      const isOther = FLAT_MARKS.test(sign.text) && ended - begun > WIDEST_MARK * size;
+      const known = isOther ? { ...sign, text: UNREAD_SIGN, confidence: 0 } : sign;
+      return { ...known, left: before, right: ended + rimOf((nextInk[ended] ?? 0) - ended) };
     });
   return { cost: costs[tokens.length * row + length] ?? 0, signs: whole };
 }

@@ -1,4 +1,4 @@
-import { isUnread, type ScannedWord } from "./scanned-words.ts";
+import { DOUBTFUL, isUnread, type ScannedWord } from "./scanned-words.ts";
 import { type Box, type Ink, inkAt } from "./signs-in-ink.ts";
 
 /** In heights of a line: a cell of the grid in which ink is looked for. */
@@ -19,6 +19,8 @@ const TILTS = [-0.035, -0.025, -0.015, -0.005, 0.005, 0.015, 0.025, 0.035];
 const MOST_BESIDE = 0.3;
 /** In points, where nothing was read that tells it. */
 const USUAL_HEIGHT = 12;
+/** Of the usual height: what is higher was taken for one sign together with the lines or the seal around it. */
+const MOST_OF_SIGN = 1.7;
 
 interface Part {
   readonly cells: readonly number[];
@@ -33,9 +35,13 @@ interface Part {
  * signatures below it. Only straight lines and what is black all over are known to have no words.
  */
 export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
-  const read = words.filter((word) => !isUnread(word));
-  const heights = read.map(({ height }) => height).sort((one, other) => one - other);
-  const cell = (heights[Math.floor(heights.length / 2)] || USUAL_HEIGHT) * CELL;
+  const some = words.filter((word) => !isUnread(word));
+  const heights = some.map(({ height }) => height).sort((one, other) => one - other);
+  const usual = heights[Math.floor(heights.length / 2)] || USUAL_HEIGHT;
+  const read = some.filter(
+    ({ confidence, height }) => confidence >= DOUBTFUL && height < MOST_OF_SIGN * usual,
+  );
+  const cell = usual * CELL;
   const [across, down] = [ink.width, ink.height].map((size) => Math.ceil(size / ink.scale / cell)) as [
     number,
     number,
