@@ -140,7 +140,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const contentBefore = isWord ? contentOf(await textPartsOf(file)) : "";
   const decided = isDeciding ? await DecidedChanges.of(file, { accept, reject, final }) : null;
   if (decided) await keepPlacesOfMoved(file, decided.isLeaving);
-  const renewReferences = await watchReferences(file, final);
+  const isRefusal = Boolean(reject && !accept && !final) && Object.keys(given).length === 0;
+  const renewReferences = await watchReferences(file, final, isRefusal);
   const nameMarks = await nameMarksAfter(file);
   const nameCaptions = await watchFigures(file);
   const commentsRemoved = final ? await removeComments(file) : [];

@@ -21,6 +21,13 @@ const JOINED = String.raw`\s*[^\p{L}\p{N}\s.。！？!?,，、;；]\s*`;
 const PART = String.raw`(?:\s?\p{Ps}\p{sc=Latin}\p{Pe}|\s?\p{sc=Latin}(?!\p{sc=Latin}))?`;
 const IS_RANGE = new RegExp(String.raw`^[^\p{N},，、;；]*[${DASH}至到][^\p{N},，、;；]*$`, "u");
 const IS_LIST = /[,，、;；&/]/u;
+/** Between two figures of a chapter. Behind any other word, as in "图3.5中3个样地" and "图3.5为3.2 m", a number is none. */
+const AND = String.raw`\s*(?:[和与與及或至到]|(?:and|or|to|und|oder|bis)\s+)`;
+const MARK_IN_CHAPTER = String.raw`\s*[,，、;；&/${DASH}]\s*`;
+const IS_AND = new RegExp(`^${AND}`, "u");
+const IS_DASH = new RegExp(`^[${DASH}]$`, "u");
+/** "3.4 m" and "3.4%" */
+const OF_MEASURE = /^(?:\s*[%‰°℃]|\s+\p{sc=Latin}{1,2}(?!\p{L}))/u;
 /** No clause is meant by "第三年" and "第3页". */
 const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页]/u;
 
@@ -147,11 +154,12 @@ function listsOfKind({ sign, isInChapter, isFormula }: Kind, anySign: string): R
   const item = (count: string) =>
     String.raw`\s*(?:${numberIn(isInChapter, count)}(?![.．]?\p{Nd})${PART}|\p{Ps}\s*${count}\s*\p{Pe})`;
   const signed = `(?:${sign})${item(COUNT)}`;
-  const word = String.raw`\s*(?:\p{Ll}{1,3}\s+|(?:(?!${anySign})\p{sc=Han}){1,2})`;
+  const word = isInChapter ? AND : String.raw`\s*(?:\p{Ll}{1,3}\s+|(?:(?!${anySign})\p{sc=Han}){1,2})`;
+  const mark = isInChapter ? MARK_IN_CHAPTER : MARK;
   const next = [
     `(?:${JOINED}|${word})\\s*${signed}`,
-    `(?:${MARK}(?:\\p{Ll}{1,3}\\s+)?|${word})\\s*${item(DIGITS)}`,
-    MARK + item(COUNT),
+    `(?:${mark}(?:\\p{Ll}{1,3}\\s+)?|${word})\\s*${item(DIGITS)}`,
+    mark + item(COUNT),
   ].join("|");
   const end = sign.startsWith("[") ? String.raw`\p{Pe}?` : "";
   return new RegExp(`(?:${signed}|${OF_FIELD}+)(?:${next})*${end}`, "gu");
@@ -215,6 +223,13 @@ export function namedIn(all: readonly Renumbered[], texts: Texts): NamedList[] {
       }),
     );
   });
+}
+
+/** Whether a number behind others is surely one more, and no measure or count: a wrong one would falsify the text. */
+function isOneMore(between: string, text: string, rest: string): boolean {
+  if (/^\p{Nd}+$/u.test(text)) return IS_DASH.test(between);
+  if (IS_AND.test(rest)) return true;
+  return !OF_MEASURE.test(rest) && !(/[,，;；&/]/u.test(between) && /^\s*\p{L}/u.test(rest));
 }
 
 interface Found {
@@ -310,7 +325,10 @@ function resolve({
   const numbers = fresh.map(({ text, ...one }, index) => {
     const [, before, joint = ""] = PARTS.exec(text) ?? [];
     const { chapter, count } = partsOf(shown[index] ?? "");
-    const isPlain = PARTS.test(text) && text === old[index]?.text && chapter !== "";
+    const from = fresh[index - 1]?.end;
+    const isSure =
+      from === undefined || isOneMore(now.shown.slice(from, one.start), text, now.shown.slice(one.end));
+    const isPlain = isSure && PARTS.test(text) && text === old[index]?.text && chapter !== "";
     const isShort = before === undefined && old[index]?.key.startsWith(chapter);
     const written = before ? `${chapter.slice(0, -1)}${joint}${count}` : isShort ? `${count}` : "";
     return { ...one, things: named[index] ?? [], text: isPlain ? written : "" };

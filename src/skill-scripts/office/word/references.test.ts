@@ -636,6 +636,20 @@ test.each<{
     expect((await lines("c.docx"))[0]).toBe(becomes);
     expect(referencesToCheck).toEqual(toCheck);
   }
+  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("typedReferencesRenewed");
+  expect(await lines("c.docx")).toEqual(await lines("a.docx"));
+});
+
+test("counts, dates and measures beside the number of a figure stay as they are when that is renewed", async () => {
+  const { change, lines } = await desk(thesis);
+  const beside = "两处，图1-3中3个，图1-2为2024年3月，图1-3为1-3 m";
+  await change("a.docx b.docx", { 两处: `${beside}，图1-4，3个，图1-3与2个` });
+  const { numbersChanged, referencesToCheck } = await change("b.docx c.docx", { "图 1-1 A": "" });
+  expect((await lines("c.docx"))[0]).toContain(
+    "两处，图1-2中3个，图1-1为2024年3月，图1-2为1-3 m，图1-4，3个，图1-3与2个",
+  );
+  expect(Object.values(referencesToCheck ?? {})).toHaveLength(2);
+  expect(numbersChanged).toMatchObject({ "图 1-1": "taken out" });
 });
 
 /** Captions, articles and items that Word counts, and the sentences of a text. */

@@ -233,11 +233,13 @@ function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
 /**
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
  * This tells what a reader has to check: references that are typed as plain text, and those whose number is not certain,
- * each with the number that its clause has now. Typed ones that were renewed are told with what they were.
+ * each with the number that its clause has now. Typed ones that were renewed are told with what they were. A mere `isRefusal`
+ * of all tracked changes brings back the figures that the typed ones name.
  */
 export async function watchReferences(
   file: OfficePackage,
   final = false,
+  isRefusal = false,
 ): Promise<
   (tracking?: Tracking | null) => Promise<{
     numbersChanged?: Record<string, string>;
@@ -300,11 +302,14 @@ export async function watchReferences(
       !(/[（(]\s*$/.test(text.slice(0, start)) && formulas.has(`(${text.slice(start, end)})`));
     const named = (all: readonly Renumbered[], more: Partial<Parameters<typeof namedIn>[1]> = {}) =>
       namedIn(all, { before: before.texts, present: present.texts, ...more });
+    const areBack = isRefusal && after.counts.length === 1;
     const inCaptions = (labels: ClauseNumbers, more: Parameters<typeof named>[1] = {}) =>
-      named([{ before: labels, now: counted, of: "captions" }], {
-        chapterOf: ofChapters.chapterOf,
-        ...more,
-      });
+      areBack
+        ? []
+        : named([{ before: labels, now: counted, of: "captions" }], {
+            chapterOf: ofChapters.chapterOf,
+            ...more,
+          });
     const ofCaptions = [
       ...inCaptions(was, earlier && isTextEarlier ? { isMeant: isAdded } : {}),
       ...(earlier ? inCaptions(wasEarlier, { isMeant: (...place) => !isAdded(...place) }) : []),
@@ -389,7 +394,15 @@ export async function watchReferences(
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const [listed, renewed] = [listOf([...toCheck]), listOf(followed.renewed)];
     const changed = listOf(
-      numbersChanged([{ before: was, now: counted, of: "captions" }, ...renumbered], before.texts),
+      numbersChanged(
+        [
+          ...(areBack ? [] : [{ before: was, now: counted, of: "captions" } as const]),
+          { ...clauses, before: clausesBefore },
+          // Nobody renumbers these but who writes the text.
+          { before: typedClauses, now: typedNow, of: "clauses" },
+        ],
+        before.texts,
+      ),
     );
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
