@@ -2106,6 +2106,10 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
         "git cherry-pick -n wip; git reset -q",
       ],
     ],
+    [
+      "a push that comes while the assistant is at work",
+      ["(unset GIT_COMMITTER_DATE; cd ../desk; git commit -q --amend --no-edit); $PULL --rebase --autostash"],
+    ],
   ])("%s", async (_, turns) => {
     workBeside("2a Tell the desk.", committed + rows(...section));
     for (const [index, line] of turns.entries()) {

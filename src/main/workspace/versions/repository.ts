@@ -27,6 +27,11 @@ const RECORDS = [
 /** Of all branches, but not of what is stashed. */
 const RECENT = [...RECORDS, "--branches", "--remotes", "HEAD", "--"];
 
+const COMPARE_COMMITS = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
+/** How git notes a commit that was made in this repository, beside those that it only checked out. */
+const MADE_HERE =
+  /^\w+ (?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|squash|fixup|reword|edit)\))/;
+
 /** What git writes around the two sides of a conflict. */
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
 /** So many states of a file are read. */
@@ -218,8 +223,9 @@ export class RepositoryCopies {
     const earlier = ["--reverse", `--until=${then}`, `^HEAD@{${then}}`];
     // Also of a branch that is gone by now, but not of what others have on theirs.
     const own = ["--branches", ...(await this.#latestTips()), "--"];
-    const [commits, stashes] = await Promise.all([
+    const [commits, fetched, stashes] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, ...own]).then(changesIn),
+      this.#fetchedSince(then),
       this.#stashedSince(0, await this.#newest()),
     ]);
     const names = files.flatMap(({ file }) => [`HEAD@{${then}}:${file}`, `HEAD:${file}`]);
@@ -228,7 +234,7 @@ export class RepositoryCopies {
       const [former = "", last = ""] = heads.slice(2 * index, 2 * index + 2);
       const present = one.read();
       if ((await idsOf(present)).includes(last)) return { one, inGit: "committed" };
-      const made = commits.get(one.file) ?? [];
+      const made = [commits, fetched].flatMap((changes) => changes.get(one.file) ?? []);
       if (present?.includes("<<<<<<< ")) {
         const known = (await this.#allContents()).get(one.file) ?? new Set();
         if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
@@ -251,6 +257,29 @@ export class RepositoryCopies {
     });
   }
 
+  /** What others have committed and servers have, whenever that was: a colleague may push while the assistant is at work. */
+  async #fetchedSince(then: number): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const listed = ["rev-list", "--reverse", "--max-count=200", "--ignore-missing"];
+    const [commits, tips] = await Promise.all([
+      this.#run(this.#live, [...listed, "--remotes", "FETCH_HEAD", `^HEAD@{${then}}`, "--"]),
+      this.#run(this.#live, [
+        "log",
+        "-g",
+        "--no-show-signature",
+        "--format=%H %gs",
+        `--since=${then}`,
+        "HEAD",
+        "--",
+      ]),
+    ]);
+    // It may have pushed its own.
+    const own = new Set(
+      tips.split("\n").flatMap((tip) => (MADE_HERE.test(tip) ? tip.slice(0, tip.indexOf(" ")) : [])),
+    );
+    const others = commits.split("\n").filter((id) => id && !own.has(id));
+    return changesIn(await this.#run(this.#live, COMPARE_COMMITS, `${others.join("\n")}\n`));
+  }
+
   /** What stashes from then on have put aside, the latest first. */
   async #stashedSince(since: number, repository = this.#live): Promise<ReadonlyMap<string, readonly Made[]>> {
     if (!(await examine(path.join(repository, "logs", "refs", "stash")))) return new Map();
@@ -262,8 +291,7 @@ export class RepositoryCopies {
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
-    const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
-    return changesIn(await this.#run(repository, compare, `${commits.join("\n")}\n`));
+    return changesIn(await this.#run(repository, COMPARE_COMMITS, `${commits.join("\n")}\n`));
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
