@@ -104,9 +104,11 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const letter = send({ bcc: "boss@example.test", attachments: [{ path: file }] });
       await turn([[read], [unsendable], [letter]], async () => {
         const card = at(".assistant-prompt-card");
-        expect(await card.locator("pre").first().innerText(WAIT)).toBe(
-          `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test\nAttachments: contract.txt`,
-        );
+        await card.locator("pre").first().waitFor(WAIT);
+        expect((await card.locator("pre").allInnerTexts()).slice(0, 2)).toEqual([
+          `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test`,
+          "Attachments: contract.txt",
+        ]);
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);
         await card.getByRole("button", { name: "Allow once" }).click();
