@@ -262,6 +262,8 @@ test("a run that cannot begin waits, the list says why, and a pause withdraws it
   sessionId = created.ok ? created.session.id : "";
   const folder = path.join(app.folders.home, "Tovix Workbench");
   renameSync(folder, `${folder} away`);
+  // Whatever still ends from an earlier turn could make the folder anew.
+  writeFileSync(folder, "");
   await dueNow("Count the files");
   await expect
     .poll(() => app.client("getRuntimeSnapshot", sessionId))

@@ -1,4 +1,5 @@
 import { existsSync, statfsSync } from "node:fs";
+import { statOrNull } from "../../base/index.ts";
 import { resolveOpencodeCommand, userDataPath } from "../../config/index.ts";
 import { isWindowTooSmall, type ModelExecution } from "../../models/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
@@ -60,6 +61,6 @@ export function findMissingEngine(): SendBlocker | null {
 }
 
 export function findMissingFolder(project: ProjectRecord): SendBlocker | null {
-  if (existsSync(project.path)) return null;
+  if (statOrNull(project.path)?.isDirectory()) return null;
   return { error: "INVALID_WORKDIR", detail: `Working directory does not exist: ${project.path}` };
 }
