@@ -2065,6 +2065,13 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
   });
 });
 
+it("lists what commands have changed in a repository that has no commit yet", async () => {
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  put("plan.md", "one\n");
+  await runTurn("t1", () => put("plan.md", "one\ntwo\n"));
+  expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 0 }]);
+});
+
 describe("in a file that git merges, the lines of the user and of a colleague are nobody else's", () => {
   const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
   const [title, steps] = [

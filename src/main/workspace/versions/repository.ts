@@ -220,13 +220,15 @@ export class RepositoryCopies {
   async brought<Present extends PresentContent>(files: readonly Present[], since: number) {
     // Git tells whole seconds.
     const then = Math.floor(since / 1000) - 1;
-    const earlier = ["--reverse", `--until=${then}`, `^HEAD@{${then}}`];
+    // Before the names, or git refuses a repository without a commit.
+    const earlier = ["--ignore-missing", "--reverse", `--until=${then}`, `^HEAD@{${then}}`];
     // Also of a branch that is gone by now, but not of what others have on theirs.
     const own = ["--branches", ...(await this.#latestTips()), "--"];
+    const newest = await this.#newest();
     const [commits, fetched, stashes] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, ...own]).then(changesIn),
       this.#fetchedSince(then),
-      this.#stashedSince(0, await this.#newest()),
+      this.#stashedSince(0, newest),
     ]);
     const names = files.flatMap(({ file }) => [`HEAD@{${then}}:${file}`, `HEAD:${file}`]);
     const heads = await this.#contentsIn(this.#live, names);
@@ -270,7 +272,7 @@ export class RepositoryCopies {
         `--since=${then}`,
         "HEAD",
         "--",
-      ]),
+      ]).catch(() => ""),
     ]);
     // It may have pushed its own.
     const own = new Set(
