@@ -51,9 +51,12 @@ export const pageWords = async ({ page }: RunningApplication): Promise<string[]>
   ...new Set(wordsIn(await page.locator(".session-messages.is-active").allInnerTexts())),
 ];
 
+/** The conversation may be called by its first message, which a rewind takes back. */
+const TITLE = /Current Tovix session: .*?\\n/g;
+
 /** What the model is told of the conversation, each word once. */
 export const modelWords = (request: ModelRequest | undefined): string[] => [
-  ...new Set(wordsIn(request?.body.messages)),
+  ...new Set(wordsIn(JSON.stringify(request?.body.messages ?? "").replace(TITLE, ""))),
 ];
 
 /** No turn runs or waits, and the engine has finished stopping. */
