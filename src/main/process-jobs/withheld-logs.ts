@@ -2,6 +2,7 @@
  * A job prints what it reads, also what becomes private only later. Nothing tells which of its words came from there, so the model
  * gets none that were written since the last look at which all was well. The log itself stays whole, for the user.
  */
+import { existsSync } from "node:fs";
 import { errorMessage, getLogger, readJsonFile, writeFileAtomic } from "../base/index.ts";
 import { longTaskDbPath, noteCopy, userDataPath } from "../config/index.ts";
 import { jobsDirBeside } from "./job-files.ts";
@@ -41,6 +42,8 @@ async function logsSince(jobsDir: string): Promise<FoundLog[]> {
 }
 
 function noteSeen(logs: readonly FoundLog[], lookedAt: number): void {
+  // Every message waits for this.
+  if (logs.length === 0 && existsSync(lookFile())) return;
   for (const { file, size } of logs) {
     const marks = readLogMarks(file);
     if (size !== marks.seen) writeLogMarks(file, { ...marks, seen: size });

@@ -84,6 +84,8 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
   const ledger = state.evidenceLedger ?? evidence.createEvidenceLedger();
   const workspacePath = workspaceFolderOf(core.services, sessionId);
   const projectId = core.services.sessionManager.findById(sessionId)?.projectId;
+  /** Reading a long conversation takes its time, and many checks ask for it. */
+  let turnsBefore: ReturnType<typeof turnsIn> | undefined;
   const request: AnswerRequest = {
     assistant: text,
     taskContract,
@@ -110,13 +112,13 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       ]
         .filter(Boolean)
         .join("\n\n"),
-    // The turn may have ended by then.
-    turnsSoFar: () => [
-      ...turnsIn(core.services.sessionManager.getConversation(sessionId)).filter(
+    turnsSoFar() {
+      // The turn may have ended by then.
+      turnsBefore ??= turnsIn(core.services.sessionManager.getConversation(sessionId)).filter(
         (turn) => turn.turnId !== record.turnId,
-      ),
-      record,
-    ],
+      );
+      return [...turnsBefore, record];
+    },
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
   };
