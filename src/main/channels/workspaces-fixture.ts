@@ -139,6 +139,7 @@ export class ChannelBench {
           madeByJobs: () => () => false,
           note: () => undefined,
           noteWork: () => undefined,
+          workIn: () => () => false,
           withoutJobs: (files) => files,
         },
       }),

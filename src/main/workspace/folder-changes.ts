@@ -17,6 +17,7 @@ import type { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
+import { isCopyOfIgnored } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
 const NO_FILE: EarlierFile = { content: null };
@@ -28,7 +29,7 @@ interface Parts {
   readonly earlier: EarlierFiles;
   readonly review: Review;
   readonly versions: VersionFiles;
-  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note">;
+  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note" | "workIn">;
 }
 
 /** Finds what commands, scripts and helpers have changed in a folder without a tool that names it. */
@@ -103,10 +104,39 @@ export class FolderChanges {
       if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };
+    const compareAgain: Search["compareAgain"] = async (location, findOthers) => {
+      const change = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
+      const { original, accepted, rewritten, entry } = change ?? {};
+      const after = contentIfReadable(location);
+      const isAsLeft = after && entry?.userWork !== "between" && digestOf(after) === entry?.digest;
+      if (!change || !isAsLeft || accepted || rewritten || original?.content === undefined) return;
+      const others = await findOthers(original.content, after);
+      if (!others) return;
+      const { content } = others;
+      this.#parts.records.record(
+        sessionId,
+        {
+          ...factsOf(change),
+          original: content ? { content, mode: original.mode } : null,
+          originalDigest: digestOf(content),
+          ...{ before: content, after },
+        },
+        change,
+      );
+    };
     const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     const rest = await findChangedFiles(this.#parts.versions, folder, {
       ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
-      ...{ isUnknown, isRecorded: (location) => known.has(location), noteBack, callOf, leave, take },
+      ...{
+        isUnknown,
+        isRecorded: (location) => known.has(location),
+        noteBack,
+        compareAgain,
+        callOf,
+        leave,
+        take,
+      },
+      isOwnTime: this.#parts.ownFiles.workIn(folder),
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     return unclear;
@@ -176,12 +206,16 @@ export class FolderChanges {
       const { rewritten } = change;
       if (aside.has(change)) continue;
       const facts = factsOf(change);
-      const before = facts.accepted ?? (await this.#parts.earlier.of(sessionId, [change])).get(change);
+      const original = (await this.#parts.earlier.of(sessionId, [change])).get(change);
+      // Lines of what git ignores would be stored with the turn.
+      const before = isCopyOfIgnored(change.entry.revision) ? undefined : (facts.accepted ?? original);
+      // Nothing is left of a change whose file holds again what it did.
+      const originalDigest = facts.originalDigest ?? digestOf(original?.content);
       const isPerhapsUsers = after !== null && !rewritten && leftTimeToWrite(call, change.location);
       this.#parts.records.record(sessionId, {
         ...facts,
         ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),
-        ...{ toolId: call.id, before: before?.content, after },
+        ...{ originalDigest, toolId: call.id, before: before?.content, after },
       });
     }
   }

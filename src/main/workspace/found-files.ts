@@ -13,7 +13,7 @@ import {
   namesFolderOf,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
-import { othersWorkIn } from "./users-work.ts";
+import { closestWork, othersWorkIn } from "./users-work.ts";
 import { placeIn, type TouchedFile, type WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
@@ -99,6 +99,9 @@ const LOOKED_AT_IN_A_ROUND = 100;
 /** Of what git ignores, a build changes more of one kind, such as object files. */
 const MOST_OF_A_KIND = 20;
 
+/** What `original` and what the turn has found in a file have in common with others' work in it. */
+type FindOthers = (original: FileContent, after: Buffer) => ReturnType<typeof othersWorkIn>;
+
 export interface Search extends EndedWork {
   /** When the turn began to work. */
   readonly begun: number;
@@ -107,6 +110,10 @@ export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
   /** Told where something has brought back what the user had there. False where more has happened to the file since. */
   noteBack?(location: string, users: Buffer): boolean;
+  /** Told of each file of which the turn has a change already, at its end: what others had of it may have come in since. */
+  compareAgain?(location: string, findOthers: FindOthers): Promise<void>;
+  /** Whether the assistant's calls or jobs were at work then. */
+  isOwnTime?(time: number): boolean;
   /** Whether the turn has a change of it already. */
   isRecorded(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
@@ -134,6 +141,8 @@ export async function findChangedFiles(
     outside = new Map(),
     isUnknown,
     noteBack = () => true,
+    compareAgain,
+    isOwnTime = () => false,
     isRecorded,
     callOf,
     leave,
@@ -180,10 +189,14 @@ export async function findChangedFiles(
   const changed = (await versions.ignoredChangedSince(folder, capturedAt)).filter(
     ({ file }) => !areLost.has(file),
   );
-  for (const { file, revision: copy } of [...lost, ...withoutBuilt(changed, names)]) {
+  const left = [...lost.map((one) => ({ ...one, findTimes: undefined })), ...withoutBuilt(changed, names)];
+  for (const { file, revision: copy, findTimes } of left) {
     const location = path.join(folder, file);
     const kept = { wasThere: true, isKept: true, isBack: false };
     const call = isUnknown(location) && callOf(location, kept);
+    // To put the user's settings back in the place of what a command or a job had written there changes nothing of theirs.
+    const { before = [], now = [] } = (call && (await findTimes?.())) || {};
+    if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
     if (call) touched.push({ path: file, ...kept, location, call, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
@@ -192,7 +205,11 @@ export async function findChangedFiles(
     .filter(({ isKept, movedTo, copy }) => isKept && !movedTo && !copy)
     .slice(0, COMPARED_FILES)
     .map((file) => file.path);
-  const earlier = await versions.readFiles(folder, revision, compared).catch((error) => {
+  const again = (isRunning ? [] : different)
+    .filter(({ path: file, isKept }) => isKept && isRecorded(path.join(folder, file)))
+    .slice(0, COMPARED_FILES);
+  const read = [...compared, ...again.map((file) => file.path)];
+  const earlier = await versions.readFiles(folder, revision, read).catch((error) => {
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
@@ -277,6 +294,11 @@ export async function findChangedFiles(
       ...(file.heldAs && { formerPlace: path.join(folder, file.heldAs) }),
     });
   }
+  for (const file of again)
+    await compareAgain?.(path.join(folder, file.path), (original, after) => {
+      const found = earlier.get(file.path)?.content;
+      return closestWork(versions, folder, file, { after, begun: found ? [original, found] : [original] });
+    });
   return rest;
 }
 

@@ -47,7 +47,7 @@ export function replacementsIn(base: string[], other: string[]): Replacement[] |
   return found;
 }
 
-function merge(
+export function merge(
   base: readonly string[],
   one: readonly Replacement[] | null,
   other: readonly Replacement[] | null,

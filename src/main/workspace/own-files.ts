@@ -47,6 +47,18 @@ export class OwnFiles {
     write(this.#work, { ...work, [workspace]: [...(work[workspace] ?? []), ...times].slice(-MOST_CALLS) });
   }
 
+  /** Tells whether the assistant's calls or jobs were at work in a workspace at a time. Reads them once. */
+  workIn(workspace: string): (time: number) => boolean {
+    let known: { calls: readonly ChangingCall[]; jobs: readonly JobWork[] } | undefined;
+    return (time) => {
+      known ??= {
+        calls: (this.#work.readOr({})[workspace] ?? []).map((times) => ({ id: "", ...times })),
+        jobs: this.findJobs().filter(({ cwd }) => foldersOverlap(cwd, workspace)),
+      };
+      return callAt(time, known) !== undefined || known.jobs.some((job) => hasWorkedAt(job, time));
+    };
+  }
+
   /** When a call has written to a file. One that was there stays the user's, even if their program has just saved it anew. */
   note(file: string, { wasThere }: { readonly wasThere: boolean }): void {
     const { [file]: known, ...others } = this.#document.readOr({});

@@ -67,7 +67,9 @@ export class Review {
     const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
     const undone = findUndone(recent, byPlace(open));
     const placesPutBack = this.#placesPutBack(sessionId, turnId ?? "", undone);
-    for (const change of distinct([...undone, ...back, ...ownGone])) {
+    const ended = distinct([...undone, ...back, ...ownGone]);
+    if (ended.length > 0) this.#parts.records.noteChange(sessionId);
+    for (const change of ended) {
       const { turnId: maker, status, movedTo } = change.entry;
       const isUndone = placesPutBack.has(change.location);
       change.isOwnGone = maker === turnId && status === "deleted" && !movedTo && !isUndone;
@@ -169,7 +171,7 @@ export class Review {
     await this.#endAsBefore(sessionId);
   }
 
-  /** Ends the review of files that hold again what they did before, since the user has put that back. */
+  /** Ends the review of files that hold again what they did before, whoever has put that back. */
   async #endAsBefore(sessionId: string): Promise<void> {
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
     for (const [place, changes] of byPlace(open)) {
@@ -179,7 +181,7 @@ export class Review {
       // Most stand as they were left, and are not read.
       if (!first || !last || (standsSince(place) ?? 0) <= last.changedAt) continue;
       const present = digestOf(contentIfReadable(place));
-      if (!present || present === last.entry.digest) continue;
+      if (!present || (present === last.entry.digest && first === last)) continue;
       if (first.originalDigest === undefined) await this.#readDigests(sessionId, [first]);
       if (present === first.originalDigest) this.endTaken(sessionId, place, present);
     }

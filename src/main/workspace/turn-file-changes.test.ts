@@ -2065,6 +2065,55 @@ describe("what the user had made of a file stays theirs, whoever brings it back,
   });
 });
 
+describe("settings that git ignores are no change once the user's are back, and that outlives a restart", () => {
+  const [mine, sample] = ["PORT=8177\nTOKEN=kade-19x\n", "PORT=80\nTOKEN=changeme\n"];
+  /** A turn whose commands write this there, one after another. */
+  const turnOf = async (turnId: string, contents: readonly string[]) => {
+    const baseline = await versions.captureBaseline(folder);
+    const calls: ChangingCall[] = [];
+    for (const content of contents)
+      calls.push(...(await run(`${turnId} ${content}`, turnId, () => put(".env", content))).calls);
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  };
+
+  it.each([
+    ["in the same turn", [[sample, mine]], false],
+    ["in the next one", [[sample], [mine]], false],
+    ["where a job had replaced them", [[mine], [mine]], true],
+  ])("%s", async (_, turns, isOfJob) => {
+    put(".gitignore", ".env\n");
+    mkdirSync(at("config"));
+    for (const [name, content] of [
+      [".env", mine],
+      ["config/env.sample", sample],
+    ] as const) {
+      put(name, content);
+      utimesSync(at(name), 1, 1);
+    }
+    for (const [index, contents] of turns.entries()) {
+      await turnOf(`t${index}`, contents);
+      if (!isOfJob || index > 0) continue;
+      const begun = Date.now();
+      await pause(20);
+      put(".env", sample);
+      await pause(20);
+      jobs = [jobWith({ begun, ended: Date.now() })];
+      onTestFinished(() => {
+        jobs = [];
+      });
+    }
+    const open = () => changes.openChanges("s1").map(({ fileName }) => fileName);
+    expect(open()).toEqual([]);
+    changes.close();
+    changes = start();
+    expect(open()).toEqual([]);
+    await turnOf("last", [sample]);
+    expect(open()).toEqual([".env"]);
+    await changes.rejectChange("s1", at(".env"), anywhere);
+    expect(read(".env")).toBe(mine);
+  });
+});
+
 it("lists what commands have changed in a repository that has no commit yet", async () => {
   execFileSync("git", ["init", "-q"], { cwd: folder });
   put("plan.md", "one\n");
@@ -2128,6 +2177,32 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(rows(...title, "Tell the desk.", ...steps, ...section));
   });
 
+  it("whatever else the assistant writes in the file, and also where an earlier version brings them back", async () => {
+    const winter = ["", "## Winter", "From November on the quay has no showers.", "Ring Cormac."];
+    const [phones, newer] = [
+      ["", "## Phones", "The desk: 12"],
+      ["", "## Phones", "The desk: +353 12"],
+    ];
+    workBeside("2a Tell the desk.", committed + rows(...phones, ...winter));
+    await versions.captureBaseline(folder);
+    sh("git stash -q");
+    put("runbook.md", committed + rows(...newer));
+    const mine = rows(...title, "Tell the desk.", ...steps, ...newer, ...winter);
+    const bringBack = "git checkout -q runbook.md; $PULL; git stash pop -q";
+    const edit = (turnId: string, line: string, content: string) =>
+      runTurn(turnId, () => {
+        sh(line);
+        write(turnId, "runbook.md", content);
+      });
+    await edit("t1", bringBack, mine);
+    expect(diffOf("runbook.md")).toBeUndefined();
+    put("runbook.md", mine.replace(rows(...winter), ""));
+    await edit("t2", "true", mine.replace("## Winter", "## In winter"));
+    expect(diffOf("runbook.md")?.stats).toEqual({ adds: 1, dels: 1 });
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    expect(read("runbook.md")).toBe(mine);
+  });
+
   it("but not what only looks like something in a stash", async () => {
     const test = (name: string) => rows(`it("${name}", () => {`, `  ${name}();`, "});", "", "");
     workBeside("2a Tell the desk.", committed + test("berth"));
@@ -2137,13 +2212,22 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(committed);
   });
 
+  it("and what somebody has put together anew from a conflict stays", async () => {
+    workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
+    const anew = committed.replace("Stop the", "Halt and empty the");
+    expect(await review("t1", "git stash -q; $PULL; git stash pop || true")).toEqual([]);
+    await runTurn("t2", () => write("t2", "runbook.md", anew));
+    expect(diffOf("runbook.md")?.stats).toEqual({ adds: 0, dels: 0 });
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    expect(read("runbook.md")).toBe(anew);
+  });
+
   it("and nothing goes back to a conflict, or takes out what a commit has once that is resolved", async () => {
     workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
     const resolve =
       "grep -v '[<=>]' runbook.md > ../both; cat ../both > runbook.md; git add .; git stash drop -q";
     expect(await review("t1", "git stash -q; $PULL; git stash pop || true")).toEqual([]);
-    expect(await review("t2", resolve)).toHaveLength(1);
-    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    expect(await review("t2", resolve)).toEqual([]);
     expect(read("runbook.md")).toBe(committed.replace("Stop the", "Halt the loader.\nEmpty the"));
     for (const [index, line] of ["git commit -qam 3", "git switch -q old", "git switch -q main"].entries())
       expect([line, await review(`after ${index}`, line)]).toEqual([line, []]);

@@ -24,7 +24,10 @@ export interface TurnFileChangesOptions extends RecordedChangesOptions {
   /** So long a command waits for another conversation's that names the same file. */
   readonly longestWritingMs?: number | undefined;
   readonly findJobsAtWork?: () => readonly JobAtWork[];
-  readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "noteWork" | "withoutJobs">;
+  readonly ownFiles: Pick<
+    OwnFiles,
+    "findJobs" | "madeByJobs" | "note" | "noteWork" | "withoutJobs" | "workIn"
+  >;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { errorMessage, getLogger } from "../base/index.ts";
+import { withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
 import { mergeTexts } from "./merge.ts";
@@ -10,27 +11,31 @@ interface ChangedFile {
   readonly after: FileContent | undefined;
 }
 
+/** What others had made of a file, be it in part. Without a content where nobody can tell whose the file's is. */
+interface OthersWork {
+  readonly content: Buffer | undefined;
+  readonly revision?: string | undefined;
+}
+
 /**
- * What others had made of a file before the turn, and git or a copy has brought into it since: whatever was done on top of
- * that goes back to it. Undefined where the file has more of what the turn has found. Without a content where both have written
- * to the same lines, and somebody has put that together: nobody knows whose the result is.
+ * Each line belongs to whoever had it first: what others had made of a file before the turn, and git or somebody else has
+ * brought into it since, is theirs, and whatever was done on top of that goes back to it. Undefined where the file has none of
+ * it.
  */
 export async function othersWorkIn(
   versions: Pick<WorkspaceVersionService, "readFiles">,
   folder: string,
-  { path, usersIn, inGit, readMade, movedTo }: TouchedFile,
-  { stood, after }: ChangedFile,
-): Promise<{ readonly content: Buffer | undefined; readonly revision?: string | undefined } | undefined> {
-  if (movedTo || !after || stood === undefined || (inGit && stood)) return undefined;
+  { path, usersIn, inGit, readMade, readPast, movedTo }: TouchedFile,
+  { stood: found, after }: ChangedFile,
+): Promise<OthersWork | undefined> {
+  if (movedTo || !after || found === undefined) return undefined;
+  const stood = found && withoutConflicts(found, after);
+  if (found && !stood) return { content: undefined };
+  if (inGit && stood) return stood === found ? undefined : { content: stood };
   const files = usersIn && (await versions.readFiles(folder, usersIn, [path]).catch(notRead(path)));
   const users = files ? files.get(path)?.content : undefined;
   const brought = (await readMade?.().catch(notRead(path))) ?? [];
   const isCloser = (one: FileContent, other: FileContent) => distance(one, after) < distance(other, after);
-  const isMixed = brought.some(
-    ({ before, after: made, isPulled }) =>
-      isPulled && stood && isCloser(made, before) && !mergeTexts(before, stood, made),
-  );
-  if (isMixed) return { content: undefined };
   const withBrought = (begun: FileContent): FileContent =>
     brought.reduce<FileContent>((content, { before, after: made, isPulled }) => {
       const merged = content && mergeTexts(before, content, made);
@@ -40,9 +45,48 @@ export async function othersWorkIn(
       return isPulled || 2 * gain >= distance(content, merged) ? merged : content;
     }, begun);
   const [fromFound, fromUsers] = [withBrought(stood), users ? withBrought(users) : null];
-  const content = fromUsers && isCloser(fromUsers, fromFound) ? fromUsers : fromFound;
-  if (!content || content === stood) return undefined;
+  const merged = fromUsers && isCloser(fromUsers, fromFound) ? fromUsers : fromFound;
+  if (!merged) return undefined;
+  const readEarlier = async () => {
+    const past = (await readPast?.().catch(notRead(path))) ?? [];
+    return [...brought, ...past.map((text) => ({ after: text, isPulled: false }))];
+  };
+  const isWhole = isSameContent(merged, after);
+  const content = isWhole ? merged : withEarlierLines(merged, after, await readEarlier());
+  const isMixed = brought.some(
+    ({ before, after: made, isPulled }) =>
+      isPulled && stood && isCloser(made, before) && !mergeTexts(before, stood, made),
+  );
+  // Both have written to the same lines, and somebody has put something else together.
+  if (isMixed && !isSameContent(content, after)) return { content: undefined };
+  // The version that holds it knows its date too.
+  if (isSameContent(content, found)) return undefined;
   return { content, revision: content === users ? usersIn : undefined };
+}
+
+/** Where nobody can tell whose a text is, that is said, unless one of its beginnings explains all of it. In lines. */
+const UNCLEAR = 0.5;
+
+/**
+ * The same for a file that the assistant has worked on in between: others' work may have come into any of these contents.
+ * Undefined where the first of them is as close.
+ */
+export async function closestWork(
+  versions: Pick<WorkspaceVersionService, "readFiles">,
+  folder: string,
+  file: TouchedFile,
+  { begun, after }: { readonly begun: readonly FileContent[]; readonly after: Buffer },
+): Promise<OthersWork | undefined> {
+  let closest: OthersWork | undefined;
+  let least = distance(begun[0] ?? null, after);
+  for (const stood of begun) {
+    const work = await othersWorkIn(versions, folder, file, { stood, after });
+    const away = work?.content ? distance(work.content, after) : UNCLEAR;
+    if (!work || away >= least) continue;
+    closest = work;
+    least = away;
+  }
+  return closest;
 }
 
 const notRead = (file: string) => (error: unknown) => {

@@ -1,19 +1,27 @@
 /* What stood in a place as the user's before a turn is theirs, whoever brings it back: a stash, a branch, a patch or a copy. */
+import { distinct } from "../../../shared/values/index.ts";
 import { mapFew } from "./disk.ts";
 import type { AskRepositories } from "./repository.ts";
-import type { StoredFiles, TouchedFile, VersionStore } from "./store.ts";
+import type { FoundContent, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
 /** What the user had made of a file, and something had taken from it before the turn. */
 export type UsersContent = Pick<TouchedFile, "isBack" | "usersIn">;
 
+/** What had stood in files before the turn, the latest first. */
+type PastContents = ReadonlyMap<string, readonly FoundContent[]>;
+
 interface Turn {
-  readonly touched: readonly string[];
   readonly stored: StoredFiles["stored"];
-  /** The version of the history from before the turn. */
-  readonly last: string;
   readonly ask: AskRepositories;
 }
+
+/** So many states of a file are read. */
+const MOST_STATES = 5;
+
+/** The ids of what the user had made of a file at different times, the latest first. */
+export const usersContentsIn = (contents: readonly FoundContent[]): string[] =>
+  distinct(contents.flatMap(({ digest, isUsers }) => (isUsers ? digest : []))).slice(0, MOST_STATES);
 
 /**
  * By the file. Only where the turn has found what the user had begun with: an older text of theirs that was copied over a
@@ -22,10 +30,9 @@ interface Turn {
 export async function findUsersContents(
   store: VersionStore,
   root: string,
-  { touched, stored, last, ask }: Turn,
+  contents: PastContents,
+  { stored, ask }: Turn,
 ): Promise<ReadonlyMap<string, UsersContent>> {
-  if (touched.length === 0) return new Map();
-  const contents = await store.pastContents(new Set(touched), last);
   const present = await examineFiles(root, [...contents.keys()]);
   const looked = await mapFew(present, async (file) => {
     const { relative } = file;

@@ -80,6 +80,12 @@ interface MovedFile {
   readonly revision: string | undefined;
 }
 
+interface ChangedSince {
+  readonly file: string;
+  readonly revision: string;
+  readonly findTimes: () => Promise<Record<"before" | "now", readonly number[]>>;
+}
+
 /** Lists what a lost file may have become: files, and with a slash at the end whole folders. */
 type Elsewhere = () => Promise<readonly string[]>;
 
@@ -87,6 +93,7 @@ const COPIES = "version-ignored";
 const INDEX = "index.json";
 const STATES = "standing.json";
 const REVISION = "ignored:";
+export const isCopyOfIgnored = (revision = ""): boolean => revision.startsWith(REVISION);
 
 const MIB = 1024 * 1024;
 /**
@@ -341,10 +348,24 @@ export class IgnoredFiles {
     return lost.map(({ file, folder }) => ({ file, revision: REVISION + folder }));
   }
 
-  /** Which of the files that still stand there hold something else since then, named in the same way. */
-  async changedSince(since: number): Promise<{ file: string; revision: string }[]> {
+  /**
+   * Which of the files that still stand there hold something else since then, named in the same way. `findTimes` tells when their
+   * earlier content was written there, and when the present one was before.
+   */
+  async changedSince(since: number): Promise<ChangedSince[]> {
     const changed = await this.#changedOf(await this.#copiesAt(since));
-    return changed.map(({ file, folder }) => ({ file, revision: REVISION + folder }));
+    return changed.map((copy) => ({
+      file: copy.file,
+      revision: REVISION + copy.folder,
+      findTimes: async () => {
+        const present = path.join(this.#root, copy.file);
+        const size = (await examine(present))?.size ?? 0;
+        return {
+          before: await this.#timesOf(copy.file, copy.size, this.#placeOf(copy)),
+          now: await this.#timesOf(copy.file, size, present),
+        };
+      },
+    }));
   }
 
   async #changedOf(all: readonly Copy[]): Promise<Copy[]> {
@@ -421,7 +442,7 @@ export class IgnoredFiles {
       changed.map((copy) => ({
         file: copy.file,
         readCopy: () => readCopy(copy),
-        findTimes: () => this.#timesOf(copy),
+        findTimes: () => this.#timesOf(copy.file, copy.size, this.#placeOf(copy)),
       })),
     );
     for (const copy of changed) if (over.has(copy.file)) lost.add(copy);
@@ -432,13 +453,11 @@ export class IgnoredFiles {
     return news.length > 0 ? describe(news) : "";
   }
 
-  /** When the content was written in its place, by all copies of it. */
-  async #timesOf(copy: Copy): Promise<number[]> {
-    const others = (await this.#copies()).filter(
-      ({ file, size }) => file === copy.file && size === copy.size,
-    );
+  /** When what stands at `place` was written in that of the file, by all copies of it. */
+  async #timesOf(file: string, size: number, place: string): Promise<number[]> {
+    const others = (await this.#copies()).filter((one) => one.file === file && one.size === size);
     const times = await mapFew(others, async (one) => {
-      const isSame = await holdsSame(this.#placeOf(one), this.#placeOf(copy)).catch(() => false);
+      const isSame = await holdsSame(this.#placeOf(one), place).catch(() => false);
       return isSame ? [writtenAt(one), firstWrittenAt(one)] : [];
     });
     return times.flat();
@@ -480,7 +499,7 @@ export class IgnoredFiles {
 
   /** Null for the name of another version. */
   async read(revision: string, files: readonly string[]) {
-    if (!revision.startsWith(REVISION)) return null;
+    if (!isCopyOfIgnored(revision)) return null;
     const folder = revision.slice(REVISION.length);
     const wanted = (await this.#copies()).filter(
       (copy) => copy.folder === folder && files.includes(copy.file),

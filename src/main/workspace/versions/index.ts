@@ -1,4 +1,5 @@
 export { VersionFailure } from "./failure.ts";
+export { isCopyOfIgnored } from "./ignored-files.ts";
 export { placeIn } from "./moved-folders.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
 export type { LastLook, Standing } from "./repository.ts";

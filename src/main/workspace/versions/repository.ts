@@ -249,7 +249,7 @@ export class RepositoryCopies {
         ...made.slice(-MOST_MADE),
       ];
       const readMade = async () => {
-        const contents = await this.#readContents(distinct(texts.flat()).filter(Boolean));
+        const contents = await this.read(distinct(texts.flat()).filter(Boolean));
         return texts.flatMap(([from, to], index) => {
           const [before, after] = [contents.get(from), contents.get(to)];
           return before && after ? { before, after, isPulled: isPulled && index === 0 } : [];
@@ -465,10 +465,11 @@ export class RepositoryCopies {
     const names = files.map(({ file }) => `HEAD:${file}`);
     const last = await this.#contentsIn(this.#live, names);
     const lately = files.flatMap(({ file }) => [...(all.get(file) ?? [])].slice(0, COMPARED_STATES));
-    return [...(await this.#readContents(distinct([...last, ...lately]).filter(Boolean))).values()];
+    return [...(await this.read(distinct([...last, ...lately]).filter(Boolean))).values()];
   }
 
-  async #readContents(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
+  /** Contents by their ids. */
+  async read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
     const contents = new Map<string, Buffer>();
     if (ids.length === 0) return contents;
     const output = await this.#run(this.#live, ["cat-file", "--batch"], `${ids.join("\n")}\n`, "latin1");

@@ -65,6 +65,8 @@ export interface TouchedFile extends Brought {
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */
   readonly usersIn?: string | undefined;
+  /** What the user had made of it at different times, as far as versions have that. */
+  readonly readPast?: () => Promise<readonly Buffer[]>;
   /** The file with what a stash has taken from it since. */
   readonly readWhole?: (() => Promise<Buffer | null>) | undefined;
 }

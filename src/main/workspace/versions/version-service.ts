@@ -27,7 +27,7 @@ import {
   type UserRepository,
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
-import { findUsersContents, type UsersContent } from "./brought-back.ts";
+import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
 import { takeLetGo } from "./excused-losses.ts";
@@ -191,6 +191,7 @@ const MOST_TURNS = 50;
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
+const NOTHING: Awaited<ReturnType<VersionStore["pastContents"]>> = new Map();
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 
 /**
@@ -699,10 +700,22 @@ export class WorkspaceVersionService {
       const renamed = await findInRenamed(root, touched, { stored, savedAt: capturedAt });
       const heldAs = new Map([...renamed].flatMap(([from, to]) => (moved.has(from) ? [] : [[to, from]])));
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
-      const users = await findUsersContents(store, root, {
-        ...{ touched, stored, last: inHistory },
-        ask: this.#asking(root),
-      }).catch(without(new Map<string, UsersContent>()));
+      const past =
+        touched.length > 0
+          ? await store.pastContents(new Set(touched), inHistory).catch(without(NOTHING))
+          : NOTHING;
+      const asking = { stored, ask: this.#asking(root) };
+      const users = await findUsersContents(store, root, past, asking).catch(
+        without(new Map<string, UsersContent>()),
+      );
+      const pastIds = new Map([...past].map(([file, contents]) => [file, usersContentsIn(contents)]));
+      let reading: ReturnType<RepositoryCopies["read"]> | undefined;
+      const readPast = async (file: string) => {
+        // Those of all files together start one program.
+        reading ??= this.#readVersioned(store, root, [...pastIds.values()].flat());
+        const texts = await reading;
+        return pastIds.get(file)?.flatMap((id) => texts.get(id) ?? []) ?? [];
+      };
       const brought = await this.#broughtSince(root, touched, { capturedAt, aside });
       const large = await ignored.movedSince(capturedAt, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
@@ -716,13 +729,21 @@ export class WorkspaceVersionService {
         const readWhole = aside.get(one);
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
-        return { path: one, ...facts, heldAs: heldAs.get(one), readWhole, ...brought.get(one) };
+        const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
+        return { path: one, ...facts, heldAs: heldAs.get(one), readWhole, ...brought.get(one), ...texts };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
       });
       return withFoldersMoved([...movedLarge, ...files], stored);
     });
+  }
+
+  /** By their ids. None where versions are no git's. Never throws. */
+  async #readVersioned(store: VersionStore, root: string, ids: readonly string[]) {
+    const git = store.mode === "git" && (await this.#finder.present());
+    const texts = git ? new RepositoryCopies(git, root, store.folder).read(distinct(ids)) : new Map();
+    return Promise.resolve(texts).catch(without(new Map<string, Buffer>()));
   }
 
   /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
