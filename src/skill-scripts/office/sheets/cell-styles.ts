@@ -45,6 +45,8 @@ export interface Figure {
   readonly kind: "number" | "share" | "amount" | "day" | "time" | "ratio" | "typed" | "text";
   /** Of an amount. */
   readonly unit?: string;
+  /** As many decimals are shown. Without it, all that there are. */
+  readonly places?: number;
   /** One that shows it. */
   readonly style?: string;
   /** Of one that is typed. */
@@ -154,7 +156,9 @@ export class CellStyles {
     const isMoney = isBuiltInMoney(Number(this.#styles[Number(style)]?.getAttribute("numFmtId")));
     const [, sign, words, plainSign] = UNIT.exec(code) ?? [];
     const unit = (sign ?? words ?? plainSign ?? (isMoney ? "¤" : "")).trim();
-    return unit ? { kind: "amount", unit, style } : { kind: "number", style };
+    const places = /[0#?]/.test(code) ? (/\.([0#?]+)/.exec(code)?.[1]?.length ?? 0) : undefined;
+    const figure = { style, ...(places !== undefined && { places }) };
+    return unit ? { kind: "amount", unit, ...figure } : { kind: "number", ...figure };
   }
 
   /** LibreOffice saves the plain format as one of the workbook's own. */

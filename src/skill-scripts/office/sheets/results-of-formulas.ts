@@ -25,9 +25,14 @@ const isPure = ({ kind }: Figure) => ["typed", "number", "ratio", "share"].inclu
 const isMoney = ({ unit = "" }: Figure) => /\p{Sc}|^\p{Lu}{3}$/u.test(unit);
 const isSame = (one: Figure, other: Figure) => one.kind === other.kind && one.unit === other.unit;
 
+/** In the format of 3 pieces, their price of 9.99 each would make 30. A plain format shows all, but no amount as usual. */
+const finer = (one: Figure, other: Figure): Figure =>
+  (other.places ?? 0.5) > (one.places ?? 0.5) ? other : one;
+
 function added(one: Result, other: Result): Result {
   if (!one || !other) return null;
-  if (isSame(one, other) || other.kind === "typed") return one;
+  if (isSame(one, other)) return finer(one, other);
+  if (other.kind === "typed") return one;
   if (one.kind === "typed" || one.kind === "number" || one.kind === "ratio") return other;
   return other.kind === "number" || other.kind === "ratio" ? one : null;
 }
@@ -47,7 +52,8 @@ function multiplied(one: Result, other: Result): Result {
   if (!one || !other) return null;
   if (isConversion(one, other) || isConversion(other, one)) return COUNT;
   if (isPure(one) && isPure(other)) {
-    if (one.kind === "typed" || isSame(one, other)) return other;
+    if (isSame(one, other)) return finer(one, other);
+    if (one.kind === "typed") return other;
     return other.kind === "typed"
       ? one
       : one.kind === "number"
@@ -80,6 +86,8 @@ const LIKE_ARGUMENTS: Readonly<Record<string, readonly [first: number, last?: nu
   XLOOKUP: [2, 3],
 };
 const COUNTING = /^(?:COUNT\w*|ROWS?|COLUMNS?|MATCH|RANK.*|YEAR|MONTH|DAY|DAYS|WEEKDAY|NETWORKDAYS|LEN)$/;
+/** To whole numbers, unless they are told otherwise. */
+const ROUNDING = /^(?:INT|TRUNC|ROUND(?:UP|DOWN)?)$/;
 const GIVING_DAYS = /^(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)$/;
 
 const TOKEN =
@@ -144,9 +152,11 @@ function resultOf(formula: string, ofCells: (cells: string) => Result): Result {
     if (COUNTING.test(name)) return COUNT;
     if (GIVING_DAYS.test(name)) return DAY;
     if (name === "SUMPRODUCT") return given.reduce(multiplied, TYPED);
+    if (ROUNDING.test(name) && given[0]?.kind === "ratio" && !given[1]?.value) return COUNT;
     const [first, last] = LIKE_ARGUMENTS[name.replace(/^_XLFN\./, "")] ?? [given.length];
-    const meant = given.slice(first, last).filter((one) => one?.kind !== "text");
-    return meant.length ? meant.reduce(added) : null;
+    const meant = given.slice(first, last);
+    const figures = meant.filter((one) => one?.kind !== "text");
+    return figures.length ? figures.reduce(added) : meant.length ? TEXT : null;
   };
   const expression = (level = 0): Result => {
     const [signs, combined] = OPERATORS[level] ?? [];
@@ -237,11 +247,32 @@ export async function withResults(
     known.set(place, result);
     return result;
   };
+  const begun = new Set<Change>();
+  const readBy = ({ value }: Change, own: string) =>
+    areasIn(String(value), own).flatMap((area) =>
+      placesIn(area).flatMap((place) => {
+        const one = written.get(`${area.sheet} ${place}`);
+        return one && isFormula(one.value) && !begun.has(one) ? [{ one, sheet: area.sheet }] : [];
+      }),
+    );
+  /** What it reads comes first: a balance may count on from the row below, over thousands of rows. */
+  const givenBy = (change: Change, own: string): Result => {
+    const open = [{ one: change, sheet: own }];
+    for (let last = open.at(-1); last; last = open.at(-1)) {
+      const before = begun.has(last.one) ? [] : readBy(last.one, last.sheet);
+      begun.add(last.one);
+      open.push(...before);
+      if (before.length) continue;
+      ofChange(last.one, last.sheet);
+      open.pop();
+    }
+    return ofChange(change, own);
+  };
   return new Map(
     [...changes].map(([sheet, ofSheet]) => [
       sheet,
       ofSheet.map((one) =>
-        isFormula(one.value) && !one.format ? { ...one, gives: ofChange(one, sheet.toLowerCase()) } : one,
+        isFormula(one.value) && !one.format ? { ...one, gives: givenBy(one, sheet.toLowerCase()) } : one,
       ),
     ]),
   );

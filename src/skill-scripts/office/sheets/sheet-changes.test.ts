@@ -526,6 +526,7 @@ test.each([
   { value: "=C2-1", shown: undefined },
   { value: "=COUNTIF(B$2:B$3,B2)", shown: undefined },
   { value: "=B2/SUM(B$2:B$3)", shown: "0%" },
+  { value: '=IF(C2>5,"many","few")', shown: "0%" },
   { value: "=OFFSET(B2,0,0)", shown: "0%", toCheck: ["S!E2"] },
   { value: 30, shown: "0%", toCheck: ["S!E2"] },
   // What stood there before a change.
@@ -552,8 +553,30 @@ test("a quotient of amounts is none itself, also in a row of a column of amounts
       ],
     },
   );
-  expect([cell("B3").numFmt, cell("B4").numFmt]).toEqual(["#,##0 [$€-407]", "0.00"]);
+  expect([cell("B3").numFmt, cell("B4").numFmt]).toEqual(["#,##0 [$€-407]", "#,##0.00"]);
   expect(answer.unitsToCheck).toEqual(["S!B4"]);
+});
+
+test.each([
+  { what: "a price times pieces", formats: ["0.00", "0"], value: "=A2*B2", shown: "0.00" },
+  { what: "a growth", formats: ["#,##0", "#,##0"], value: "=B2/A2-1", shown: "#,##0.00", toCheck: ["S!C2"] },
+  { what: "whole boxes", formats: ["0", "0"], value: "=ROUNDUP(B2/A2,0)", shown: "0" },
+])("beside whole numbers, $what shows no fewer decimals than it has", async (given) => {
+  const fill = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([
+      ["One", "Other"],
+      [9.99, 12],
+    ]);
+    for (const [index, format] of given.formats.entries()) sheet.getCell(2, index + 1).numFmt = format;
+  };
+  const { answer, cell } = await changedBook({ S: fill }, { "S!C1": { insertColumn: ["New", given.value] } });
+  expect([cell("C2").numFmt, answer.unitsToCheck]).toEqual([given.shown, given.toCheck]);
+});
+
+test("a balance may count on from the row below it, however long the table is", async () => {
+  const rows = Array.from({ length: 3000 }, (_, index) => [`=A${index + 2}+B${index + 1}`]);
+  const { answer } = await changedBook({ S: (sheet) => sheet.addRow([1, 2]) }, { "S!A1": rows });
+  expect(answer).toMatchObject({ ok: true, set: 3000 });
 });
 
 test.each([

@@ -671,11 +671,15 @@ export class Sheet {
     if (this.#isGoingOn(change)) return style;
     if (!gives) return isOfNeighbour && shown.kind !== "number" ? toCheck() : style;
     if (gives.kind === "ratio") {
-      if (shown.kind === "number" || shown.kind === "share") return style;
+      // Among whole numbers, a growth of 0.11 would show as 0.
+      const isShown = shown.kind === "number" && (isKept || shown.places !== 0);
+      if (isShown || shown.kind === "share") return style;
       // Whether it is a share or a multiple, only its heading tells.
-      return toCheck(isKept ? style : this.#styles.withFormat(style, "0.00"));
+      return toCheck(isKept ? style : this.#styles.withFormat(style, "#,##0.00"));
     }
-    if (gives.kind === shown.kind && gives.unit === shown.unit) return style;
+    // A price of 9.99 times 3 pieces.
+    const isRounded = isOfNeighbour && (gives.places ?? 0) > (shown.places ?? Number.POSITIVE_INFINITY);
+    if (gives.kind === shown.kind && gives.unit === shown.unit && !isRounded) return style;
     // Amounts may stand in cells without a format, and a rate makes euros of dollars.
     const isCertain = gives.kind !== "number" && gives.kind !== shown.kind;
     if (!isCertain && !isOfNeighbour) return style;
