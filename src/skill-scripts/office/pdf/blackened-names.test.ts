@@ -398,6 +398,16 @@ test("what was read badly below a seal or with the lines around it is told as no
     toldWith(signAt("问", 6, { width: 48, confidence: 0 })),
     toldWith(signAt("隐", 6, { width: 48, y: 30, height: 40 })),
   ]).toEqual([0, 1, 1]);
+  // Above a page's text, the same height is that of a heading.
+  const below = others.map((word) => ({ ...word, y: 80 }));
+  const toldOf = (...heading: string[]) => {
+    const width = 120 / heading.length;
+    const words = heading.map((text, index) =>
+      signAt(text, 0, { x: 50 + width * index, y: 41, width, height: 30 }),
+    );
+    return unreadText([...below, ...words], ink).length;
+  };
+  expect([toldOf(..."租赁合同"), toldOf("Invoice"), toldOf("隐")]).toEqual([0, 0, 1]);
   const marked = signsInInk(
     [...others, signAt(":", 6), ...[..."金哲山"].map((text, index) => signAt(text, 7 + index))],
     ink,

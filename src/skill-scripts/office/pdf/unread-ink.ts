@@ -17,17 +17,20 @@ const [LEAST_RULE, WIDEST_BREAK] = [72, 2];
 const TILTS = [-0.035, -0.025, -0.015, -0.005, 0.005, 0.015, 0.025, 0.035];
 /** Of a ruling line, what else may stand beside it. */
 const MOST_BESIDE = 0.3;
-/** In points, where nothing was read that tells it. */
-const USUAL_HEIGHT = 12;
-/** Of the usual height: what is higher was taken for one sign together with the lines or the seal around it. */
+/** In points, where nothing was read that tells it. Specks that were taken for words would make the grid far too fine. */
+const [USUAL_HEIGHT, LEAST_USUAL] = [12, 6];
+/** Of its line's height: what is higher was taken for one sign together with the lines or the seal around it. */
 const MOST_OF_SIGN = 1.7;
 
-interface Part {
-  readonly cells: readonly number[];
+interface Place {
   readonly left: number;
   readonly top: number;
   readonly width: number;
   readonly height: number;
+}
+
+interface Part extends Place {
+  readonly cells: readonly number[];
 }
 
 /**
@@ -36,11 +39,16 @@ interface Part {
  */
 export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
   const some = words.filter((word) => !isUnread(word));
-  const heights = some.map(({ height }) => height).sort((one, other) => one - other);
-  const usual = heights[Math.floor(heights.length / 2)] || USUAL_HEIGHT;
-  const read = some.filter(
-    ({ confidence, height }) => confidence >= DOUBTFUL && height < MOST_OF_SIGN * usual,
-  );
+  const usual = Math.max(LEAST_USUAL, heightOfMost(some));
+  const isAsHighAsLine = (word: ScannedWord) => {
+    const { text, y, height } = word;
+    // A heading may be twice as high as the text below it, also with one word such as "Invoice".
+    if (height < MOST_OF_SIGN * usual || /\p{L}{3}/u.test(text)) return true;
+    const isBeside = (one: ScannedWord) => Math.abs(one.y + one.height / 2 - y - height / 2) < height / 2;
+    const others = some.filter((one) => one !== word && isBeside(one));
+    return others.length > 0 && height < MOST_OF_SIGN * heightOfMost(others);
+  };
+  const read = some.filter((word) => word.confidence >= DOUBTFUL && isAsHighAsLine(word));
   const cell = usual * CELL;
   const [across, down] = [ink.width, ink.height].map((size) => Math.ceil(size / ink.scale / cell)) as [
     number,
@@ -72,21 +80,26 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     };
     return cells.filter(isInside).length < MOST_IN_BOX * cells.length;
   };
-  let high: Part[] = [];
+  let high: { readonly place: Place; readonly parts: readonly Part[] }[] = [];
   for (const { cells } of tall) {
     const left = cells.filter((at) => dark[at]);
     for (const at of left) dark[at] = 0;
     const part = partOf(left, across);
     if (part.height <= LEAST_HEIGHT || part.width <= LEAST_HEIGHT) continue;
     // A seal has a star, and a ruling line that was taken out has parted it.
-    const beside = high.filter((other) => areClose(part, other));
-    const whole = [part, ...beside].flatMap((one) => one.cells);
-    high = [...high.filter((one) => !beside.includes(one)), partOf(whole, across)];
+    const beside = high.filter(({ place }) => areClose(part, place));
+    if (beside.length) high = high.filter((one) => !beside.includes(one));
+    high.push({
+      place: placeAround([part, ...beside.map(({ place }) => place)]),
+      parts: [part, ...beside.flatMap(({ parts }) => parts)],
+    });
   }
   const lines = partsOf(dark, across, WIDEST_GAP).filter(
     ({ width, height }) => height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH,
   );
-  const seals = high.filter((part) => !isBox(part));
+  const seals = high
+    .map(({ place, parts }) => ({ ...place, cells: parts.flatMap(({ cells }) => cells) }))
+    .filter((part) => !isBox(part));
   const others = lines.filter((line) => !isBox(line) && !seals.some((one) => isWithin(line, one)));
   return [...others, ...seals].map(({ left, top, width, height }) => ({
     x: Math.max(0, left - 1) * cell,
@@ -94,6 +107,11 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     width: (width + 2) * cell,
     height: (height + 2) * cell,
   }));
+}
+
+function heightOfMost(words: readonly ScannedWord[]): number {
+  const heights = words.map(({ height }) => height).sort((one, other) => one - other);
+  return heights[Math.floor(heights.length / 2)] || USUAL_HEIGHT;
 }
 
 function removeSolid(dark: Uint8Array, full: Uint8Array, across: number, down: number): void {
@@ -154,13 +172,20 @@ function removeRules(dark: Uint8Array, across: number, down: number): void {
   for (const at of rules) dark[at] = 0;
 }
 
-const areClose = (one: Part, other: Part) =>
+function placeAround(places: readonly Place[]): Place {
+  const [left, top] = [Math.min(...places.map((one) => one.left)), Math.min(...places.map((one) => one.top))];
+  const right = Math.max(...places.map((one) => one.left + one.width));
+  const bottom = Math.max(...places.map((one) => one.top + one.height));
+  return { left, top, width: right - left, height: bottom - top };
+}
+
+const areClose = (one: Place, other: Place) =>
   one.left < other.left + other.width + WIDEST_GAP &&
   other.left < one.left + one.width + WIDEST_GAP &&
   one.top < other.top + other.height + WIDEST_GAP &&
   other.top < one.top + one.height + WIDEST_GAP;
 
-const isWithin = (one: Part, other: Part) =>
+const isWithin = (one: Place, other: Place) =>
   one.left >= other.left &&
   one.top >= other.top &&
   one.left + one.width <= other.left + other.width &&
