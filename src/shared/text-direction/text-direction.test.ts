@@ -83,6 +83,11 @@ test.each([
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
 });
 
+test("a picture that was pasted as letters in quotation marks is read as fast as any text", () => {
+  const text = `{"صورة": "${"Ab1c".repeat(50_000)}"}`;
+  expect(partsInOrder(text)).toEqual([text]);
+});
+
 test.each([
   ["rtl", "حمض + قاعدة → ملح، 2H₂ + O₂ → 2H₂O", "حمض + قاعدة ← ملح، 2H₂ + O₂ → 2H₂O"],
   ["rtl", "الإعدادات → Wi-Fi 5G → إضافة، Windows 10 → 11", "الإعدادات ← Wi-Fi 5G ← إضافة، Windows 10 → 11"],

@@ -30,7 +30,7 @@ const LETTERS = /[A-Za-z]+/y;
 
 /** As in "قال «5 mg now, 40 mg daily.»". One that begins and ends with a letter runs from the left by itself. */
 const isForeignSentence = (quoted: string): boolean =>
-  /\p{L}{2}.*\s\p{L}{2}/u.test(quoted) &&
+  /\s\p{L}{2}/u.test(quoted.replace(/^.*?\p{L}{2}/u, "")) &&
   /^\P{L}|\P{L}$/u.test(quoted) &&
   !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(quoted);
 
