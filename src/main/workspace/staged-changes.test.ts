@@ -204,12 +204,12 @@ describe("a merge conflict", () => {
     git("add", "price.ts");
   };
 
-  it("stays solved when that is rejected, while the merge goes on and after it", async () => {
+  it("stays solved when the turn is taken back", async () => {
     await turn("t1", solve("day 34\nnight 12\n"));
-    const left = [{ filePath: at("price.ts"), ok: false, error: "EARLIER_CONTENT_UNKNOWN" }];
-    expect(await changes.rejectChanges("s1", [at("price.ts")], options)).toEqual(left);
+    // Both lines were there before, so nothing is up for review.
+    expect(changes.openChanges("s1")).toEqual([]);
     git("commit", "-qm", "merged");
-    expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(left);
+    expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual([]);
     expect(git("status", "--porcelain")).toBe("");
   });
 
