@@ -33,6 +33,8 @@ import {
   keepSentCopies,
   lookForPrivateCopies,
   lookForPrivatePlaces,
+  noticePrivatePlaces,
+  readPagesWith,
   resolveLiveFilePath,
   takeListedPlaces,
   withLiveFilePath,
@@ -518,6 +520,30 @@ it("closes a table that was made from a private one, and none that shares only n
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
+it("closes what was printed of a private file, and no other pages of its name", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  for (const name of ["Wages", "Bank", "Bills"]) mkdirSync(at(name), { recursive: true });
+  writeFileSync(at("Wages/2026-11.csv"), "Ann Lee,2750,410\nBob Ray,2350,300\n");
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  readPagesWith(async (place) => readFileSync(place, "utf8"));
+  onTestFinished(() => readPagesWith(async () => ""));
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  const printed = "Ann Lee  2,750.00  410.00\nBob Ray  2,350.00  300.00";
+  writeFileSync(at("Bank/2026-11.pdf"), printed);
+  writeFileSync(at("Bills/2026-11.pdf"), "Electricity for Ann Lee: 96.20");
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["Bank/2026-11.pdf"] });
+
+  // What the user opens may be printed anew.
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  rmSync(at("Bank/2026-11.pdf"));
+  writeFileSync(at("Bank/2026-11.pdf"), `${printed}\nPage 1`);
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+});
+
 it("takes off the list what it has put there, once that is gone or has moved on, and knows it when it comes back", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
@@ -551,8 +577,10 @@ it("knows a private file by what was last saved in its place, though nobody has 
   mkdirSync(folder, { recursive: true });
   writeFileSync(at("plan.txt"), "first words");
   writeFileSync(at(".ignore"), "# private\nplan.txt\n");
-  onTestFinished(guardPrivatePlaces(async () => async () => undefined));
   await lookForPrivatePlaces(folder);
+  // The application starts again, and nobody has sent a message yet.
+  onTestFinished(guardPrivatePlaces(async () => async () => undefined));
+  await noticePrivatePlaces(folder);
   const known = () => readFileSync(path.join(data, "private-contents.json"), "utf8");
   const before = known();
   writeFileSync(at("new"), "all is different now");

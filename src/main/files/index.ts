@@ -16,7 +16,9 @@ export {
   guardPrivatePlaces,
   lookForPrivateCopies,
   lookForPrivatePlaces,
+  noticePrivatePlaces,
   type PrivateNews,
   takeListedPlaces,
 } from "./renamed-private-places.ts";
+export { readPagesWith } from "./saved-as.ts";
 export { FileStagingManager } from "./staging-manager.ts";

@@ -1,5 +1,6 @@
 import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
+import { distinct } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
 
@@ -56,7 +57,7 @@ export async function marksOf(place: string): Promise<Marks> {
   return { phrases: marked(phrases), rows: marked(filled.map((cells) => cells.join("\t"))) };
 }
 
-const marked = (texts: readonly string[]): Set<number> => new Set(texts.map((text) => crc32(text)));
+export const marked = (texts: readonly string[]): Set<number> => new Set(texts.map((text) => crc32(text)));
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
 export const keptOf = ({ phrases, rows }: Marks): KeptMarks => {
@@ -89,6 +90,16 @@ export function holdsMostOf(
   const own = [...others].filter((mark) => !known.has(mark));
   const same = own.filter((mark) => rows.has(mark)).length;
   return same >= FEWEST_SAME_ROWS && same * 2 > own.length;
+}
+
+/** Whether pages show most of what a file holds. They write numbers in their own way, as "2,750.00". */
+export async function showMostOf(pages: string, place: string): Promise<boolean> {
+  const bare = (text: string) => text.replace(UNSEEN, "").replace(/[.,]/g, "");
+  const phrases = (await textIn(place).catch(() => "")).split(BETWEEN_PHRASES).map(asSeen).map(bare);
+  // Some small number stands on each page.
+  const telling = distinct(phrases.filter((phrase) => !/^\d{0,2}$/.test(phrase)));
+  const shown = bare(pages);
+  return telling.filter((phrase) => shown.includes(phrase)).length * 2 > telling.length;
 }
 
 export const numbersIn = (marks: string): Set<number> =>

@@ -20,7 +20,7 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
-import { findSimilarTables } from "./saved-as.ts";
+import { findSimilarFiles } from "./saved-as.ts";
 
 interface Sought {
   readonly secrets: ReadonlyMap<string, number>;
@@ -95,7 +95,7 @@ async function findAlike(
     places.push(place);
   }
   const left = others.filter(({ place }) => !places.includes(place));
-  const similar = await findSimilarTables(left, { files, opened, secrets, begunAt });
+  const similar = await findSimilarFiles(left, { files, opened, secrets, begunAt });
   for (const { place, stats, marks } of similar) {
     const digest = await reader.digestOf(place, stats);
     if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };

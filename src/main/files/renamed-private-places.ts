@@ -88,21 +88,23 @@ const followed = new Set<string>();
 export type PrivacyGuard = (isWhole: boolean) => Promise<(places: readonly string[]) => Promise<void>>;
 const guards = new Set<PrivacyGuard>();
 let hasSaves = false;
-const saves = new PlaceWatch(() => {
-  hasSaves = true;
-  void followPrivatePlaces(latestWorkspace).then(readPhrases);
-});
+const saves = new PlaceWatch(() => void noticePrivatePlaces(latestWorkspace));
 let latestWorkspace = "";
 
-/** From now on what is saved or moved in private places is noticed at once, and not only when a command begins. */
+/** From the next look on, what is saved or moved in private places is noticed at once, and not only when a command begins. */
 export function guardPrivatePlaces(guard: PrivacyGuard): () => void {
-  // Two engines may have the same for a moment.
-  const own: PrivacyGuard = (isWhole) => guard(isWhole);
-  guards.add(own);
+  guards.add(guard);
   return () => {
-    guards.delete(own);
+    guards.delete(guard);
     if (guards.size === 0) saves.watch([]);
   };
+}
+
+/** The look for which nobody waits: as the application starts, so that nothing new leaves a private folder unseen, and after each save. */
+export async function noticePrivatePlaces(workspace: string): Promise<void> {
+  hasSaves = true;
+  await followPrivatePlaces(workspace);
+  await readPhrases();
 }
 
 /** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */

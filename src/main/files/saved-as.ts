@@ -2,27 +2,38 @@
  * Next month's wages are this month's at first, saved under another name, with one figure changed. A table that holds most rows of a
  * private one is therefore closed until the user says otherwise. Rows tell it surely: a list of who was there has the same names as
  * the wages, and a catalogue the same products as the prices, but neither has a whole row of them. Letters and other written pages
- * share most of their sentences with each other, so nothing is told by those.
+ * share most of their sentences with each other, so nothing is told by those. What an office program prints into a PDF file gets the
+ * name of the original, and the same words tell it from others of that name.
  */
+import path from "node:path";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { holdsMostOf, keptOf, marksOf, numbersIn } from "./phrases.ts";
+import { holdsMostOf, keptOf, marked, marksOf, numbersIn, showMostOf } from "./phrases.ts";
 import { bornAt, type Content, type Contents, type FoundFile } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
 
 const TABLES = /\.(?:xls[xm]|ods|[ct]sv)$/i;
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
+/** Each by a program of its own, all at once. */
+const MOST_READ = 4;
+
+/** Answers with the text of a PDF file, and with nothing if that takes longer than a turn may wait. */
+export type PageReader = (place: string) => Promise<string>;
+let readPages: PageReader = async () => "";
+export function readPagesWith(reader: PageReader): void {
+  readPages = reader;
+}
 
 const lookedAtFile = () => userDataPath("private-copies-looked-at");
 
-export interface SimilarTable extends FoundFile {
+export interface SimilarFile extends FoundFile {
   readonly original: string;
   readonly marks: Content["marks"];
 }
 
 /** Among the files that have come since the last call. What stood openly before makes nothing private. */
-export async function findSimilarTables(
+export async function findSimilarFiles(
   all: readonly FoundFile[],
   {
     files,
@@ -36,22 +47,30 @@ export async function findSimilarTables(
     readonly secrets: ReadonlyMap<string, number>;
     readonly begunAt: number;
   },
-): Promise<SimilarTable[]> {
+): Promise<SimilarFile[]> {
   const lookedAt = Number(readTextIfAny(lookedAtFile())) || begunAt;
   writeFileAtomic(lookedAtFile(), String(begunAt), { isExpendable: true });
   const isNew = ({ stats }: FoundFile) => bornAt(stats) > lookedAt;
+  const come = all.filter(isNew);
+  if (come.length === 0) return [];
+  const known = new Set([...opened.values()].flatMap((rows) => [...numbersIn(rows)]));
+  const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
+  const printed = await findPrinted(
+    come,
+    secret.map(([place]) => place),
+    known,
+  );
   const tables = all.filter(({ place }) => TABLES.test(place));
   const newest = tables
     .filter(isNew)
     .sort((one, other) => bornAt(other.stats) - bornAt(one.stats))
     .slice(0, MOST_COMPARED);
-  if (newest.length === 0) return [];
-  const originals = Object.entries(files).flatMap(([place, { digest, marks }]) =>
-    marks?.rows && secrets.has(digest) ? { place, rows: numbersIn(marks.rows) } : [],
+  if (newest.length === 0) return printed;
+  const originals = secret.flatMap(([place, { marks }]) =>
+    marks?.rows ? { place, rows: numbersIn(marks.rows) } : [],
   );
-  const known = new Set([...opened.values()].flatMap((rows) => [...numbersIn(rows)]));
   const earlier = new Set(tables.filter((file) => !isNew(file)));
-  const found = [];
+  const found = [...printed];
   for (const file of newest) {
     const marks = await marksOf(file.place);
     const isLike = ({ rows }: { readonly rows: ReadonlySet<number> }) => holdsMostOf(rows, marks.rows, known);
@@ -66,4 +85,36 @@ export async function findSimilarTables(
     if (like) found.push({ ...file, marks: keptOf(marks), original: like.place });
   }
   return found;
+}
+
+async function findPrinted(
+  all: readonly FoundFile[],
+  originals: readonly string[],
+  known: ReadonlySet<number>,
+): Promise<SimilarFile[]> {
+  const nameOf = (place: string) => path.parse(place).name.normalize().toLowerCase();
+  const isPages = ({ place }: { readonly place: string }) => /\.pdf$/i.test(place);
+  const pages = all.filter(isPages);
+  if (pages.length === 0) return [];
+  const byName = new Map(
+    originals.flatMap((place) => (isPages({ place }) ? [] : [[nameOf(place), place] as const])),
+  );
+  const named = pages.flatMap((file) => {
+    const name = nameOf(file.place);
+    const original = byName.get(name);
+    const marks = { phrases: new Set<number>(), rows: marked([name]) };
+    // The user may have opened such a one, and prints it anew.
+    return original && ![...marks.rows].some((mark) => known.has(mark))
+      ? { ...file, original, marks: keptOf(marks) }
+      : [];
+  });
+  const isPrinted = await Promise.all(
+    named.slice(0, MOST_READ).map(async ({ place, original }) => {
+      const text = await readPages(place);
+      return text !== "" && (await showMostOf(text, original));
+    }),
+  );
+  // The others came with them, as a folder of contracts that is printed at once.
+  const areMost = isPrinted.filter(Boolean).length * 2 > isPrinted.length;
+  return named.filter((_file, at) => isPrinted[at] ?? areMost);
 }

@@ -1,12 +1,34 @@
 import { type ChannelContext, registerFileChannels } from "../../channels/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
-import { jpegOfPhonePhoto } from "../../documents/index.ts";
-import { FileStagingManager } from "../../files/index.ts";
+import { extractFileText, jpegOfPhonePhoto } from "../../documents/index.ts";
+import {
+  FileStagingManager,
+  guardPrivatePlaces,
+  noticePrivatePlaces,
+  readPagesWith,
+} from "../../files/index.ts";
+import { guardJobLogs } from "../../process-jobs/index.ts";
+import type { Application } from "../application.ts";
 import type { MediaArea } from "./media.ts";
 import type { TurnsArea } from "./turns.ts";
 import type { WorkspaceVersionsArea } from "./workspace-versions.ts";
 
-export function wireFiles(app: ChannelContext & TurnsArea & MediaArea & WorkspaceVersionsArea): void {
+/** A turn waits for this, and pictures of pages take much longer. */
+const MOST_READING_MS = 5000;
+
+export function wireFiles(
+  app: Application & ChannelContext & TurnsArea & MediaArea & WorkspaceVersionsArea,
+): void {
   const staging = new FileStagingManager(fileStagingDir(), jpegOfPhonePhoto);
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
+  readPagesWith(async (place) => {
+    const read = await extractFileText(place, { signal: AbortSignal.timeout(MOST_READING_MS) });
+    return read.ok ? read.text : "";
+  });
+  const workspace = app.projects.getActive()?.path;
+  app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
+  app.lifeCycle.when("windowOpen", "private places", () => {
+    // All workspaces are looked at from any of them.
+    if (workspace) void noticePrivatePlaces(workspace);
+  });
 }

@@ -26,8 +26,7 @@ import {
   writeFileAtomic,
 } from "../../base/index.ts";
 import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
-import { findPrivatePlaces, guardPrivatePlaces } from "../../files/index.ts";
-import { guardJobLogs } from "../../process-jobs/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
@@ -174,7 +173,6 @@ export async function openLaunches(): Promise<Launches> {
   await tryConfinement();
   const shared = support && "linux" in support ? await openSharedSurroundings(support.linux) : null;
   const laterCovers = shared && new LaterCovers(shared);
-  const endGuard = guardPrivatePlaces(guardJobLogs);
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   const launchFor: Launches["launchFor"] = (request) => {
     const { reach, keys = [], sessionId } = request;
@@ -196,7 +194,6 @@ export async function openLaunches(): Promise<Launches> {
           )
         : "",
     close() {
-      endGuard();
       laterCovers?.close();
       shared?.close();
     },
