@@ -290,10 +290,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
-        ask: (secretNames) =>
+        ask: (secretLines) =>
           putToHost(
             {
-              ...{ ...call, sessionID, callID, tool, secretNames, secretMail: subjectOf(result) },
+              ...{ ...call, sessionID, callID, tool, secretLines, secretMail: subjectOf(result) },
               ...{ isAskedAbout: false, unnamedAddresses: [] },
             },
             end,

@@ -1,5 +1,5 @@
 import { forSearch } from "../../shared/values/index.ts";
-import { LOCK } from "./secret-names.ts";
+import { LOCK, namesLock } from "./secret-names.ts";
 
 const CELL = /[^|;\t"“”„]+/g;
 const LIST_MARK = /^\s*(?:\p{N}+[.)]|[-*•])?\s+/u;
@@ -31,8 +31,15 @@ export const withoutNumbers = (steps: string): string =>
  * The place of what may tell in words how to open a lock, as "twice left to 30, then right to 12". Below the name of the lock
  * each step may have a line of its own, with one number.
  */
-export function stepsIn(text: string, isBelow: boolean): readonly [start: number, end: number] | null {
+export function stepsIn(
+  text: string,
+  isAfterName: boolean,
+  isBelow: boolean,
+): readonly [start: number, end: number] | null {
+  let isNamed = isAfterName;
   for (const { 0: cell, index } of text.matchAll(CELL)) {
+    isNamed ||= namesLock(cell);
+    if (!isNamed) continue;
     const numbers = Array.from(forSearch(cell).matchAll(NUMBER), (match) => match.index);
     const numbersFrom = (start: number) => numbers.filter((number) => number >= start);
     const [named = ""] = UP_TO_LOCK.exec(forSearch(cell)) ?? [];

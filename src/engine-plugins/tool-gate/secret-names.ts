@@ -1,12 +1,10 @@
 import { forSearch } from "../../shared/values/index.ts";
 
 /*
- * How people name what opens something. These words only raise the question: one that is missing costs a leak, one too many a
- * short wait. They are written as `forSearch` gives them, without accents and hamzas.
+ * How people name what opens something. These words raise the question: one that is missing costs a leak, one too many a short
+ * wait. Only where no model answers do those for passwords and keys decide. They are written as `forSearch` gives them, without
+ * accents and hamzas.
  */
-
-/** Opens a safe, and names the sets of a gym plan too. */
-export const COMBINATION = "[ck]ombina[tc]?i";
 
 /** Also within a longer word. */
 const PARTS = [
@@ -19,30 +17,35 @@ const PARTS = [
   "पासवर्ड|कूटशब्द|পাসওয়ার্ড|கடவுச்சொல்|పాస్\u200c?వర్డ్|ಪಾಸ್\u200c?ವರ್ಡ್|പാസ്\u200c?വേഡ്|પાસવર્ડ|ਪਾਸਵਰਡ|የይለፍ ቃል",
   "密[码碼]|口令|暗証|合言葉|パスワ|パスコ|비밀 ?번호|비번|패스워드|암호",
   "รหัสผ่าน|พาสเวิร์ด|m[aậ]t kh[aẩ]u|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
-  COMBINATION,
-  "wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
+  "(?:wlan|wi-?fi|wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
-  "pass|passe|tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|s[iı]fre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+  "tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|s[iı]fre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
 
-/** A part for larger expressions, which read folded text. */
-export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
+/** Parts for larger expressions, which read folded text. What is called so is a secret, whatever it looks like. */
+export const SECRET = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
+/** These may be some: people travel and ski with a pass too, and a hotel tells them where there is Wi-Fi. */
+export const PASSWORD = `${SECRET}|wlan|wi-?fi|(?<!\\p{L})passe?(?!\\p{L})`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
-const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+const IS_SECRET = new RegExp(SECRET, "u");
+/** At the end of a name, as in settings. */
+const IS_KEY =
+  /(?:(?:^|[^\p{L}]|api|access|auth|private|secret)(?:key|token|secret|credentials?)|(?:^|[_-])pass)[^\p{L}\p{N}]*$/u;
+const IS_CODE =
+  /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號])[码碼]|暗号|コード|코드|รหัส|ma so/u;
 
 /**
  * What opens when somebody turns or presses something in an order, which they may tell in words. The locks of programs are
- * files, such as `yarn.lock`, `package-lock.json` and `.~lock.a.xlsx#`.
+ * files, such as `yarn.lock`, `package-lock.json` and `.~lock.a.xlsx#`. A part for larger expressions, too.
  */
-const LOCKS = [
+export const LOCK = [
+  "[ck]ombina[tc]?i",
   "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
   "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
   "сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|انذار|گاوصندوق|तिजोरी",
   "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:json|ya?ml|hcl))",
 ].join("|");
-/** A part for larger expressions, which read folded text. */
-export const LOCK = `${COMBINATION}|${LOCKS}`;
 const IS_LOCK = new RegExp(LOCK, "u");
 
 const MOST_KNOWN = 1000;
@@ -60,6 +63,10 @@ function remembering(decide: (text: string) => boolean): (text: string) => boole
 
 /** Named so, a plain word can be a password too. */
 export const namesPassword = remembering((text) => IS_PASSWORD.test(forSearch(text)));
+
+export const namesSecret = remembering((text) => IS_SECRET.test(forSearch(text)));
+
+export const namesKey = remembering((text) => IS_KEY.test(forSearch(text)));
 
 export const namesLock = remembering((text) => IS_LOCK.test(forSearch(text)));
 

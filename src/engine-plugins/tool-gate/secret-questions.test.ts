@@ -32,7 +32,7 @@ it("asks once for calls that read the same, and shows the values when the user a
   const ask = vi.fn(async () => ({ allow: true }));
   const both = await Promise.all([readWith(questions, ask), readWith(questions, ask)]);
   expect(both.map(({ output }) => output)).toEqual([FILE, FILE]);
-  expect(ask.mock.calls).toEqual([[["API_KEY"]]]);
+  expect(ask.mock.calls).toEqual([[["API_KEY=…"]]]);
 });
 
 it("lets a model decide without the values, once for the same lines", async () => {
@@ -50,7 +50,7 @@ it("lets a model decide without the values, once for the same lines", async () =
   expect(findSecrets.mock.calls).toEqual([
     ["name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\ntoken: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧"],
   ]);
-  expect(ask.mock.calls).toEqual([[["password"]]]);
+  expect(ask.mock.calls).toEqual([[["password: …"]]]);
 });
 
 it("takes lines that hold only a value for alike only below the same name", async () => {
@@ -160,7 +160,7 @@ it("takes no numbers of a large table for secrets since a password stands above 
   const result = { output: `| Netflix | anna | Bluemoon_77 |\n${table}` };
   const ask = vi.fn(async () => ({ allow: false }));
   await new SecretQuestions().check(call, result, [], { ask, findSecrets: async () => [1] });
-  expect(ask.mock.calls).toEqual([[["Netflix"]]]);
+  expect(ask.mock.calls).toEqual([[["Netflix | anna | …"]]]);
   expect(result.output).toMatch(/^\| Netflix \| anna \| \[/);
   expect(result.output).toContain(table);
 });
@@ -276,14 +276,43 @@ it("asks no model about what the repository has a name for", async () => {
   expect(await read(`Dropped refs/stash@{0} (${foreign})`)).not.toContain(foreign);
 });
 
-it("names nothing to the user that no model has judged", async () => {
-  const ask = vi.fn(async () => ({ allow: true }));
-  await new SecretQuestions().check(call, { output: "RE 2617 Netze" }, [], {
-    ask,
-    findSecrets: async () => null,
-  });
-  expect(ask.mock.calls).toEqual([[[""]]]);
-});
+it.each([
+  ["letter.docx", "ORWELL HEATING Unit 4, Felaw Yard | 01473 496 0112 | Gas Safe 514 882"],
+  ["boiler.md", "Combination boiler: Ariston 30 kW, 2 years old\nSki pass: 240 EUR\nWi-Fi: free"],
+  ["Passengers.xlsx", "| Hannah Stonehouse | born 1831 | C01X0006H |\n| Hannah | 1824 |"],
+  ["sort.py", "3 IMG_4022 (1).JPG\nInvoice_2031 final.pdf\nhash: '5ad0159f86d081884c7d659a2feaa0c5'"],
+  ["prices.csv", "Code,Item,Price\nBSN-55,Basin,550\nRE 2617 Netze"],
+])(
+  "shows what in %s is only a guess where no model can judge it, also after a refusal",
+  async (name, output) => {
+    const questions = new SecretQuestions();
+    await readWith(questions, async () => ({ allow: false }));
+    const ask = vi.fn();
+    const result = { output };
+    const source = { ...call, args: { filePath: name } };
+    await questions.check(source, result, [], { ask, findSecrets: async () => null });
+    expect(result.output).toBe(output);
+    expect(ask).not.toHaveBeenCalled();
+  },
+);
+
+it.each([
+  ["notes.txt", "Gate 3\nPIN: 4821 (Anna)\nPassword (new): winter", ["PIN: … (Anna)", "Password (new): …"]],
+  [".env", "MAIL_PW=Hafen7\nADMIN_TOKEN=opensesame", ["MAIL_PW=…", "ADMIN_TOKEN=…"]],
+  ["a.yml", "url: postgres://shop:Kx9vT2pQ@db/shop", ["url: postgres://shop:…@db/shop"]],
+  ["Passwords.xlsx", "| Netflix | Mondsee2019 |", ["Netflix | …"]],
+  ["a.json", '{"user":"kai","password":"Segel boot 42"}', ["password: …"]],
+  ["a.txt", "WLAN-Schlüssel\n3829 1746 5029", ["WLAN-Schlüssel: …"]],
+  ["a.txt", "Kx9vT2pQ7mLb4TzPf8WnC3sYj", ["…"]],
+])(
+  "asks about what in %s looks like a secret by itself, with its lines, where no model can judge it",
+  async (name, output, lines) => {
+    const ask = vi.fn(async () => ({ allow: false }));
+    const source = { ...call, args: { filePath: name } };
+    await new SecretQuestions().check(source, { output }, [], { ask, findSecrets: async () => null });
+    expect(ask.mock.calls).toEqual([[lines]]);
+  },
+);
 
 it("asks again once the user follows the model's sentence about passwords, in any language", async () => {
   const questions = new SecretQuestions();
@@ -344,7 +373,7 @@ it("knows again in the next turn what was refused, wherever it stands, and asks 
   const code = "We wrote down that the bank is opened by (sami@shop-1975x) and nothing else so far.";
   expect(await read(code)).toBe(code);
   expect(await read("Bank: shop-1975x")).toBe("Bank: shop-1975x");
-  expect(ask.mock.calls).toEqual([[["Bank"]], [["Bank"]]]);
+  expect(ask.mock.calls).toEqual([[["Bank: …"]], [["Bank: …"]]]);
 });
 
 it("hides a refused word in all of the same result, and shows no model where it stands once more", async () => {
@@ -379,7 +408,7 @@ it("asks no model again about what it would be shown in the same way, unless som
   expect(findSecrets).toHaveBeenCalledOnce();
   // The bookings before it are others each month.
   for (const month of ["Jan;Ann", "Feb;Bob"])
-    await read(`${month}\n12.03.2026;Sport Lindner;DE73500105170000055432;RE 2617 Netze, rot;-47,84;EUR`);
+    await read(`${month}\n12.03.2026;Sport Lindner;DE73500105170000055432;RE 2617, Netze;-47,84;EUR`);
   expect(findSecrets).toHaveBeenCalledTimes(2);
   for (const heading of ["Preis", "Türcode"])
     await read(

@@ -14,8 +14,8 @@ import {
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
-import { namesCode, namesPassword } from "./secret-names.ts";
-import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
+import { namesCode, namesPassword, namesSecret } from "./secret-names.ts";
+import { type Candidate, changeCandidates } from "./shown-secrets.ts";
 import { type Conversation, fileNamesIn, gitNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
@@ -42,9 +42,9 @@ const WOULD_SPOIL =
 interface Known {
   /** The values that may be shown. */
   readonly allowed: Set<string>;
-  /** What opens something, with its name. It is known again in every turn, wherever it stands. */
+  /** What opens something, with the line in which it was found. It is known again in every turn, wherever it stands. */
   readonly found: Map<string, string>;
-  /** What no model could decide in this turn, with its name. It counts as a secret until the turn ends. */
+  /** What looks like a secret and no model could judge in this turn, with its line. It counts as one until the turn ends. */
   readonly undecided: Map<string, string>;
   /** What opens nothing in its place, and the forms of lines in which nothing did. */
   readonly harmless: Set<string>;
@@ -61,8 +61,8 @@ interface Call {
 export interface Deciders {
   /** Which marks of an excerpt stand for what opens something. Null when no model can tell. */
   findSecrets(excerpt: string): Promise<readonly number[] | null>;
-  /** Puts the secrets of these names to the user. */
-  ask(names: readonly string[]): Promise<GateVerdict>;
+  /** Puts to the user the secrets of these lines, in which "…" stands for each. */
+  ask(lines: readonly string[]): Promise<GateVerdict>;
   /** All of the conversation. */
   readHistory?(): Promise<Conversation>;
 }
@@ -153,10 +153,9 @@ export class SecretQuestions {
         conversation.isRefused = isRefusedIn(history ?? [], new Set()) ?? false;
       }
       if (conversation.isRefused) return;
-      // What stands before a value that no model has judged may be any word, and tells the user nothing.
-      const isJudged = open.every(([value]) => known.found.has(value));
-      const names = open.map(([, name]) => (isJudged ? name : ""));
-      const verdict = await deciders.ask(distinct(names)).catch(() => null);
+      const values = open.map(([value]) => value);
+      const lines = distinct(open.map(([, line]) => withoutWords(line, values, "…")));
+      const verdict = await deciders.ask(lines).catch(() => null);
       // Nobody has answered: the turn was stopped, say.
       if (!verdict) return;
       message = verdict.message;
@@ -241,7 +240,15 @@ function textOfFile(file: string): string {
   }
 }
 
-/** The secrets of a text with their names, and what has yet to be decided. */
+/** What the user knows a value by: what else its line has, or else what stands above it. */
+function lineOf({ name, around: [before, after] }: Candidate): string {
+  const [start = ""] = /(?:(?<=\s)|^|(?<=\\n|"))(?:(?!\\n)[^\n"]){0,80}$/.exec(before) ?? [];
+  const [end = ""] = /^(?:(?!\\n)[^\n"]){0,60}(?=\s|$|\\n|")/.exec(after) ?? [];
+  const line = `${start}…${end}`.replace(/^[\s|,;]+|[\s|,;]+$/g, "");
+  return /\p{L}/u.test(line) || !name ? line : `${name}: ${line}`;
+}
+
+/** The secrets of a text with their lines, and what has yet to be decided. */
 function lookAt(
   text: string,
   source: string,
@@ -251,16 +258,16 @@ function lookAt(
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    const isNamed = known.isRefused === true && namesPassword(candidate.name) && !candidate.isInWords;
-    if ((candidate.isSure || isNamed) && !isSpared(candidate)) known.found.set(value, candidate.name);
-    if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
+    const isNamed = known.isRefused === true && namesSecret(candidate.name);
+    if ((candidate.isSure || isNamed) && !isSpared(candidate)) known.found.set(value, lineOf(candidate));
+    if (isSecret(value, known) && !found.has(value)) found.set(value, lineOf(candidate));
     return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
   });
-  for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
+  for (const [value, line] of knownIn(text, known)) if (!found.has(value)) found.set(value, line);
   return { found, excerpt };
 }
 
-/** Without a verdict everything counts as a secret, so the user is asked, until the turn ends. */
+/** Without a verdict the user is asked about what looks like a secret by itself. A mere guess hides nothing. */
 async function decide(
   { text, marked, rest }: Excerpt,
   source: string,
@@ -278,14 +285,17 @@ async function decide(
   const isKnown = forms.every((form) => known.harmless.has(form));
   const opening = isKnown ? [] : await findSecrets(lines);
   if (opening?.length === 0) for (const form of forms) known.harmless.add(form);
+  const leaveOpen = (candidate: Candidate) => {
+    if (candidate.isLikely) known.undecided.set(coreOf(candidate.value), lineOf(candidate));
+  };
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
-      if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
-      else if (opening.includes(mark)) known.found.set(coreOf(candidate.value), candidate.name);
+      if (!opening) leaveOpen(candidate);
+      else if (opening.includes(mark)) known.found.set(coreOf(candidate.value), lineOf(candidate));
       else addHarmless(candidate, source, known);
   for (const candidate of rest)
     if (opening?.length === 0) addHarmless(candidate, source, known);
-    else known.undecided.set(coreOf(candidate.value), candidate.name);
+    else leaveOpen(candidate);
 }
 
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
@@ -346,7 +356,7 @@ function hide(
   const shown = changeCandidates(text, source, (candidate) => {
     const value = coreOf(candidate.value);
     const mayOpen =
-      isSecret(value, known) || (isStopped && isLikely(candidate) && !isHarmless(candidate, source, known));
+      isSecret(value, known) || (isStopped && candidate.isLikely && !isHarmless(candidate, source, known));
     return mayOpen && !allowed.has(value) ? HIDDEN_VALUE : candidate.value;
   });
   const others = knownIn(shown, known).flatMap(([value]) => (allowed.has(value) ? [] : value));

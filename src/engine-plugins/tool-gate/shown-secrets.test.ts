@@ -148,6 +148,7 @@ it.each([
     '[\n{\n"note": "das Passwort ist ?",\n"id": 1\n},\n{\n"id": 2\n}\n]',
   ],
   ["a.txt", "Alarm: 4711, Tresor: 8830", "Alarm: ?, Tresor: ?"],
+  ["letter.docx", "Unit 4, Yard 2 | Gas Safe 514 882", "Unit 4, Yard 2 | Gas Safe ?"],
   // Years and pairs of digits open doors and safes too.
   [
     "a.txt",
@@ -229,6 +230,10 @@ it.each([
 });
 
 it.each([
+  [
+    "log",
+    "社保名单.csv 1142 字节\n身份证号码：510104198001011234\n3 IMG_4022 (1).JPG\n| Hannah | 1831 |\nabt 1824",
+  ],
   ["ls -l", "total 4816\n-rw-r--r-- 1 kai kai 4096 Dec 29 04:13 a.txt"],
   ["a.docx", "نخدمكم منذ ١٩٨٧\nمبيعات ديسمبر ٢٠٢٦"],
   [

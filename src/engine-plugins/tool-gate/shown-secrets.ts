@@ -1,11 +1,21 @@
 import { distinct, forSearch } from "../../shared/values/index.ts";
 import { stepsIn } from "./lock-steps.ts";
-import { COMBINATION, LOCK, namesCode, namesLock, namesPassword, PASSWORD } from "./secret-names.ts";
+import {
+  LOCK,
+  namesCode,
+  namesKey,
+  namesLock,
+  namesPassword,
+  namesSecret,
+  PASSWORD,
+  SECRET,
+} from "./secret-names.ts";
 import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
 import {
   couldBePassword,
   isCodeNumber,
   isIssuedKey,
+  isKeyLike,
   isMachineMade,
   isOdd,
   isPasswordLike,
@@ -22,6 +32,8 @@ export interface Candidate {
   readonly name: string;
   /** Nothing else looks like it. */
   readonly isSure?: boolean;
+  /** Its form or its name says that it is one. All else is a guess, which hides nothing where no model can judge it. */
+  readonly isLikely: boolean;
   /** It may tell in words how to open a lock, and only its numbers are secret. */
   readonly isInWords?: boolean;
   /** What stands around it in its line. */
@@ -31,16 +43,11 @@ export interface Candidate {
 /** Puts something else, or the same again, in the place of a value. */
 export type Change = (candidate: Candidate) => string;
 
-/** Enough to hide it where nobody can be asked. */
-export const isLikely = ({ value, name, isSure }: Candidate): boolean =>
-  isSure || isPasswordLike(value) || isMachineMade(value) || value.includes(" ") || namesPassword(name);
-
 /** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
 const NOTES = String.raw`[\p{L}\d_ -]*\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\w)`;
 const IS_ABOUT_LOCK = new RegExp(`(?:${LOCK})${NOTES}`, "u");
 const IS_LIST = new RegExp(
-  `(?:${PASSWORD}|pass(?!port|ag)|log-?in|zugang)${NOTES}|` +
-    "\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)",
+  `(?:${SECRET}|log-?in|zugang)${NOTES}|\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)`,
   "u",
 );
 
@@ -96,7 +103,8 @@ export function changeInPieces(text: string, source: string, change: Change): st
   };
   const withoutKeys = text.replace(
     PRIVATE_KEY,
-    (_all, begin, name, value) => begin + change({ value, name, isSure: true, around: ["", ""] }),
+    (_all, begin, name, value) =>
+      begin + change({ value, name, isSure: true, isLikely: true, around: ["", ""] }),
   );
   const pieces = piecesOf(withoutKeys, hasNames, hasLocks);
   const changeAll = (change: Change, isWary: boolean) => {
@@ -135,7 +143,8 @@ const EXPLAINED = [
   // Cells of a workbook, in formulas and where our scripts name them.
   /(?:^|[|;,\t(])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
   /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*(?:["'`]| \()/,
-  // Files and commits.
+  // Files, also their copies, and commits.
+  /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
   // What a test is given stands in its name.
   /\w\[⟦/,
@@ -182,18 +191,21 @@ function changeInPart(
   { hasNames, hasLocks, isList, isAboutLock, isProgram, isData, isPlace, isWary }: Surroundings,
   change: Change,
 ): string {
-  const changeWhole = (value: string, name: string) => {
+  const isLikely = (value: string, name: string) =>
+    isList || isKeyLike(value) || namesSecret(name) || namesKey(name);
+  const changeWhole = (value: string, name: string, isSeen = false) => {
     const [before, after] = [
       line.slice(0, line.indexOf(value)),
       line.slice(line.indexOf(value) + value.length),
     ];
-    return before + change({ value, name, around: [row[0] + before, after + row[1]] }) + after;
+    const around = [row[0] + before, after + row[1]] as const;
+    return before + change({ value, name, isLikely: isSeen || isLikely(value, name), around }) + after;
   };
   const whole = coreOf(line);
   if (namesPassword(label) && couldBePassword(whole) && (isCell ? whole.length < 60 : !/\s/.test(whole)))
     return changeWhole(whole, label);
   const [, words] = PURSE_WORDS.exec(line) ?? [];
-  if (words) return changeWhole(words, label);
+  if (words) return changeWhole(words, label, true);
   const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
   if (/\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
   const isCode = isProgram && !COMMENT.test(line);
@@ -231,7 +243,8 @@ function changeInPart(
     // Programs name what they keep.
     if (!isCodeNumber(value, mayBeYear, isWary) || /"\s*:\s*$/.test(before)) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
-    const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
+    // Before a word it counts or measures something.
+    const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext) && !/^\s?\p{L}/u.test(after);
     return (
       namesCode(line) ||
       (hasLock && isCodeNumber(value, mayBeYear, false)) ||
@@ -241,14 +254,19 @@ function changeInPart(
 
   function withoutSteps(from: number, to: number): string {
     const text = line.slice(from, to);
-    const steps = mayHaveSteps ? stepsIn(text, isBelowLock) : null;
+    const isNamed = isBelowLock || namesLock(row[0] + line.slice(0, from));
+    const steps = mayHaveSteps ? stepsIn(text, isNamed, isBelowLock) : null;
     if (!steps) return text;
     const [start, end] = steps;
     const [before, after] = [line.slice(0, from + start), line.slice(from + end)];
     const name = nameIn(before) || lock || label;
     const around = [row[0] + before, after + row[1]] as const;
     const value = text.slice(start, end);
-    return text.slice(0, start) + change({ value, name, isInWords: true, around }) + text.slice(end);
+    return (
+      text.slice(0, start) +
+      change({ value, name, isLikely: false, isInWords: true, around }) +
+      text.slice(end)
+    );
   }
 
   let changed = "";
@@ -259,7 +277,6 @@ function changeInPart(
     const { skipped, address, user, inAddress, phrase, inQuotes, quoted, lone, whole, grouped, token } =
       match.groups ?? {};
     if (skipped || (address && !inAddress)) continue;
-    if (phrase && mayHaveSteps && isCombination(line, phrase)) continue;
     const named = inAddress ?? phrase ?? inQuotes ?? quoted ?? lone;
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
@@ -284,18 +301,14 @@ function changeInPart(
     const name = rowNameIn(before) || nameIn(before) || label;
     changed +=
       withoutSteps(end, start) +
-      change({ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] });
+      change({
+        ...{ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] },
+        isLikely: Boolean(inAddress) || isLikely(value, nameIn(before) || label),
+      });
     end = start + value.length;
   }
   return changed + withoutSteps(end, line.length);
 }
-
-const COMBINATIONS = new RegExp(COMBINATION, "giu");
-/** Not a password of several words, though it stands behind a name for one. */
-const isCombination = (line: string, phrase: string): boolean =>
-  stepsIn(phrase, false) !== null &&
-  !phrase.split(" ").some(isOdd) &&
-  !namesPassword(line.replace(COMBINATIONS, ""));
 
 /** The rest of a path with a space in it. */
 const isCutOff = (value: string, before: string) =>

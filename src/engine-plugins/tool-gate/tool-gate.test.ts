@@ -43,7 +43,7 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
   isAnswering = true;
   expect(await read("1A")).toMatch(/^1A_KEY=9f86/);
   const excerpt = expect.stringMatching(/^1A_KEY=⟦1 [0aA]+⟧$/);
-  expect(asked.slice(2)).toMatchObject([{ excerpt }, { secretNames: ["1A_KEY"] }]);
+  expect(asked.slice(2)).toMatchObject([{ excerpt }, { secretLines: ["1A_KEY=…"] }]);
 });
 
 it("names the mail in which a password stands, since the call has only its number", async () => {
@@ -53,7 +53,7 @@ it("names the mail in which a password stands, since the call has only its numbe
   const result = { title: "", output: JSON.stringify({ ok: true, message }), metadata: {} };
   const call = { tool: "mail_read_mail", sessionID: "ses_5", callID: "c", args: { uid: 7 } };
   await hooks["tool.execute.after"]?.(call, result);
-  expect(asked.at(-1)).toMatchObject({ secretNames: ["The door code is"], secretMail: "Key handover" });
+  expect(asked.at(-1)).toMatchObject({ secretLines: ["The door code is …."], secretMail: "Key handover" });
 });
 
 it("gives what may open a locked file to programs that read documents, and to no other", async () => {

@@ -60,7 +60,11 @@ const CODE = /^(?:\d{4}|\d{6}|\d{8})[#*]?$|^\d{4}(?: \d{4})+$|^\d\d?([ /-])\d\d?
 export function isCodeNumber(value: string, mayBeYear: boolean, isWary: boolean): boolean {
   const folded = forSearch(value);
   const isCode = CODE.test(folded) || (isWary && /^\d{3,8}[#*]?$/.test(folded));
-  return isCode && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d(?: (?:19|20)\d\d)*$/.test(folded));
+  return (
+    isCode &&
+    !NO_CODE.test(folded) &&
+    (mayBeYear || !/^(?:1[5-9]|20)\d\d(?: (?:1[5-9]|20)\d\d)*$/.test(folded))
+  );
 }
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
@@ -70,6 +74,10 @@ export function isMachineMade(value: string): boolean {
     /^(?=.*\d)[\w+/=.~-]{16,}$/.test(value) && !isKnownForm(value) && changes.length / value.length > 0.18
   );
 }
+
+/** In the form of a key, and of no checksum or id. */
+export const isKeyLike = (value: string): boolean =>
+  isIssuedKey(value) || (isMachineMade(value) && /[a-z]/.test(value) && /[A-Z]/.test(value));
 
 const WORD_WITH_NUMBER = /^\p{L}{4,}[^\p{L}\p{N}\s]?\d{2,8}[^\p{L}\p{N}\s]?$/u;
 const MIXED = /^(?=.*[a-z])(?=.*[A-Z])(?=.{6})(?:[A-Za-z]{0,3}\d){2,}[A-Za-z]{0,3}$/;

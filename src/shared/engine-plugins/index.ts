@@ -53,8 +53,8 @@ export interface GatedCall {
   readonly unnamedAddresses: readonly string[];
   /** What earlier commands have left in the temp folders. */
   readonly madeTempFiles: readonly string[];
-  /** The call has run, and its result would show the model the passwords or keys that go by these names. */
-  readonly secretNames?: readonly string[];
+  /** The call has run, and its result would show the model the passwords or keys of these lines, which "…" stands for. */
+  readonly secretLines?: readonly string[];
   /** The subject of the mail in which they stand. */
   readonly secretMail?: string;
 }

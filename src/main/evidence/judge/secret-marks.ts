@@ -43,7 +43,7 @@ export async function findSecretMarks(
   };
   try {
     const marks = await ask();
-    // Without an answer the user is asked about everything, so a service that was busy for a moment gets a second chance.
+    // Without an answer a mere guess is shown, so a service that was busy for a moment gets a second chance.
     return marks ?? (signal?.aborted || performance.now() >= end ? null : await ask());
   } catch (error) {
     log.warn("judge unavailable: %s", errorMessage(error));

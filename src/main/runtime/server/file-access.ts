@@ -39,10 +39,10 @@ export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>
   return isScript ? { permission: "playwright_browser_evaluate", metadata: { url } } : null;
 }
 
-/** The call has run. Its result waits, and shows the values of these names once the user agrees. */
+/** The call has run. Its result waits, and shows the values that are missing in these lines once the user agrees. */
 export function secretsQuestion(
   args: Readonly<Record<string, unknown>>,
-  names: readonly string[],
+  lines: readonly string[],
   { subject = "", directory = "" } = {},
 ): GateQuestion {
   const command = readToolInput(args, "command");
@@ -52,7 +52,7 @@ export function secretsQuestion(
     : { filePath: readToolInput(args, "filePath") || fileOpenedBy(args)?.file };
   return {
     permission: SHOWS_SECRETS,
-    metadata: { ...source, subject, secrets: names.filter(Boolean).join("\n") },
+    metadata: { ...source, subject, secrets: lines.join("\n") },
   };
 }
 

@@ -245,10 +245,10 @@ function readCall(
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
   const input = inputOf(args);
   const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
-  const secretNames = textsOf(body.secretNames);
+  const secretLines = textsOf(body.secretLines);
   const question =
-    secretNames.length > 0
-      ? secretsQuestion(input, secretNames, { subject: textOf(body.secretMail), directory })
+    secretLines.length > 0
+      ? secretsQuestion(input, secretLines, { subject: textOf(body.secretMail), directory })
       : questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
           isAskedAbout: body.isAskedAbout === true,
@@ -262,7 +262,7 @@ function readCall(
     patterns: [],
     always: [],
     // A call whose result waits has run. Named here it would be told as one that did not.
-    tool: { messageID: "", callID: secretNames.length > 0 ? "" : textOf(callID) },
+    tool: { messageID: "", callID: secretLines.length > 0 ? "" : textOf(callID) },
   };
   return { ...call, request };
 }

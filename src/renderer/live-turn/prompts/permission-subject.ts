@@ -7,7 +7,7 @@ import {
   timeOfMail,
   writtenPaths,
 } from "../../../shared/turn/index.ts";
-import { type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getDateLocale, t } from "../../base/index.ts";
 
 /** Fields that change nothing about what the call does. */
@@ -115,11 +115,10 @@ function tellPlace(place: string): string {
   return place.endsWith("/") ? t("permission.filesIn", { folder: shown.slice(0, -1) || shown }) : shown;
 }
 
-/** What a command has read, where its words name a file. */
+/** What was read. Its lines tell the user more than the command that has read them. */
 export function readingSubject(input: LooseRecord = {}): Subject {
   const { command, ...read } = input;
-  const isNamed = listOf(read.paths).length > 0;
-  return isNamed ? { ...permissionSubject(read), folded: texts(textOf(command)) } : permissionSubject(input);
+  return { ...permissionSubject(read), folded: texts(textOf(command)) };
 }
 
 /** The files, and what is to stand in them. */

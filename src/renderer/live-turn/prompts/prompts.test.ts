@@ -84,9 +84,9 @@ test("a card shows first what its reader can judge, and folds away only what tha
     const places = { deletes: ["/srv/a.jpg"], changes: ["/srv/1.doc", "/srv/\u202Eb/"] };
     const command = "mv /srv/1.doc /srv/2.doc; rm /srv/a.jpg";
     base.askPermission("p8", "bash", { command, description: "Sorts them" }, places);
-    base.askPermission("p9", "show_secrets", { command: "cat a.txt", paths: ["a.txt"], secrets: "PIN" });
+    base.askPermission("p9", "show_secrets", { command: "cat a.txt", paths: ["a.txt"], secrets: "PIN: …" });
   });
-  const read = "Files: a.txt\nPasswords and keys: PIN";
+  const read = "Files: a.txt\nLines in question (“…” stands for the value): PIN: …";
   expect([await seen(/passwords/), await unfolded(/passwords/)]).toEqual([[read], [read, "cat a.txt"]]);
   expect(await seen(/web page/)).toEqual(["Fills in:\nStreet: Hill 5\nGift: true"]);
   expect(await seen(/Run a command$/)).toEqual([
