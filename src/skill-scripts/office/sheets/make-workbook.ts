@@ -14,6 +14,7 @@ import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
+import { legibleWidths, smallLetters } from "./legible-widths.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
@@ -34,6 +35,8 @@ const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
 const MAX_LISTED = 50;
+const SMALL_PRINT =
+  "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, or part the table.";
 const HARDLY_LONGER = 1.2;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
@@ -92,6 +95,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const read = cellsRead(sheets);
   const early: string[] = [];
   const datesAsText: string[] = [];
+  const printedLetters: Record<string, number> = {};
   const fill = (workbook: ExcelJS.Workbook) => {
     workbook.creator = "";
     workbook.lastModifiedBy = "";
@@ -99,6 +103,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       const added = addSheet(workbook, { title: usualTitle, ...sheet }, { font, accent, isWithComma, read });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
+      if (added.letters) printedLetters[sheet.name] = added.letters;
     }
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
@@ -109,6 +114,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
     ...(datesAsText.length && { datesAsText: datesAsText.slice(0, MAX_LISTED) }),
     ...datesTooEarly(early),
+    ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
   };
 });
 
@@ -167,7 +173,6 @@ function addSheet(
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
-  let sheetWidth = 0;
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
   const filled = columns.map((column, index) => {
@@ -210,8 +215,6 @@ function addSheet(
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
     const width = widthForLines(column.width ?? columnWidth(widest), body);
-    place.width = width;
-    sheetWidth += width;
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
       rightToLeft ? "rtl" : "ltr",
@@ -219,6 +222,19 @@ function addSheet(
     );
     return { cells, width, format, side, isFigures: body.some(isFigure) };
   });
+  const widths = legibleWidths(
+    filled.map(({ width }) => width),
+    (index) => {
+      const { cells = [], width = 0 } = filled[index] ?? {};
+      // Somebody wants that width.
+      if (columns[index]?.width) return { least: width, texts: [] };
+      const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
+      const figures = cells.reduce((most, cell) => (isText(cell) ? most : Math.max(most, widthOf(cell))), 0);
+      return { least: columnWidth(figures), texts: cells.filter(isText).map(({ value }) => String(value)) };
+    },
+  );
+  for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
+  const sheetWidth = widths.reduce((sum, width) => sum + width, 0);
   if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
   worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
@@ -227,9 +243,10 @@ function addSheet(
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
     const target = worksheet.getRow(row + 1);
     let lines = role === "body" ? sheet.lines : 1;
-    for (const [index, { cells, width, format, side, isFigures }] of filled.entries()) {
+    for (const [index, { cells, format, side, isFigures }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
+      const width = widths[index] ?? 0;
       // A figure may later take the place of "absent", or of nothing.
       const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
       const isRight = role === "header" ? isFigures : isFigure(cell) || isForFigure;
@@ -270,7 +287,7 @@ function addSheet(
     target.height = rowHeight(row + 1, lines);
     target.commit();
   }
-  return { early: rangesOf(early), datesAsText: rangesOf(datesAsText) };
+  return { early: rangesOf(early), datesAsText: rangesOf(datesAsText), letters: smallLetters(widths) };
 }
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };

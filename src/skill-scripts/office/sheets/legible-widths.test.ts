@@ -1,0 +1,40 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { makeWorkbook } from "./make-workbook.ts";
+
+test("texts get more lines on paper rather than tiny letters, and what nothing helps is told", async () => {
+  const cwd = scratchFolder();
+  const summary = "The father's will leaves the mill to John and the smithy to his nephew. ".repeat(2);
+  const header = (name: string, format?: string) => ({ header: name, format });
+  const letters = {
+    name: "Letters",
+    columns: [
+      header("Sent", "datetime"),
+      header("Paid", "decimal"),
+      ..."abcdef".split("").map((a) => header(a)),
+    ],
+    rows: [
+      ["2026-11-30 14:05", 1234567.5, "https://archive.example.test/letters/1884", ...Array(5).fill(summary)],
+    ],
+  };
+  const months = Array.from({ length: 24 }, (_, month) => ({ header: `M${month}`, format: "decimal" }));
+  const year = { name: "Months", columns: months, rows: [months.map(() => 1234.5)] };
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [letters, year] }));
+  const { stdout } = await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  expect(JSON.parse(stdout).toPrint.letters).toEqual({ Months: expect.any(Number) });
+
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet(
+    "Letters",
+  );
+  const [sent = 0, paid = 0, address = 0, ...texts] = letters.columns.map(
+    (_, index) => sheet?.getColumn(index + 1).width ?? 0,
+  );
+  // None of these may break: a figure or a date would read "####".
+  expect([sent > 16, paid > 12, address > 41]).toEqual([true, true, true]);
+  expect(texts.reduce((sum, width) => sum + width, sent + paid + address)).toBeLessThan(170);
+  const lines = Math.ceil(summary.length / Math.min(...texts));
+  expect(sheet?.getRow(2).height).toBeGreaterThanOrEqual(15 * lines);
+});

@@ -1,0 +1,53 @@
+/*
+ * A sheet prints on one page's width, so one with several columns of texts would have letters that nobody can read, above an
+ * empty page. Its texts get more lines there instead.
+ */
+import { textWidth } from "../look.ts";
+
+/** Of a page on its side, with letters of ten points. */
+const PAGE_WIDTH = 137;
+const LETTERS = 10;
+/** With letters of about eight points. */
+const LEGIBLE_WIDTH = 165;
+/** Below that the model is told, which sees no paper. */
+const SMALL_LETTERS = 7;
+/** More lines than a row can be high. */
+const MAX_LINES = 25;
+const BESIDE_TEXT = 4;
+
+interface Need {
+  /** What cannot stand in several lines, such as a figure. */
+  readonly least: number;
+  readonly texts: readonly string[];
+}
+
+/** Of columns with these widths, with as few more lines as it takes, or as many as a row can have. */
+export function legibleWidths(widths: readonly number[], needOf: (column: number) => Need): number[] {
+  if (sumOf(widths) <= LEGIBLE_WIDTH) return [...widths];
+  const needs = widths.map((width, column) => {
+    const { least, texts } = needOf(column);
+    const lines = texts.flatMap((text) => text.split("\n"));
+    const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
+    return { width, least: Math.max(least, widestOf(words) + BESIDE_TEXT), text: widestOf(lines) };
+  });
+  for (let lines = 2; ; lines += 1) {
+    const narrower = needs.map(({ width, least, text }) =>
+      Math.min(width, Math.max(least, Math.ceil(text / lines) + BESIDE_TEXT)),
+    );
+    if (sumOf(narrower) <= LEGIBLE_WIDTH || lines === MAX_LINES) return narrower;
+  }
+}
+
+/** In points, for a sheet that prints in small ones. */
+export function smallLetters(widths: readonly number[]): number | undefined {
+  const letters = (LETTERS * PAGE_WIDTH) / sumOf(widths);
+  return letters < SMALL_LETTERS ? Math.round(letters) : undefined;
+}
+
+/** Chinese breaks anywhere. */
+const UNBROKEN = /[!-\u2e7f]+/g;
+
+const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
+
+const widestOf = (texts: readonly string[]) =>
+  texts.reduce((most, text) => Math.max(most, textWidth(text)), 0);
