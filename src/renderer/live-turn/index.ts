@@ -5,8 +5,10 @@ export { setCharacterCardRenderer } from "./blocks/index.ts";
 export {
   addDiffEntry,
   clearDiffEntries,
+  getSessionDiffEntries,
   initDiffPanel,
   onDiffEntriesChange,
+  resolveTurnDiffEntries,
 } from "./changes/index.ts";
 export * from "./model/index.ts";
 export { patchLiveToolClocks, renderTodoItems } from "./process/index.ts";

@@ -1,5 +1,11 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { atNextFrame, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
+import {
+  atNextFrame,
+  getSessionDiffEntries,
+  type RuntimeSession,
+  resolveTurnDiffEntries,
+  runtimeStore,
+} from "../../live-turn/index.ts";
 import { isCurrentRetryTarget } from "./answer-model.ts";
 import {
   committedMessagesForRender,
@@ -59,9 +65,18 @@ function wantedEntries(view: SessionView, session: RuntimeSession, options: Comm
   return [...wanted.values()];
 }
 
-function isDrawn({ drawn }: SessionView, { key, message }: Entry): boolean {
+/** What commands have changed is known only after the answer, and that of a stopped turn does not hold it. */
+function changedFilesOf({ sessionId }: SessionView, message: ConversationMessage): number {
+  if (message.role !== "assistant") return 0;
+  const turn = { turnId: turnIdOf(message), fileChanges: message.record?.fileChanges ?? [] };
+  return resolveTurnDiffEntries(turn, sessionId).length;
+}
+
+function isDrawn(view: SessionView, { key, message }: Entry): boolean {
+  const { drawn } = view;
   const known = drawn.get(key);
   if (!known || !looksSame(known.message, message)) return false;
+  if (known.changedFiles !== changedFilesOf(view, message)) return false;
   // The next comparison is with the newest copy, which is mostly the very same.
   if (known.message !== message) drawn.set(key, { ...known, message });
   return true;
@@ -77,6 +92,7 @@ function isUnchanged(view: SessionView, session: RuntimeSession, options: Commit
     liveTurn?.final,
     options.trim,
     options.windowCount,
+    getSessionDiffEntries(view.sessionId).length,
   ];
   const isSame = view.drawing === null && from.every((part, index) => part === view.drawnFrom[index]);
   view.drawnFrom = from;
@@ -144,7 +160,7 @@ function drawEntry(view: SessionView, { key, message }: Entry): void {
   const known = drawn.get(key)?.article ?? null;
   const current = known ?? live?.article ?? null;
   const article = drawMessage(view, message, key, isAnswer ? current : null);
-  drawn.set(key, { message, article });
+  drawn.set(key, { message, article, changedFiles: changedFilesOf(view, message) });
   if (article && current?.isConnected && current !== article) current.before(article);
   for (const old of [known, live?.article]) if (old && old !== article) removeArticle(old);
 }

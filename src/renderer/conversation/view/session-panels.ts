@@ -24,6 +24,8 @@ export interface DrawnMessage {
   readonly message: ConversationMessage;
   /** Null for a message that is nothing to see. */
   readonly article: HTMLElement | null;
+  /** How many it tells of. */
+  readonly changedFiles: number;
 }
 
 /** A turn on the page whose answer is not committed yet. */

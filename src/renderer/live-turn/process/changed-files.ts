@@ -7,12 +7,12 @@ import type { EntryContext } from "./model/render-view.ts";
 import { counted } from "./model/summary.ts";
 import { createRevertButton } from "./revert-turn.ts";
 
-type Place = Pick<EntryContext, "sessionId" | "turnId">;
+type Place = Pick<EntryContext, "sessionId" | "turnId" | "isStopped">;
 
 /** The files that a turn changed, and the way to take all of that back. */
 export function renderChangedFilesGroup(
   files: readonly ChangedFile[],
-  { sessionId, turnId }: Place,
+  { sessionId, turnId, isStopped }: Place,
 ): HTMLElement {
   const body = el("div", "assistant-process-changes");
   const list = el("div", "assistant-process-changes-list");
@@ -20,7 +20,7 @@ export function renderChangedFilesGroup(
   body.append(list);
   if (sessionId && turnId) body.append(createRevertButton({ sessionId, turnId }, files));
   return createFold("assistant-process-group assistant-process-group-changes", {
-    text: headingOf(files),
+    text: headingOf(files, isStopped),
     body,
   });
 }
@@ -33,14 +33,14 @@ export function updateChangedFilesGroup(
   const fresh = renderChangedFilesGroup(files, place);
   const [present, wanted] = [group, fresh].map((element) => element.lastElementChild);
   if (!present || !wanted || present.isEqualNode(wanted)) return;
-  writeFoldText(group, headingOf(files));
+  writeFoldText(group, headingOf(files, place.isStopped));
   present.replaceWith(wanted);
 }
 
 /** A file that is gone may be the price of a mistake, such as two photos that got one name. */
-function headingOf(files: readonly ChangedFile[]): string {
+function headingOf(files: readonly ChangedFile[], isStopped: boolean): string {
   const deleted = files.filter(({ isDeleted }) => isDeleted).length;
-  const texts = [counted("timeline.changedFiles", files.length)];
+  const texts = [counted(isStopped ? "timeline.changedBeforeStop" : "timeline.changedFiles", files.length)];
   if (deleted > 0) texts.push(counted("timeline.deletedFiles", deleted));
   return texts.join(" · ");
 }

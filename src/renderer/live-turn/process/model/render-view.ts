@@ -19,6 +19,8 @@ export interface EntryContext {
   readonly sessionId: string;
   readonly turnId: string;
   readonly sealed: boolean;
+  /** By the user, in the middle of its work. */
+  readonly isStopped: boolean;
   /** By the id of the call that they ran under. */
   readonly childTools: ReadonlyMap<string, readonly ToolEntry[]>;
 }
@@ -76,6 +78,7 @@ export function prepareProcessRenderView(
       sessionId,
       turnId: turn.turnId,
       sealed,
+      isStopped: turn.final?.type === "turn.interrupted",
       childTools,
     },
     diffEntries,
