@@ -97,10 +97,50 @@ test("a file that a later turn moved on or deleted stands nowhere that it has le
   await bench.page.locator("#diffToggleBtn").click();
   const shown = await textsOf(".diff-file-header");
   expect(shown.map((text) => text.split("\n").slice(0, 2).join(" "))).toEqual([
-    "/ws/c.jpg Deleted",
     "/ws/d.jpg Deleted",
     "/ws/e.jpg Moved from /ws/b.jpg",
+    "/ws/c.jpg Deleted",
   ]);
+});
+
+test("one task's work goes back without that of others, and what it moved into a folder is one line", async () => {
+  await change("letters.xlsx", { turnId: "t0", status: "added" });
+  const photos = ["a", "b", "c", "d", "e"].map((name) => `${name}.jpg`);
+  for (const [index, name] of photos.entries()) {
+    const moved = `/ws/${index < 4 ? 2019 : 2020}/${name}`;
+    await change(name, { status: "deleted", movedTo: moved });
+    await change(name, { status: "added", filePath: moved, movedFrom: `/ws/${name}` });
+  }
+  await inPage(({ pushEvents, runtimeStore }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    runtimeStore.getRuntimeSession("a").committedMessages = [
+      { role: "user", turnId: "t0", content: "make a table" },
+      { role: "user", turnId: "t1", content: "sort my photos" },
+    ];
+  });
+  await bench.page.locator("#diffToggleBtn").click();
+  await change("letters.xlsx", { turnId: "t0", status: "added" });
+  expect(await textsOf(".diff-task-name")).toEqual(["“sort my photos”", "“make a table”"]);
+  expect(await shownFiles()).toEqual(["/ws/2019/", "/ws/2020/e.jpg", "/ws/letters.xlsx"]);
+  await bench.page.getByRole("button", { name: /2019/ }).click();
+  // The list is drawn anew with each change.
+  await change("letters.xlsx", { turnId: "t0", status: "added" });
+  expect(await shownFiles()).toHaveLength(7);
+
+  await press("Reject these");
+  await expect.poll(question).toContain("sort my photos");
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  const files = photos.map((name, index) => `/ws/${index < 4 ? 2019 : 2020}/${name}`);
+  await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", files, "t1"]]);
+});
+
+test("a stopped turn tells of the files that its commands have changed, though they are found later", async () => {
+  await inPage(({ pushEvents }) =>
+    pushEvents("a", "t1", ["turn.interrupted", { record: { turnId: "t1", terminal: "turn.interrupted" } }]),
+  );
+  await change("a.jpg");
+  const told = bench.page.getByText("1 file was changed before the stop");
+  await expect.poll(() => told.count()).toBe(1);
 });
 
 test("the user is asked before a file goes back that they may have changed themselves", async () => {
@@ -303,7 +343,7 @@ test("what could not be taken back stays, with the reason", async () => {
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });
-  await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
+  await expect.poll(shownFiles).toEqual(["/ws/open.db", "/ws/edited.md"]);
   expect(await textsOf(".toast")).toEqual([
     "New files removed: added.md. They are in the trash, or in “Versions”.",
     "Edited since, and left as it is: edited.md",

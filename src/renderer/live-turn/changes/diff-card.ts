@@ -89,7 +89,7 @@ function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
 }
 
 /** With its last slash; files of one name are told apart by it. */
-function folderOf(filePath: string): string {
+export function folderOf(filePath: string): string {
   const relative = inWorkspace(filePath);
   return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
 }

@@ -4,6 +4,7 @@ import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/inde
 import { runtimeStore } from "../runtime.ts";
 import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
+import { createDiffGroups } from "./diff-groups.ts";
 import { acceptFileChange, loadOpenChanges, rejectFileChanges } from "./review.ts";
 
 const MANY_FILES = 50;
@@ -15,6 +16,7 @@ export function initDiffPanel(): void {
   // Unfolded, it would leave a small window one line of the answer.
   list.hidden = true;
   const header = createHeader(list, () => cards.map(({ entry }) => entry));
+  const arrange = createDiffGroups();
   let cards: DiffCard[] = [];
   let shownTurn: string | null = null;
   panel.classList.add("diff-panel");
@@ -38,7 +40,7 @@ export function initDiffPanel(): void {
         )
       );
     });
-    list.replaceChildren(...cards.map(({ element }) => element));
+    list.replaceChildren(...arrange(cards));
     panel.hidden = cards.length === 0;
     header.update(cards.length);
     if (focused) restoreFocus(focused, cards, header.toggle);
@@ -52,6 +54,8 @@ export function initDiffPanel(): void {
     render();
     load();
   };
+  // After a start, the changes are known before the messages by which their tasks are called.
+  header.toggle.addEventListener("click", () => render());
   store.on("activeSessionId", showConversation);
   // Whoever comes back may have committed something.
   addEventListener("focus", load);

@@ -99,7 +99,7 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
 }
 
 /** A task is called by the user's own words, by which it is known again. */
-function nameTask(turnId: string | undefined): string {
+export function nameTask(turnId: string | undefined): string {
   const session = runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "");
   const request = session?.committedMessages.find(
     (message) => message.role === "user" && message.turnId === turnId,

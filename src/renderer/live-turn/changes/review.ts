@@ -74,6 +74,8 @@ interface Rejection {
   changes?: readonly FileDiff[];
   /** The turn that the user regrets. */
   latest?: string | undefined;
+  /** What the button is called that the user pressed. */
+  name?: string;
 }
 
 /**
@@ -82,7 +84,12 @@ interface Rejection {
  */
 export async function rejectFileChanges(
   entries: readonly FileDiff[],
-  { turnId, changes = entries, latest = changes.at(-1)?.turnId }: Rejection,
+  {
+    turnId,
+    changes = entries,
+    latest = changes.at(-1)?.turnId,
+    name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject"),
+  }: Rejection,
 ): Promise<void> {
   const sessionId = entries[0]?.sessionId ?? "";
   const filePaths = entries.map(({ filePath }) => filePath);
@@ -97,7 +104,7 @@ export async function rejectFileChanges(
     return;
   }
   const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
-  if (!(await confirmReject(entries, foreseen, { changes, latest, unclear }))) return;
+  if (!(await confirmReject(entries, foreseen, { changes, latest, unclear, name }))) return;
   // What has gone the main process has told of.
   tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)));
 }
@@ -110,7 +117,12 @@ function failed(error: unknown) {
 async function confirmReject(
   entries: readonly FileDiff[],
   foreseen: readonly RevertedFile[],
-  { changes, latest, unclear }: { changes: readonly FileDiff[]; latest: string | undefined; unclear: number },
+  {
+    changes,
+    latest,
+    unclear,
+    name,
+  }: { changes: readonly FileDiff[]; latest: string | undefined; unclear: number; name: string },
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
   const { details, hasMore } = foretell(entries, foreseen, changes, open);
@@ -119,7 +131,6 @@ async function confirmReject(
   // Of a new document nothing would be left, and it may be all that the task was for.
   const isWhole = foreseen.some(({ became }) => became === "removed");
   if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
-  const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
   // Whoever prints the folder next would have some of the old letters among the new.
   const message = unclear > 0 ? [...details, drawNote(t("diff.unclearStay", { count: unclear }))] : details;
   return confirmDialog({ title: t("diff.rejectTitle"), message, confirmText: name, danger: true });

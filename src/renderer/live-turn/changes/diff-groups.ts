@@ -1,0 +1,94 @@
+import check from "lucide-static/icons/check.svg?raw";
+import chevron from "lucide-static/icons/chevron-down.svg?raw";
+import undo from "lucide-static/icons/undo-2.svg?raw";
+import type { FileDiff } from "../../../shared/channels/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { el, icon, isolatedPath, t } from "../../base/index.ts";
+import { type DiffCard, folderOf } from "./diff-card.ts";
+import { nameTask } from "./outcomes.ts";
+import { acceptFileChange, rejectFileChanges } from "./review.ts";
+
+/** Fewer are read file by file. */
+const MANY_MOVED = 4;
+
+/**
+ * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
+ * without the others. Many files that a task has moved into one folder are one line there.
+ */
+export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[] {
+  const unfolded = new Set<string>();
+
+  const foldOf = (folder: string, cards: readonly DiffCard[]) => {
+    const key = `${cards[0]?.entry.turnId} ${folder}`;
+    const files = el("div", "diff-fold-files");
+    const name = el("button", "diff-file-name", { type: "button" });
+    const label = el("span", "diff-file-label", { dir: "auto", textContent: isolatedPath(folder) });
+    const count = el("span", "diff-file-status", {
+      textContent: t("diff.movedHere", { count: cards.length }),
+    });
+    name.append(icon(chevron), label);
+    const show = (isOpen: boolean) => {
+      name.setAttribute("aria-expanded", String(isOpen));
+      files.hidden = !isOpen;
+      // Hundreds of cards that nobody looks at would slow each look at the list.
+      files.replaceChildren(...(isOpen ? cards.map(({ element }) => element) : []));
+      if (isOpen) unfolded.add(key);
+      else unfolded.delete(key);
+    };
+    name.addEventListener("click", () => show(files.hidden === true));
+    show(unfolded.has(key));
+    const header = el("div", "diff-file-header");
+    header.append(name, count, actionsFor(cards));
+    const fold = el("div", "diff-file");
+    fold.append(header, files);
+    return fold;
+  };
+
+  const linesOf = (cards: readonly DiffCard[]): HTMLElement[] => {
+    const movedInto = ({ entry }: DiffCard) => (entry.movedFrom ? folderOf(entry.filePath) : "");
+    return distinct(cards.map(movedInto)).flatMap((folder) => {
+      const there = cards.filter((card) => movedInto(card) === folder);
+      return folder && there.length >= MANY_MOVED
+        ? foldOf(folder, there)
+        : there.map(({ element }) => element);
+    });
+  };
+
+  return (cards) => {
+    const turns = distinct(cards.map(({ entry }) => entry.turnId));
+    if (turns.length < 2) return linesOf(cards);
+    return turns.reverse().map((turnId) => {
+      const ofTurn = cards.filter(({ entry }) => entry.turnId === turnId);
+      const header = el("div", "diff-task-header");
+      const name = el("span", "diff-task-name");
+      // On the side of the page, whatever language the user wrote in.
+      name.append(el("bdi", "", { textContent: nameTask(turnId) }));
+      header.append(name, ...(ofTurn.length > 1 ? [actionsFor(ofTurn)] : []));
+      const group = el("section", "diff-task", { "aria-label": name.textContent ?? "" });
+      group.append(header, ...linesOf(ofTurn));
+      return group;
+    });
+  };
+}
+
+/** For several files of one task. */
+function actionsFor(cards: readonly DiffCard[]): HTMLElement {
+  const entries: FileDiff[] = cards.map(({ entry }) => entry);
+  const actions = el("span", "diff-file-actions");
+  const accept = el("button", "btn", { type: "button", title: t("diff.acceptAllHint") });
+  accept.append(icon(check), t("diff.acceptThese"));
+  accept.addEventListener("click", async () => {
+    for (const { sessionId, filePath } of entries) await acceptFileChange(sessionId, filePath);
+  });
+  const reject = el("button", "btn", { type: "button", title: t("diff.rejectAllHint") });
+  reject.append(icon(undo, { hasDirection: true }), t("diff.rejectThese"));
+  reject.addEventListener("click", async () => {
+    accept.disabled = true;
+    reject.disabled = true;
+    await rejectFileChanges(entries, { turnId: entries[0]?.turnId ?? null, name: t("diff.rejectThese") });
+    accept.disabled = false;
+    reject.disabled = false;
+  });
+  actions.append(reject, accept);
+  return actions;
+}
