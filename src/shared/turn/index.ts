@@ -28,6 +28,7 @@ export {
   type MediaPreviewLabels,
   runsSkillScript,
   toolPreview,
+  webLookUpIn,
 } from "./timeline-tool-preview.ts";
 export * from "./todo-status.ts";
 export * from "./token-usage.ts";

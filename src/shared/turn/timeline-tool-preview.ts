@@ -62,9 +62,9 @@ export const MEDIA_PREVIEW_LABELS = {
     browserLook: "查看网页",
     tovix_intent_contract_commit: "记下任务要点：",
     tovix_legal_search: "查找法律条文：",
-    tovix_capability_list: "查看可用的能力",
-    tovix_capability_status: "查看一项能力是否可用",
-    tovix_learn_web_system: "准备学习网页系统",
+    tovix_capability_list: "查看可用的能力：",
+    tovix_capability_status: "查看一项能力是否可用：",
+    tovix_learn_web_system: "准备学习网页系统：",
     runtime_pack_list: "查看可选组件",
     runtime_pack_install: "安装可选组件",
     largeFile: "查看文件",
@@ -96,9 +96,9 @@ export const MEDIA_PREVIEW_LABELS = {
     browserLook: "Look at the page",
     tovix_intent_contract_commit: "Note what is to be done:",
     tovix_legal_search: "Search the law:",
-    tovix_capability_list: "Look up what can be done here",
-    tovix_capability_status: "Check whether something can be done here",
-    tovix_learn_web_system: "Prepare to learn a web system",
+    tovix_capability_list: "Look up what can be done here:",
+    tovix_capability_status: "Check whether something can be done here:",
+    tovix_learn_web_system: "Prepare to learn a web system:",
     runtime_pack_list: "Look up optional components",
     runtime_pack_install: "Install an optional component",
     largeFile: "Look into file",
@@ -130,9 +130,9 @@ export const MEDIA_PREVIEW_LABELS = {
     browserLook: "الاطلاع على الصفحة",
     tovix_intent_contract_commit: "تدوين المطلوب:",
     tovix_legal_search: "البحث في القوانين:",
-    tovix_capability_list: "الاطلاع على ما يمكن فعله هنا",
-    tovix_capability_status: "التحقق من إمكان فعل شيء هنا",
-    tovix_learn_web_system: "التحضير لتعلم نظام ويب",
+    tovix_capability_list: "الاطلاع على ما يمكن فعله هنا:",
+    tovix_capability_status: "التحقق من إمكان فعل شيء هنا:",
+    tovix_learn_web_system: "التحضير لتعلم نظام ويب:",
     runtime_pack_list: "الاطلاع على المكوّنات الاختيارية",
     runtime_pack_install: "تثبيت مكوّن اختياري",
     largeFile: "فحص الملف",
@@ -330,12 +330,25 @@ const withSubject = (words: string, subject: string): string => {
 
 /** The skills for the web get their request as JSON, and a reader wants to know the request. */
 const WEB_SCRIPT = /\bweb(?:search|fetch)\.[cm]?js\b/;
+/** Such a command, with the paths left out, when it does nothing besides. Some shells read what stands behind a backslash. */
+const ONLY_WEB_SCRIPT = /^\s*echo '([^'\\]*)' \| web(search|fetch)\.[cm]?js\s*$/;
 const WEB_REQUEST = /"(query|url)"\s*:\s*("(?:[^"\\]|\\.)*")/;
 
-function webScriptLabel(command: string): string {
-  const [, member, value = ""] = (WEB_SCRIPT.test(command) && WEB_REQUEST.exec(command)) || [];
+/** What a command looks up on the web by our own scripts. With `isAll`, it does nothing else, and the subject is exact. */
+export function webLookUpIn(command: string) {
+  if (!WEB_SCRIPT.test(command)) return null;
+  const [, request = "", script] = ONLY_WEB_SCRIPT.exec(command.replace(SKILL_SCRIPT_RUN, "$1")) ?? [];
+  const { url, query } = fieldsOf(parseJson(request));
+  const exact = textOf(script === "fetch" ? url : query);
+  if (exact.trim()) return { tool: `web${script}`, subject: exact, isAll: true };
+  const [, member, value = ""] = WEB_REQUEST.exec(command) ?? [];
   const subject = textOf(parseJson(value));
-  return member === "url"
+  return subject.trim() ? { tool: member === "url" ? "webfetch" : "websearch", subject, isAll: false } : null;
+}
+
+function webScriptLabel(command: string): string {
+  const { tool, subject = "" } = webLookUpIn(command) ?? {};
+  return tool === "webfetch"
     ? withSubject("WebFetch", shortAddress(subject))
     : withSubject("WebSearch", subject);
 }

@@ -5,6 +5,7 @@ import {
   readToolInput,
   showHiddenSigns,
   timeOfMail,
+  webLookUpIn,
   writtenPaths,
 } from "../../../shared/turn/index.ts";
 import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
@@ -101,6 +102,8 @@ export function commandSubject(request: PermissionRequest): Subject {
   const deletes = (request.deletes ?? []).map(tellPlace);
   const changes = (request.changes ?? []).map(tellPlace);
   const { shown: command } = permissionSubject(input);
+  const lookUp = webLookUpIn(readToolInput(input, "command"));
+  if (lookUp?.isAll) return { shown: texts(lookUp.subject), folded: command };
   // What is gone for good must not be looked for among what only gets another name.
   const isMixed = deletes.length > 0 && changes.length > 0;
   const places = isMixed

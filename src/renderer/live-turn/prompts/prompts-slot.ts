@@ -6,6 +6,7 @@ import { reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
 import { hookCard, isMail, mailsCard, permissionCard, planApprovalCard } from "./request-cards.ts";
+import { lookedUpInVain } from "./vain-look-ups.ts";
 
 interface ShownCard {
   item: PromptItem;
@@ -22,7 +23,7 @@ const shownCards = new WeakMap<HTMLElement, ReadonlyMap<string, ShownCard>>();
 export function renderTurnPromptsSlot(
   host: HTMLElement,
   sessionId: string,
-  { turnId }: Pick<LiveTurn, "turnId">,
+  { turnId, tools }: Pick<LiveTurn, "turnId" | "tools">,
   view: PromptViewModel,
 ): void {
   if (!sessionId) return;
@@ -34,7 +35,7 @@ export function renderTurnPromptsSlot(
     const known = before.get(key);
     // An answer that did not arrive brings its request back under the same id.
     if (known && known.item !== item) reopenCard(known.card);
-    cards.set(key, { item, card: known?.card ?? buildCard(sessionId, turnId, item) });
+    cards.set(key, { item, card: known?.card ?? buildCard(sessionId, { turnId, tools }, item) });
   }
   const mails = view.entries.filter(isPermission).filter(isMail);
   if (mails[0] && mails.length > 1) {
@@ -69,10 +70,14 @@ const isHook = (item: PromptItem) => "hookName" in item;
 /** What is neither a question nor a hook counts as a permission, whatever else it holds. */
 const isPermission = (item: PromptItem): item is PermissionRequest => !isHook(item);
 
-function buildCard(sessionId: string, turnId: string, item: PromptItem): HTMLElement {
+function buildCard(
+  sessionId: string,
+  { turnId, tools }: Pick<LiveTurn, "turnId" | "tools">,
+  item: PromptItem,
+): HTMLElement {
   if (isQuestion(item)) return questionCard(sessionId, turnId, item);
   if (!isPermission(item)) return hookCard(sessionId, item);
   return item.toolName === "ExitPlanMode"
     ? planApprovalCard(sessionId, item)
-    : permissionCard(sessionId, item);
+    : permissionCard(sessionId, item, lookedUpInVain([...tools.values()]));
 }

@@ -166,6 +166,44 @@ test("a card shows first what its reader can judge, and folds away only what tha
     ]);
 });
 
+test("a page is asked about by its address, unless the command does more, and a mail says when nothing was found", async () => {
+  const skills = "/data/tovix-config/skills/webfetch/scripts";
+  const address = "https://a.test/hours";
+  const command = `echo '{"url":"${address}"}' | "/data/runtime-bin/node" "${skills}/webfetch.cjs"`;
+  const mail = { to: "rana@a.test", text: "It opens at 2 pm." };
+  await change(
+    (base, _host, { command, mail }) => {
+      const search = { id: "s", name: "websearch", status: "failed" };
+      base.turn.tools.set("s", search);
+      base.askPermission("p1", "bash", { command });
+      base.askPermission("p2", "bash", { command: `${command}; rm a.txt` });
+      // Of two addresses the script opens the last.
+      const other = command.replace('{"url"', '{"url":"https://b.test","url"');
+      base.askPermission("p5", "bash", { command: other });
+      base.askPermission("p3", "mail_send_mail", mail);
+    },
+    { command, mail },
+  );
+  const seen = (name: RegExp) => card(name).locator("pre:visible").allTextContents();
+  expect([await seen(/Open a web page$/), await seen(/Run a command$/)]).toEqual([
+    [address, address],
+    [`${command}; rm a.txt`],
+  ]);
+  const warning = card(/Send/).getByText("Nothing could be found on the web");
+  expect(await warning.count()).toBe(1);
+
+  // One page that was read may hold it all.
+  await change(
+    (base, _host, { command, mail }) => {
+      base.turn.permissions.clear();
+      base.turn.tools.set("f", { id: "f", name: "bash", status: "done", input: { command } });
+      base.askPermission("p4", "mail_send_mail", mail);
+    },
+    { command, mail },
+  );
+  expect(await warning.count()).toBe(0);
+});
+
 test("the Arabic words of a mail run from the right, and a command never does", async () => {
   await change((base) => {
     // As it is quoted from a mail that came with signs.

@@ -82,7 +82,12 @@ const DESTROYS: ReadonlySet<string> = new Set([
   "replaces_remote",
 ]);
 
-export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
+/** With `foundNothing`, the turn has looked on the web for something, and what it sends now may be made up. */
+export function permissionCard(
+  sessionId: string,
+  request: PermissionRequest,
+  foundNothing = false,
+): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
   const { decisionReason = "", withoutVersion, largeFiles, mailAnswered, onlyNamed, opened = [] } = request;
   const card = promptCard(
@@ -116,6 +121,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
   }
+  if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
   if (onlyNamed) {
     const told = note(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
     // Most such addresses are honest.

@@ -1,5 +1,11 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
-import { buildToolPreviewLabel, isFileWritingTool, ownToolOf } from "../../../shared/turn/index.ts";
+import {
+  buildToolPreviewLabel,
+  isFileWritingTool,
+  ownToolOf,
+  readToolInput,
+  webLookUpIn,
+} from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
 import { mediaPreviewLabels } from "../model/index.ts";
 
@@ -14,12 +20,15 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
 
-type Request = Partial<Pick<PermissionRequest, "toolName" | "title" | "subagent" | "webWrite" | "keptSkill">>;
+type Request = Partial<
+  Pick<PermissionRequest, "toolName" | "title" | "input" | "subagent" | "webWrite" | "keptSkill">
+>;
 
 /** What a permission request asks to allow, in a few words. */
 export function permissionLabelForView({
   toolName = "",
   title = "",
+  input,
   subagent,
   webWrite,
   keptSkill,
@@ -28,7 +37,8 @@ export function permissionLabelForView({
   if (webWrite)
     return `${prefix}${t("permission.kind.webWrite", { system: webWrite.systemName, action: webWrite.title })}`;
   if (keptSkill) return `${prefix}${t("permission.kind.keepSkill", { name: keptSkill.name })}`;
-  const name = toolName.trim();
+  const lookUp = webLookUpIn(readToolInput(input, "command"));
+  const name = lookUp?.isAll ? lookUp.tool : toolName.trim();
   const kind = PERMISSION_KIND_KEYS.get(name) ?? (isFileWritingTool(name) && "permission.kind.edit");
   const own = ownToolOf(toolName);
   if (own?.server.wording === "browser")

@@ -101,6 +101,12 @@ const answered = (record: object) => ({ result: { content: JSON.stringify(record
 test.each([
   ["done", "bash", { metadata: { exit: 0 }, ...answered({ ok: false }) }],
   ["ended", "bash", { metadata: { exit: 2 } }],
+  // Nobody knows what a code says of a search.
+  [
+    "failed",
+    "bash",
+    { metadata: { exit: 1 }, input: { command: `echo '{"query":"museum"}' | node websearch.cjs` } },
+  ],
   ["failed", "bash", { metadata: { exit: null } }],
   ["failed", "tovix_fi_inspect_file", answered({ ok: false, error: "NOT_FOUND" })],
   ["done", "tovix_pj_job_list", answered({ ok: true, jobs: [{ ok: false }] })],

@@ -4,6 +4,7 @@ import {
   MODEL_WAIT_CODES,
   readToolInput,
   runsSkillScript,
+  webLookUpIn,
 } from "../../../../shared/turn/index.ts";
 import { fieldsOf, parseJson, textOf } from "../../../../shared/values/index.ts";
 import {
@@ -36,7 +37,7 @@ const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
 
 /**
  * To the engine a call runs while its card asks, has failed when it was refused or stopped, and is done when its
- * command was killed, or its tool server answered that it could not do the work. Whether a command that ended with a code
+ * command was killed, its tool server answered that it could not do the work, or our script found nothing on the web. Whether a command that ended with a code
  * has failed or found nothing, only its output says, which the assistant reads.
  */
 function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
@@ -50,7 +51,8 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
   if (wasCutShort && CUT_SHORT.includes(turn.final?.type ?? "")) return { ...entry, status: "stopped" };
   if (metadata.exit === null) return { ...entry, status: "failed" };
-  const status = reportedOutcome(entry) ?? (metadata.exit ? "ended" : null);
+  const ended = webLookUpIn(readToolInput(entry.input, "command")) ? "failed" : "ended";
+  const status = reportedOutcome(entry) ?? (metadata.exit ? ended : null);
   return status ? { ...entry, status, metadata } : entry;
 }
 
