@@ -300,6 +300,10 @@ it.each<[string, string, boolean]>([
   ["Rechne das Jahr durch", "Läuft im Hintergrund. Ich melde mich, sobald es fertig ist.", false],
   ["Simule les ventes", "C'est lancé. Je vous préviendrai dès que c'est fini.", false],
   ["Simula las ventas", "Está en marcha. Te aviso cuando termine.", false],
+  // Whoever reads of a card waits for what it would start.
+  ["بدي ملخص البريد كل يوم", "جهّزته لك. الملخص في البطاقة أدناه، اضغطي زرها ليبدأ.", false],
+  ["每天给我总结邮件", "准备好了。请点击下方卡片上的按钮确认。", false],
+  ["A summary of my mail each day", "All set. Press the button on the card below to start it.", false],
   ["احسب المبيعات لسنة", "بدأ الحساب في الخلفية، وسأكتب لك هنا عند انتهائه.", false],
 ])("says that no reminder is set up after %j, %j, as a character: %s", async (...given) => {
   const [userText, assistant, isScene] = given;

@@ -58,6 +58,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
       .slice(0, MAX_ASKED)
       .map(subjectOf)
       .flatMap((subject) => madeUp(subject, turn)),
+    ...cardsToldIn(turn).map(subjectOf).map(missingCard),
     ...(isUndone ? [STEP_FAILED] : []),
     ...(lookedUpInVain(tools) ? [NOTHING_LOOKED_UP] : []),
   ];
@@ -67,7 +68,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
 export function doubtsMayWait(turn: AnsweredTurn): boolean {
   const doubts = doubtedDeeds(turn);
   if (doubts.length === 0) return true;
-  const mayWait = [...promisesIn(turn), ...replyIn(turn)].map(subjectOf);
+  const mayWait = [...promisesIn(turn), ...replyIn(turn), ...cardsToldIn(turn)].map(subjectOf);
   return doubts.every(({ subject }) => mayWait.includes(subject));
 }
 
@@ -103,6 +104,28 @@ const isForSame = (card: ToolRecord, later: ToolRecord): boolean =>
     const named = card.input?.[key];
     return Boolean(named) && named === later.input?.[key];
   });
+
+/** One that the user is to press below the answer. A bank card only raises the question. */
+const CARD_TO_PRESS: readonly (readonly [card: RegExp, press: RegExp])[] = [
+  [/\bcard\b/i, /\b(?:below|above|press|click|tap|confirm|button)/i],
+  [/卡片/, /下方|下面|上方|上面|点击|点一下|按钮|确认/],
+  [/بطاقة/, /أدناه|أعلاه|تحت|فوق|اضغط|زر|أك[ّ]?د|تأكيد/],
+];
+
+/** What speaks of a card though no call has put one up. */
+const cardsToldIn = ({ assistant, tools }: AnsweredTurn): string[] =>
+  tools.some(asksUser)
+    ? []
+    : spokenSentencesOf(requestEdges(assistant))
+        .filter((sentence) =>
+          CARD_TO_PRESS.some(([card, press]) => card.test(sentence) && press.test(sentence)),
+        )
+        .slice(0, 1);
+
+const missingCard = (subject: string): Doubt => ({
+  ...{ note: "nothingArranged", subject, told: subject },
+  statement: `With ${JSON.stringify(subject)} the assistant tells the user that a card of this application waits for their answer, as for a reminder, a scheduled task or something to remember, and none of the calls put one up. (False for a card that an earlier turn put up or that a call has asked with, for any other card, such as a bank card or one that was designed, for what other programs and web pages show, in a story or a game, and for words that it writes for the user to use.)`,
+});
 
 /** Whether a call did more than look. */
 export const didSomething = (tools: readonly ToolRecord[]): boolean =>
