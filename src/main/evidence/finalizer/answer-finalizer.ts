@@ -77,7 +77,7 @@ export async function evaluateAnswerEvidenceWithJudge(
     }),
     undoneDeeds(request, askYesOrNo).catch((error) => {
       log.warn("answer not held against what its turn has done: %s", errorMessage(error));
-      return [];
+      return { faults: [], hasAskedAll: false };
     }),
     noteOnSkippedLines(request, askYesOrNo).catch((error) => {
       log.warn("answer not held against the lines that its turn has read: %s", errorMessage(error));
@@ -85,14 +85,16 @@ export async function evaluateAnswerEvidenceWithJudge(
     }),
   ]);
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
-  const result = withFaults(request, { ...asWritten(request), ...outcome }, deeds);
+  const result = withFaults(request, { ...asWritten(request), ...outcome }, deeds.faults);
   const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
   const checked = { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
   const { assessment, triggerVerifyRetry, triggerDocumentVerifyRetry } = checked;
   const isRepeated = triggerVerifyRetry || triggerDocumentVerifyRetry;
   if (isRepeated) return checked;
   const { unsupportedClaims = [] } = assessment ?? {};
-  const sendings = doubtedSendings(request).filter(({ told }) => !unsupportedClaims.includes(told));
+  const sendings = deeds.hasAskedAll
+    ? []
+    : doubtedSendings(request).filter(({ told }) => !unsupportedClaims.includes(told));
   const isSettled = assistant !== request.assistant || assessment?.semanticJudged;
   // What the model saw in images no text holds.
   const mayRecall = !isSettled && mayGoOnFromPages(request) && !request.inputFiles.some(isImageFile);
@@ -115,7 +117,7 @@ async function withToldSendings(
 ): Promise<AnswerEvidenceResult> {
   let isUnsettled = true;
   try {
-    const faults = await confirmedDoubts(request, sendings, async (question) => {
+    const faults = await confirmedDoubts(request, [sendings], async (question) => {
       const rulings = (await askYesOrNo?.(question)) ?? null;
       isUnsettled = !rulings;
       return rulings;
@@ -157,7 +159,7 @@ export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles
   return mayFindMore ? "later" : null;
 }
 
-async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {
+async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo) {
   const { assistant, tools, taskContract } = request;
   const namesFile = filesReportedIn(assistant, tools).length > 0;
   const doubts = [
@@ -165,7 +167,10 @@ async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Prom
     ...(!namesFile && claimsFileThatIsNotThere(request) ? [NO_FILE_MADE] : []),
     ...doubtedDeeds(request, taskContract?.evidencePolicy?.required),
   ];
-  return confirmedDoubts(request, doubts, askYesOrNo);
+  // The user waits for this answer anyway, and would wait no shorter for one question less.
+  const sendings = doubts.length > 0 ? doubtedSendings(request) : [];
+  const faults = await confirmedDoubts(request, [doubts, sendings], askYesOrNo);
+  return { faults, hasAskedAll: doubts.length > 0 };
 }
 
 /** Notes below the answer what of it was shown to be wrong, so that it does not count as checked either. */

@@ -62,12 +62,16 @@ export function offerBefore({ turnsSoFar }: Pick<AnswerRequest, "turnsSoFar">): 
   return closingQuestion(textOf(turnsSoFar?.().at(-2)?.assistantText));
 }
 
-/** Those that the model confirms: nothing else may tell the user that an answer is wrong. One request, or none. */
+/**
+ * Those that the model confirms: nothing else may tell the user that an answer is wrong. One request for all groups, or none.
+ * Of each group only the most telling stay.
+ */
 export async function confirmedDoubts(
   request: AnswerRequest,
-  doubts: readonly Doubt[],
+  groups: readonly (readonly Doubt[])[],
   askYesOrNo: AskYesOrNo,
 ): Promise<readonly Doubt[]> {
+  const doubts = groups.flat();
   if (doubts.length === 0) return [];
   const { assistant, userText, attachmentText = "", tools, artifacts } = request;
   const before = earlierTurns(request).flatMap((turn) => {
@@ -85,7 +89,14 @@ export async function confirmedDoubts(
     answer: assistant,
   };
   const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) });
-  const confirmed = doubts.filter((_, index) => rulings?.[index]);
+  const confirmed = new Set(doubts.filter((_, index) => rulings?.[index]));
+  const told = groups.map((group) => mostTelling(group.filter((doubt) => confirmed.has(doubt))));
+  const [first = [], ...others] = told;
+  const isToldBefore = (doubt: Doubt) => first.some(({ told }) => told === doubt.told);
+  return [...first, ...others.flat().filter((doubt) => !isToldBefore(doubt))];
+}
+
+function mostTelling(confirmed: readonly Doubt[]): readonly Doubt[] {
   // Of two notes on the same words, the later one says more.
   const named = confirmed.filter(
     ({ subject, told }, index) => subject && !confirmed.slice(index + 1).some((next) => next.told === told),

@@ -76,6 +76,15 @@ it.each<[string, string, ToolRecord[]]>([
   expect([asked, note]).toEqual([[], ""]);
 });
 
+it("asks all in one request where the user waits for another question anyway", async () => {
+  const tools = [call("websearch", { query: "museum hours" }, "No server has this name", "failed"), PRIYA];
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));
+  const turn = { userText: ALL, assistant: "It opens at 2 pm. Omar and Priya know now.", tools };
+  const { assistant, checkFurther } = await checked({ ...turn, taskContract: null }, { askYesOrNo });
+  expect([askYesOrNo.mock.calls.length, checkFurther]).toEqual([1, undefined]);
+  expect(assistant).toMatch(/mail went only to priya@gulfstar\.test(?:.|\n)*every search and page failed/);
+});
+
 it("lets the model see which command could have sent nothing", async () => {
   const { asked } = await look("send it", "Listed and sent to Bilal.", [SCRIPT, bash("node notify.js")]);
   expect(asked[0]?.[0].texts.calls).toMatch(/^bash \(without network\) .*correct\.py.*\nbash \{.*notify/);
