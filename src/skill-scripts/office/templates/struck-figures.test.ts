@@ -5,15 +5,21 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { replaceText } from "./replace-text.ts";
 
-/** "*a" is a picture, "#a" a table, "/" the end of a line within a paragraph, and "§" that of a section. */
+/** "*a" is a picture, "#a" a table, "{1}" counted by Word, "/" the end of a line within a paragraph, and "§" that of a section. */
 const TEXT =
   "Start.|*a|(a) 左|图 1 湖|Fig. 1 Lake|Text.|*b|注:乙。|图 2 河|Fig. 2 River|More.|*c|图 3 海/Fig. 3 Sea|End.";
+
+const COUNTED =
+  '$1$2</w:t></w:r><w:fldSimple w:instr="SEQ $1"><w:r><w:t>$3</w:t></w:r></w:fldSimple><w:r><w:t>';
 
 async function write(file: string, text: string): Promise<void> {
   const content = (line: string) =>
     line.startsWith("*")
       ? `<w:drawing><a:blip r:embed="${line.slice(1)}"/></w:drawing>`
-      : line.replace(/[^/]+/g, "<w:t>$&</w:t>").replace("/<", "<w:br/><");
+      : line
+          .replace(/[^/]+/g, "<w:t>$&</w:t>")
+          .replace("/<", "<w:br/><")
+          .replace(/(\p{L}+)([^\p{L}<>]*)\{(\d)\}/gu, COUNTED);
   const body = text.split("|").map((line) => {
     const format = line.endsWith("§") ? "<w:pPr><w:sectPr/></w:pPr>" : "";
     const paragraph = `<w:p>${format}<w:r>${content(line.replace(/[#§]/g, ""))}</w:r></w:p>`;
@@ -46,13 +52,16 @@ async function read(file: string): Promise<string> {
 async function desk(text = TEXT) {
   const cwd = scratchFolder();
   await write(path.join(cwd, "a.docx"), text);
-  return async (changes: Record<string, string>, line: string) => {
+  const toCheck: Record<string, string> = {};
+  const change = async (changes: Record<string, string>, line: string) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const [from = "", to = "", ...options] = line.split(" ");
     const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
     const answer = JSON.parse(stdout);
+    Object.assign(toCheck, answer.referencesToCheck);
     return answer.error ?? (await read(path.join(cwd, to)));
   };
+  return Object.assign(change, { toCheck });
 }
 
 const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
@@ -128,6 +137,31 @@ test("typed captions count on, with lines between them and their pictures too", 
   );
 });
 
+test.each([
+  ["counted by Word", "*a|图1-{1}湖|Fig. 1-{1} Lake|*b|图1-{2}河|Fig. 1-{2} River|*c|图1-{3}海|见图1-3。"],
+  ["typed", "*a|图1-1湖|*b|图1-2河|*c|图1-3海|见图1-3。"],
+])("a caption needs no blank behind its number where that is %s", async (_, text) => {
+  const change = await desk(text);
+  const result = text
+    .replace(/\*b.*(?=\*c)/, "")
+    .replaceAll("3", "2")
+    .replace(/[{}]/g, "");
+  expect(await change({ "[Picture]\n图1-2河": "", "图1-2河": "" }, "a.docx b.docx")).toBe(result);
+});
+
+test.each([
+  ["counted by Word", "*a|图1-{1}湖|*b|图1-{2}河|*c|图1-{3}海|*d|图1-{4}山|"],
+  ["typed", "*a|图1-1湖|*b|图1-2河|*c|图1-3海|*d|图1-4山|"],
+])("a number that a struck figure and another have is renewed for neither: %s", async (_, text) => {
+  const change = await desk(`${text}河见图1-2。|海见图1-3。|山见图1-4。`);
+  await change({ "[Picture]\n图1-2河": "" }, "a.docx b.docx --track Ann");
+  expect(change.toCheck).toEqual({ "河见[图1-2]。": "taken out" });
+  const result = await change({ "[Picture]\n图1-1湖": "" }, "b.docx c.docx --track Bo");
+  expect(result).toMatch(/河见图1-2。\|海见图1-32。\|山见图1-432。$/);
+  const both = expect.stringMatching(/图 ?1-2 "河" is taken out now, 图 ?1-2 "海" is 图 ?1-1 now/);
+  expect(change.toCheck).toMatchObject({ "河见[图1-2]。": both, "海见[图1-2]。": both });
+});
+
 const [LAKE_HERE, RIVER_HERE] = ["[Picture]\n图 1 湖", "[Picture]\n图 2 河"];
 
 test.each<[Record<string, string>, string]>([
@@ -145,4 +179,16 @@ test.each<[Record<string, string>, string]>([
 ])("no picture gets the caption of another unless that is meant: %j", async (changes, result) => {
   const change = await desk();
   expect(await change(changes, "a.docx b.docx")).toBe(result);
+});
+
+test.each([
+  [
+    "a long text parts each from its picture",
+    `*a|${"Long ".repeat(50)}|图1湖|*b|${"Long ".repeat(50)}|图2河|End.`,
+  ],
+  ["a table below the caption is meant", "*a|图{1}湖|#b|End."],
+])("no picture goes where another may be meant: %s", async (_, text) => {
+  const change = await desk(text);
+  const thing = text.includes("#") ? "[Table]" : "[Picture]";
+  expect(await change({ [`${thing}\n图1湖`]: "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
 });

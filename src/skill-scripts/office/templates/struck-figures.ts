@@ -5,10 +5,10 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { CAPTION, captionWordsOf, isThing } from "../word/captions.ts";
+import { CAPTION, captionWordsOf, isPicture, isThing } from "../word/captions.ts";
 import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
-import { bare, hasText, textOf } from "../word/pictures.ts";
+import { bare, hasText, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
@@ -34,6 +34,13 @@ const noSuchFigure = (phrase: string) =>
     { phrase },
   );
 
+const notCertain = (phrase: string) =>
+  refusal(
+    "FIGURE_NOT_CERTAIN",
+    'Nothing was written. Which picture or table belongs to this caption is not certain. A picture goes with make_docx.cjs: name the lines right above and right below it as "after" and "before", and write "[No picture]". Its caption then goes here as a phrase of its own, without "[Picture]".',
+    { phrase },
+  );
+
 const captionOfAnother = (phrase: string) =>
   refusal(
     "CAPTION_OF_ANOTHER",
@@ -42,6 +49,15 @@ const captionOfAnother = (phrase: string) =>
   );
 
 type Figure = readonly Element[];
+
+/** A table may be one of pictures. */
+const hasNamed = (phrase: string, figure: Figure) =>
+  figure.some((one) => one.localName === "tbl" || !/^\s*\[Table/m.test(phrase)) &&
+  figure.some(
+    (one) =>
+      isPicture(one) ||
+      (one.localName === "tbl" && (picturesIn(one).length > 0 || !/^\s*\[Picture/m.test(phrase))),
+  );
 
 /** Two captions may stand in one paragraph, which the extracted text shows as two lines. */
 const isLineOf = (line: string, block: Element) =>
@@ -132,10 +148,18 @@ export async function strikeFigures(
   const figures: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
   const all = Object.entries(given).map(([phrase, wording]): Change => {
     const [captions, fresh] = [captionsOf(phrase), captionsOf(wording)];
+    const isNamed = hasThings(phrase) && captions.length > 0;
     const [figure, another] = captions.length
       ? figures.filter((one) => captions.every((line) => isOf(line, one)))
       : [];
-    const isNamed = hasThings(phrase) && captions.length > 0;
+    const isCaption = (one: Element) =>
+      captionWordsOf(one)?.number && captions.some((line) => isLineOf(line, one));
+    if (
+      isNamed &&
+      !another &&
+      (figure ? !hasNamed(phrase, figure) : bodies.flatMap(childrenOf).some(isCaption))
+    )
+      throw notCertain(phrase);
     return { phrase, wording, captions, fresh, isNamed, figure: another ? undefined : figure };
   });
   const arranged = new Map(
@@ -183,9 +207,15 @@ export async function strikeFigures(
     });
   };
   const left: [string, string][] = [...moving.values()].map((caption) => [caption, ""]);
+  const going = new Set(all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])));
   for (const change of all) {
     const { phrase, wording, captions, fresh, isNamed, figure } = change;
     if (figure && moving.has(figure) && !wording) continue;
+    // A line of a figure that goes as a whole.
+    if (figure && !isNamed && !wording && going.has(figure)) {
+      places.set(phrase, [phrase]);
+      continue;
+    }
     if (arranged.has(change) || (figure && isGoing(change) && incoming.includes(figure)))
       places.set(phrase, [phrase]);
     if (isGoing(change)) {

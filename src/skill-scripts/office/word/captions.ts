@@ -28,10 +28,22 @@ const LONGEST_LABEL = 40;
 /** Of new captions, as their writer counted, which may differ from how the whole document counts. */
 export const typedLabels = new WeakMap<Element, string>();
 
-/** "Table 2. Codes", "Table: Codes", "表1 各区", "Table A-1". Only a document with such captions tells that the second is one. */
+/**
+ * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "Table A-1". Only a document with such captions tells that the second is
+ * one, and that the fourth is.
+ */
 export const CAPTION =
-  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$))\s*/u;
+  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$)|(?<=\d)(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}]))\s*/u;
 const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
+/** Whether words follow the number at once, as in "表1各区", but also in "图1显示各区" and "摄于2023年4月". */
+const isJoined = (line: string, [head]: RegExpExecArray) => head.length < line.length && /\d$/.test(head);
+
+/** For a text that has no document around it yet. */
+export function captionIn(line: string): RegExpExecArray | null {
+  const found = CAPTION.exec(line);
+  return found && isJoined(line, found) && SENTENCE_END.test(line) ? null : found;
+}
+
 /** Word sets that of "Table 3-1" as a mark of its own. */
 const HYPHEN = "\u2011";
 const lettersOf = (one: Element, isStruck = false): string =>
@@ -228,7 +240,7 @@ export function otherLanguageOf(line: Element): Element | null {
   const sameBeside = (one: Element, side: Side) => {
     const other = beside(one, side);
     const isSame = other?.localName === "p" && areInTwoLanguages(wordsOf(one), wordsOf(other));
-    return isSame ? other : null;
+    return isSame && [one, other].every(isNumbered) ? other : null;
   };
   let isSecond = false;
   for (let one = sameBeside(line, "previousSibling"); one; one = sameBeside(one, "previousSibling"))
@@ -242,13 +254,70 @@ export function secondLineOf(line: Element): Element | null {
   return other === beside(line, "nextSibling") ? other : null;
 }
 
+/** Those that are captions although words follow their number at once. They stay so when the others have gone. */
+const joinedCaptions = new WeakSet<Element>();
+
+/** What a "表1各区" is the document tells: Word counts it, or it has that number in another language too, or others count on. */
+function isNumbered(line: Element): boolean {
+  const text = wordsOf(line);
+  const found = CAPTION.exec(text);
+  if (!found || !isJoined(text, found) || joinedCaptions.has(line)) return true;
+  const isCaption =
+    isCountedByWord(line, found[2]) ||
+    (["previousSibling", "nextSibling"] as const).some((side) => {
+      const other = beside(line, side);
+      const words = other?.localName === "p" ? wordsOf(other) : "";
+      return areInTwoLanguages(text, words) && CAPTION.exec(words)?.[2] === found[2];
+    }) ||
+    isOneOfRow(line, found);
+  if (isCaption) joinedCaptions.add(line);
+  return isCaption;
+}
+
+const isCountedByWord = (line: Element, number = "") =>
+  fieldsIn(line).some((field) => isSequence(field) && number.endsWith(textOfField(field)));
+
+/** Looked for first, since a long text may have thousands of lines such as "共3个". */
+const isNearThing = (line: Element) =>
+  (["previousSibling", "nextSibling"] as const).some((side) => {
+    let one = beside(line, side);
+    for (let lines = 0; one && lines < MOST_LINES && !isThing(one) && !isOldPicture(one); lines += 1)
+      one = beside(one, side);
+    return isThing(one) || isOldPicture(one);
+  });
+
+/**
+ * Whether another line with this word has the next number, and it is the word that is counted: what follows the
+ * number is the same in all of "摄于2023年" and "摄于2024年". "第3章" and "ZK3井" are other names.
+ */
+function isOneOfRow(line: Element, [, label = "", number = ""]: RegExpExecArray): boolean {
+  if (label === "第" || /^\p{sc=Latin}/u.test(label) || !isNearThing(line)) return false;
+  const [, chapter = "", count] = /^(.*?)(\d+)$/.exec(number) ?? [];
+  const named = new RegExp(`${label}\\s*(?:\\p{Lu}[.–-])?\\d+(?:[.–-]\\d+)*(?!\\d)(.?)`, "gu");
+  const behind = new Set<string>();
+  let isNext = false;
+  for (let one = line.parentNode?.firstChild ?? null; one; one = one.nextSibling) {
+    if (!one.textContent?.includes(label)) continue;
+    const text = one.localName === "p" ? wordsOf(one as Element) : "";
+    for (const [, sign = ""] of text.matchAll(named)) behind.add(sign);
+    const found = captionIn(text);
+    const other = found?.[1] === label && found[2]?.startsWith(chapter) && found[2].slice(chapter.length);
+    if (other && Math.abs(Number(other) - Number(count)) === 1) isNext = true;
+    if (isNext && behind.size > 1) return true;
+  }
+  return false;
+}
+
 /** Of a line that begins as captions do, wherever it stands. */
 export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | "number"> | null {
   if (paragraph.localName !== "p" || elementsIn(paragraph, "numPr").length) return null;
   const text = textOfParagraph(paragraph);
   const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
-  const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
-  return isCaption ? { label, number } : null;
+  const isCaption =
+    mark ||
+    (number &&
+      (!(text.length > head.length && SENTENCE_END.test(text)) || isCountedByWord(paragraph, number)));
+  return isCaption && isNumbered(paragraph) ? { label, number } : null;
 }
 
 /** More text is none that belongs to a picture. */
@@ -286,13 +355,19 @@ function linesBelowPictures(caption: Element): Element[] {
   return found;
 }
 
-/** Whether captions with this word stand below what they name. The nearest one tells it that has something on one side alone. */
+/**
+ * Whether captions with this word stand below what they name. The nearest one tells it that has something on one side alone, and
+ * where all others have a picture on both, this one does.
+ */
 function areBelow(caption: Element, label: string): boolean | undefined {
+  let isOneOfSeveral = false;
   const sideOf = (line: Element) => {
     if (!textOfParagraph(line).trimStart().startsWith(label) || captionWordsOf(line)?.label !== label)
       return 0;
     const [above, below] = thingsBeside(line).map(isThing);
-    return linesBelowPictures(line).length ? 0 : Number(below) - Number(above);
+    const isOverLine = above || linesBelowPictures(line).length > 0;
+    isOneOfSeveral ||= line !== caption && (below || isOverLine);
+    return Number(below) - Number(isOverLine);
   };
   let ends: (Element | null)[] = [caption, caption];
   while (ends.some(Boolean)) {
@@ -300,7 +375,7 @@ function areBelow(caption: Element, label: string): boolean | undefined {
     const side = ends.map((one) => (one ? sideOf(one) : 0)).find(Boolean);
     if (side) return side < 0;
   }
-  return undefined;
+  return isOneOfSeveral ? sideOf(caption) < 0 : undefined;
 }
 
 /**
@@ -400,13 +475,39 @@ function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<E
 
 export const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
 
-const typedCaptionsIn = (text: Document, counted: ClauseNumbers) =>
-  elementsIn(text, "p")
-    .flatMap(captionLineOf)
-    .filter(({ paragraph, number }) => /^\d+$/.test(number) && !counted.has(paragraph));
+type Line = Omit<CaptionLine, "isAboveTable">;
+
+/** One that was `known` stays a caption when its picture has gone. */
+export const isStillCaption = (line: Element, known: ReadonlySet<Element>): boolean =>
+  captionLineOf(line).length > 0 || (known.has(line) && captionWordsOf(line) !== null);
+
+const typedCaptionsIn = (text: Document, counted: ClauseNumbers, known: ReadonlySet<Element> = new Set()) =>
+  elementsIn(text, "p").flatMap((paragraph) => {
+    const words = isStillCaption(paragraph, known) ? captionWordsOf(paragraph) : null;
+    return words && /^\d+$/.test(words.number) && !counted.has(paragraph) ? [{ paragraph, ...words }] : [];
+  });
+
+/** What those captions were called that somebody has struck out, and other lines that look like them. */
+export function struckCaptionsIn(text: Document): Map<Element, ClauseNumber> {
+  const isBesideThing = (line: Element) =>
+    (["previousSibling", "nextSibling"] as const).some((side) => {
+      const next = beside(line, side);
+      return isThing(next) || isThing(next && beside(next, side));
+    });
+  const struck = new Set(elementsIn(text, "delText").map((one) => nearest(one, ["p"])));
+  return new Map(
+    [...struck].flatMap((one) => {
+      if (!one || wordsOf(one).trim()) return [];
+      const line = lineOf(elementsIn(one, "*"), true);
+      const [, , number] = captionIn(line) ?? [];
+      const label = number && line.slice(0, line.indexOf(number) + number.length).trim();
+      return label && isBesideThing(one) ? [[one, asClause(label)] as const] : [];
+    }),
+  );
+}
 
 /** What typed captions should be called now that others stand before them, or don't any more. */
-function movedOn(before: readonly CaptionLine[], after: readonly CaptionLine[]): [Element, ClauseNumber][] {
+function movedOn(before: readonly Line[], after: readonly Line[]): [Element, ClauseNumber][] {
   const [old, present] = [placesIn(before), placesIn(after)];
   return before.flatMap(({ paragraph, label, number }) => {
     const [was, now] = [old.get(paragraph), present.get(paragraph)];
@@ -416,7 +517,7 @@ function movedOn(before: readonly CaptionLine[], after: readonly CaptionLine[]):
 }
 
 /** Among the lines with the same word. */
-function placesIn(lines: readonly CaptionLine[]): Map<Element, number> {
+function placesIn(lines: readonly Line[]): Map<Element, number> {
   const counts = new Map<string, number>();
   return new Map(
     lines.map(({ paragraph, label }) => {
@@ -595,11 +696,22 @@ export async function watchCaptions(
       else if (isFollowing) toCheck.push([placeOfField(field), present]);
     }
     const now = labelsIn(renewed);
+    const isStruck = ({ struck }: Field) => struck.instruction !== "";
+    const living = new Set(
+      [...labelsIn({ ...renewed, fields: renewed.fields.filter((one) => !isStruck(one)) }).values()].map(
+        ({ label }) => label,
+      ),
+    );
+    // Nobody tracks a new number in what is struck out, so the next may have got the same.
+    for (const { mark } of isRenewing ? renewed.fields.filter(isStruck) : []) {
+      const paragraph = nearest(mark, ["p"]);
+      if (paragraph && living.has(now.get(paragraph)?.label ?? "")) now.delete(paragraph);
+    }
     const asTyped = [...now.keys()].flatMap((paragraph) => {
       const label = typedLabels.get(paragraph);
       return label ? [[paragraph, asClause(label)] as const] : [];
     });
-    const present = typedCaptionsIn(text, now);
+    const present = typedCaptionsIn(text, now, new Set(typed.map(({ paragraph }) => paragraph)));
     return {
       was: new Map([
         ...was,

@@ -14,10 +14,10 @@ import {
   textOfPiece,
 } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
-import { asClause, captionLineOf, headingsOf, isSequence, numberAlone, styleOf } from "./captions.ts";
+import { asClause, headingsOf, isSequence, isStillCaption, numberAlone, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
-import type { NamedList } from "./named-numbers.ts";
+import { type NamedList, TAKEN_OUT } from "./named-numbers.ts";
 import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
 import type { TypedReference } from "./typed-references.ts";
 
@@ -85,7 +85,11 @@ async function chaptersIn(file: OfficePackage): Promise<Map<Element, Chapter>> {
   return chapters;
 }
 
-function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Map<Element, Numbered> {
+function numberedIn(
+  text: Document,
+  chapters: ReadonlyMap<Element, Chapter>,
+  known: ReadonlySet<Element> = new Set(),
+): Map<Element, Numbered> {
   const fields = fieldsIn(text);
   const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
   const captions = new Set(fields.filter(isSequence).map(({ mark }) => nearest(mark, ["p"])));
@@ -94,7 +98,7 @@ function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Ma
   for (const [paragraph, { heading, number: within }] of chapters) {
     const line = linesOfParagraph(paragraph);
     const formula = numberOfFormula(paragraph);
-    const isCaption = !formula && (captions.has(paragraph) || captionLineOf(paragraph).length > 0);
+    const isCaption = !formula && (captions.has(paragraph) || isStillCaption(paragraph, known));
     const found = formula ?? (isCaption ? OF_CAPTION.exec(line) : null);
     if (!found) continue;
     const [whole, chapter = "", joint = "", last, alone] = found;
@@ -124,6 +128,8 @@ interface Followed {
   /** Once Word's own are renewed. */
   readonly now: () => ClauseNumbers;
   readonly chapterOf: (paragraph: Element) => Element | null;
+  /** What was struck out already, by its paragraphs. */
+  readonly struck: ReadonlyMap<Element, string>;
 }
 
 /** As "图A-1" does in an annex, and "图2-1" where the headings have no numbers. */
@@ -136,13 +142,20 @@ export async function watchChapterNumbers(
   file: OfficePackage,
 ): Promise<(tracking: Tracking | null) => Promise<Followed>> {
   const text = await file.part(MAIN);
-  const before = numberedIn(text, await chaptersIn(file));
+  const chaptersBefore = await chaptersIn(file);
+  const before = numberedIn(text, chaptersBefore);
+  const struck = new Map<Element, string>();
+  for (const one of elementsIn(text, "delText")) {
+    const paragraph = nearest(one, ["p"]);
+    if (paragraph) struck.set(paragraph, (struck.get(paragraph) ?? "") + one.textContent);
+  }
   // A "(5)" beside a formula may also be what its solution is worth.
   const alone = [...before.values()].filter((one) => isFormula(one) && !one.chapter);
   const areCounted = alone.length > 1 && alone.every(({ count, place }) => count === place);
   return async (tracking) => {
     const chapters = await chaptersIn(file);
-    for (const [paragraph, now] of numberedIn(text, chapters)) {
+    const known = new Set(before.keys());
+    for (const [paragraph, now] of numberedIn(text, chapters, known)) {
       const was = before.get(paragraph);
       if (was?.label.label !== now.label.label) continue;
       const [isChapterTyped, isCountTyped] = now.isTyped;
@@ -167,8 +180,15 @@ export async function watchChapterNumbers(
           .filter(([, one]) => isFormula(one) || one.isTyped.every(Boolean))
           .map(([paragraph, { label }]) => [paragraph, label] as const),
       );
-    const chapterOf = (paragraph: Element) => chapters.get(paragraph)?.heading ?? null;
-    return { was: labelsOf(before), now: () => labelsOf(numberedIn(text, chapters)), chapterOf };
+    // What is gone had its place in one, too.
+    const chapterOf = (paragraph: Element) =>
+      (chapters.get(paragraph) ?? chaptersBefore.get(paragraph))?.heading ?? null;
+    return {
+      was: labelsOf(before),
+      now: () => labelsOf(numberedIn(text, chapters, known)),
+      chapterOf,
+      struck,
+    };
   };
 }
 
@@ -178,7 +198,11 @@ export async function watchChapterNumbers(
  */
 export function renewNamed(
   lists: readonly NamedList[],
-  { unsure, paragraphs }: { unsure: ReadonlySet<Element>; paragraphs: readonly Element[] },
+  {
+    unsure,
+    struck,
+    paragraphs,
+  }: { unsure: ReadonlySet<Element>; paragraphs: readonly Element[] } & Pick<Followed, "struck">,
   tracking: Tracking | null,
 ): {
   toCheck: (readonly [place: string, now: string])[];
@@ -204,11 +228,18 @@ export function renewNamed(
           ? one.text !== line.slice(one.start, one.end)
           : one.things.some(({ was, now }) => was !== now)),
     );
+    // A number that no caption has, any more or yet: whoever wrote the list counted otherwise.
+    const left = numbers.reduceRight(
+      (text, one) => text.slice(0, one.start) + text.slice(one.end),
+      line.slice(0, numbers.at(-1)?.end),
+    );
+    const hasUnknown = /\p{N}/u.test(left.slice(start));
     const mayBeOther =
+      hasUnknown ||
       OTHER_WORK.test(sentence) ||
       toRenew.some(({ things }) => things.length > 1 || things.some(({ meant }) => unsure.has(meant)));
     return {
-      ...{ list, toRenew, isBeside },
+      ...{ list, toRenew, isBeside, hasUnknown },
       // Who names a formula right beside it shows which word does that.
       sign: /^[（(]/.test(line.slice(start, end)) ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
       isCertain: isSame && !mayBeOther && toRenew.every(({ text }) => text),
@@ -236,11 +267,23 @@ export function renewNamed(
   return {
     toCheck: found
       .filter((one) => !isKnown(one) && (one.toRenew.length || !one.list.isSame))
-      .map(({ list }) => [placeNow(list), list.now]),
+      .map(({ list, hasUnknown }) => [
+        placeNow(list),
+        hasUnknown || list.numbers.some(({ things }) => things.length > 1) ? eachOf(list, struck) : list.now,
+      ]),
     renewed: certain.map(({ text, old, ...one }) => [
       placeNow({ ...one, end: one.start + text.length }),
       `was ${old}`,
     ]),
     placeNow,
   };
+}
+
+/** Where a struck figure and another have had the same number, their words tell which is meant. */
+function eachOf({ numbers }: NamedList, struck: Followed["struck"]): string {
+  const wordsOf = (caption: Element) =>
+    (linesOfParagraph(caption) || struck.get(caption) || "").replace(/^\P{N}*[\p{N}.–-]+\s*/u, "");
+  return [...new Set(numbers.flatMap(({ things }) => things))]
+    .map(({ was, now, meant }) => `${was} "${wordsOf(meant)}" is ${now || TAKEN_OUT} now`)
+    .join(", ");
 }

@@ -11,7 +11,7 @@ import { type Manuscript, plainText } from "../text/manuscript.ts";
 import { MAX_PICTURE_SHARE } from "../text/type-scale.ts";
 import {
   beside,
-  CAPTION,
+  captionIn,
   captionLineOf,
   captionWordsOf,
   isNoPicture,
@@ -264,10 +264,7 @@ export function placeForPictures(
   const isNew = (block: Block) =>
     block.kind === "picture" &&
     block.caption !== "" &&
-    !(
-      isNamed &&
-      (!CAPTION.exec(block.caption)?.[2] || (next && bare(block.caption) === bare(wordsOf(next))))
-    );
+    !(isNamed && (!captionIn(block.caption)?.[2] || (next && bare(block.caption) === bare(wordsOf(next)))));
   const start = blocks.findLastIndex((one) => !isShown(one) || isNew(one)) + 1;
   const [others, shown] = [blocks.slice(0, start), blocks.slice(start)];
   if (!shown.length) {
@@ -275,7 +272,7 @@ export function placeForPictures(
       const [block, following] = [blocks[index], blocks[index + 1]];
       if (!following || (block && isNew(block))) return true;
       if (isShown(following)) return isCaptioned(index + 1);
-      return following.kind === "paragraph" && Boolean(CAPTION.exec(plainText(following.spans))?.[2]);
+      return following.kind === "paragraph" && Boolean(captionIn(plainText(following.spans))?.[2]);
     };
     // A letter may have pictures above its old signature.
     const isInDoubt = isNamed

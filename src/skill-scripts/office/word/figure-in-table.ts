@@ -3,7 +3,7 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementsIn } from "../office-package.ts";
 import { nearest, replaceInParagraph, textOfParagraph } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
-import { CAPTION } from "./captions.ts";
+import { CAPTION, captionIn } from "./captions.ts";
 import { bare, linesIn, picturesOver, textOf } from "./pictures.ts";
 
 interface FigureInTable {
@@ -19,7 +19,7 @@ const captionsOf = (block: Manuscript["blocks"][number]): string[] => {
 
 /** "图 3-5" of "图3-5 西岸". */
 const nameIn = (line: string) => {
-  const [, label, number] = CAPTION.exec(line) ?? [];
+  const [, label, number] = captionIn(line) ?? [];
   return number ? bare(`${label}${number}`).replace(/[.–]/g, "-").toLowerCase() : null;
 };
 const wordsIn = (line: string) => line.replace(CAPTION, "");

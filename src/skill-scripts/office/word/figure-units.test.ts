@@ -31,6 +31,12 @@ test.each([
     "*|Figure 1: Pond|See there.|Figure 2: Lake|Text.|*|Figure 3: Sea",
     ["*|Figure 1: Pond", "*|Figure 3: Sea"],
   ],
+  [
+    "notes above all captions, and a picture below each but the last",
+    "*|注:甲。|图1湖|*|注:乙。|图2河|*|注:丙。|图3海|Text.",
+    ["*|注:甲。|图1湖", "*|注:乙。|图2河", "*|注:丙。|图3海"],
+  ],
+  ["dates that are no numbers of figures", "*|摄于2023年4月|*|摄于2024年8月|Text.", ["*", "*"]],
   ["the title of an invoice below a logo", "*|Ann Lee|Bay Road 3|Invoice 12|Dear Bo,", ["*"]],
 ])("lines between pictures and their caption belong to the figure: %s", (_, text, figures) => {
   expect(figuresOf(text)).toEqual(figures);

@@ -4,6 +4,7 @@ import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
 import {
   CAPTION,
   captionLineOf,
+  captionWordsOf,
   isPicture,
   isSequence,
   otherLanguageOf,
@@ -96,7 +97,37 @@ export function unitsOf(blocks: readonly Element[]): Unit[] {
     } else if (isCaption || isThing(block))
       units.push({ places: [index], isCaptioned: isCaption, isOpen: isCaption });
   }
-  return units;
+  return partDoubtful(blocks, units);
+}
+
+/**
+ * Each caption may seem to stand above its picture where a long text parts it from its own, which stands above that. Then the
+ * first picture is left without a caption and the last caption without a picture, and nobody can tell what belongs together.
+ */
+function partDoubtful(blocks: readonly Element[], units: readonly Unit[]): Unit[] {
+  const blockAt = (place = -1) => blocks[place] ?? null;
+  const labelOf = ({ places: [first] }: Unit) => captionWordsOf(blockAt(first) as Element)?.label;
+  const seemsAbove = ({ places: [first, ...others] }: Unit) =>
+    !isPicture(blockAt(first)) && others.length > 0 && isPicture(blockAt(others.at(-1)));
+  const above = units.filter(seemsAbove);
+  const [lone] = units.filter(({ isCaptioned, places }) => !isCaptioned && isPicture(blockAt(places[0])));
+  const labels = new Set(above.map(labelOf));
+  if (!above.length || !lone) return [...units];
+  const inUnits = new Set(units.flatMap(({ places }) => (places.length > 1 ? places : [])));
+  const left = new Set(
+    blocks.flatMap((block, place) => {
+      const words = inUnits.has(place) ? null : captionWordsOf(block);
+      return words?.number && labels.has(words.label) ? words.label : [];
+    }),
+  );
+  return units.flatMap((unit) => {
+    if (!seemsAbove(unit) || !left.has(labelOf(unit) ?? "")) return unit;
+    const isShown = (place: number) => isPicture(blockAt(place));
+    return [
+      { places: unit.places.filter((place) => !isShown(place)), isCaptioned: true },
+      { places: unit.places.filter(isShown), isCaptioned: false },
+    ];
+  });
 }
 
 export const figuresIn = (blocks: readonly Element[]): Element[][] =>

@@ -21,6 +21,7 @@ import { type Align, type Manuscript, type Place, plainText, withFittedTables } 
 import {
   beside,
   CAPTION,
+  captionIn,
   captionLineOf,
   isOldPicture,
   isPicture,
@@ -207,7 +208,7 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   const hasNewCaption = blocks.some(
     (block) =>
       (block.kind === "picture" && block.caption) ||
-      (block.kind === "paragraph" && CAPTION.exec(plainText(block.spans))?.[2]),
+      (block.kind === "paragraph" && captionIn(plainText(block.spans))?.[2]),
   );
   const old = fieldsIn(await form.part(MAIN)).filter(
     ({ instruction }) =>
@@ -607,7 +608,7 @@ const hasOwnCaption = (block: Element): boolean =>
 /** The labels of a text that is nothing but a caption. */
 function labelsOf(blocks: Manuscript["blocks"]): string[] {
   const lines = blocks.flatMap((one) => (one.kind === "paragraph" ? plainText(one.spans).split("\n") : ""));
-  const labels = lines.map((line) => CAPTION.exec(line)?.[2] && CAPTION.exec(line)?.[1]);
+  const labels = lines.map((line) => captionIn(line)?.[2] && captionIn(line)?.[1]);
   return labels.every((label) => label !== undefined) ? labels.flatMap((label) => label ?? []) : [];
 }
 

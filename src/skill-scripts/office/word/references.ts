@@ -14,7 +14,7 @@ import {
   textPartsOf,
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
-import { watchCaptions } from "./captions.ts";
+import { struckCaptionsIn, watchCaptions } from "./captions.ts";
 import { bringBackStretches } from "./changed-fields.ts";
 import { renewNamed, watchChapterNumbers } from "./chapter-numbers.ts";
 import {
@@ -254,6 +254,7 @@ export async function watchReferences(
   const clausesTyped = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
+  const struckCaptions = struckCaptionsIn(await file.part(MAIN));
   const followCaptions = await watchSecondCaptions(file);
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
@@ -287,11 +288,20 @@ export async function watchReferences(
     const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { typed } = captions;
-    const was = new Map([...captions.was, ...ofChapters.was]);
+    const living = new Map([...captions.was, ...ofChapters.was]);
+    const counted = new Map([...captions.now, ...ofChapters.now()]);
+    const isCountedAnew = [...living].some(([one, { label }]) => counted.get(one)?.label !== label);
+    const signs = new Set([...living.values()].map(({ label }) => wordsBefore(label)));
+    // A text may still name one that is struck out, while the next has its number.
+    const struck = [...(isCountedAnew ? struckCaptions : [])].flatMap(([one, was]) => {
+      const now = counted.get(one);
+      const isSame = now?.label.replace(/\s/g, "") === was.label.replace(/\s/g, "");
+      return signs.has(wordsBefore(was.label)) ? [[one, isSame && now ? now : was] as const] : [];
+    });
+    const was = new Map([...struck, ...living]);
     const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
     const { earlier, unsure, isTextEarlier } = captions;
     const wasEarlier = new Map([...[...was].filter(([one]) => !unsure.has(one)), ...(earlier ?? [])]);
-    const counted = new Map([...captions.now, ...ofChapters.now()]);
     const words = [...was.values()].flatMap(({ label }) => {
       const word = wordsBefore(label);
       return [word, word.replace(/^(\p{L}{3})\p{L}+$/u, "$1")];
@@ -360,7 +370,11 @@ export async function watchReferences(
       now: withUnnumbered(present.clauses, present.texts),
       of: "paragraphs without a number",
     };
-    const followed = renewNamed(ofCaptions, { unsure, paragraphs: [...present.texts.keys()] }, tracking);
+    const followed = renewNamed(
+      ofCaptions,
+      { unsure, struck: ofChapters.struck, paragraphs: [...present.texts.keys()] },
+      tracking,
+    );
     const isTold = (paragraph: Element, number: { end: number }) =>
       ofClauses.some(
         (one) =>
