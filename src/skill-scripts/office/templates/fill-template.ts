@@ -243,7 +243,8 @@ async function fillForEach(
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
     fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, which });
-    Object.assign(toCheck, (await renewReferences()).referencesToCheck);
+    const { numbersToRenew, referencesToCheck } = await renewReferences();
+    Object.assign(toCheck, numbersToRenew, referencesToCheck);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
   return toCheck;

@@ -145,7 +145,7 @@ test("a new table between others takes the look and number of their captions, an
   expect(await run(makeWordDocument, "new.md d.docx --template typed.docx")).toMatchObject({
     referencesToCheck: {
       "[Table 2]: Reasons": "Table 3",
-      "As [tables 1 and 2], Tab.": "Table 1, Table 3",
+      "As [tables 1 and 2], Tab.": "Table 2 → Table 3",
       "2, [Tab. 2] shows.": "Table 3",
     },
   });

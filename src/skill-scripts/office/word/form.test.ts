@@ -555,7 +555,7 @@ test("one more source names those behind it, also in a thesis with numbered chap
     "new.md": "---\nafter: Kim, H.\nbefore: Ott, K.\ntitle: none\n---\n[2] Lee, A. Seas.",
   });
   expect(await make("new.md o.docx --template t.docx")).toMatchObject({
-    referencesToCheck: { "[[2]] Ott,": "[3]" },
+    numbersToRenew: { "[2]": "[3]" },
   });
 });
 
@@ -802,7 +802,7 @@ test("where Word numbers chapters and references, a new text has each number onc
     ],
   ]);
   expect((await make("entry.md b.docx --template old.docx")).referencesToCheck).toEqual({
-    "水[1]，泥[[1, 2]]。": "[1], [3]",
+    "水[1]，泥[[1, 2]]。": "[2] → [3]",
   });
   expect((await numbered("b.docx")).slice(3)).toEqual([
     ...["[1]|Kim H. Lakes", "[2]|Ito M. Seas", "[3]|Ott K. Rivers"],

@@ -28,8 +28,8 @@ const IS_AND = new RegExp(`^${AND}`, "u");
 const IS_DASH = new RegExp(`^[${DASH}]$`, "u");
 /** "3.4 m" and "3.4%" */
 const OF_MEASURE = /^(?:\s*[%‰°℃]|\s+\p{sc=Latin}{1,2}(?!\p{L}))/u;
-/** No clause is meant by "第三年" and "第3页". */
-const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页]/u;
+/** No clause is meant by "第三年", "第3页" and "第三方". */
+const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页方人者名届位]/u;
 
 const ONE_FIELD = new RegExp(`^${OF_FIELD}+$`, "u");
 const LONGEST_HEADING = 20;
@@ -69,7 +69,7 @@ export interface NamedList {
   readonly numbers: readonly NamedNumber[];
   /** Whether its ranges hold the same things as before. */
   readonly isSame: boolean;
-  /** All that it named, as it is called now. */
+  /** What those that it names are called now. */
   readonly now: string;
 }
 
@@ -123,7 +123,9 @@ function kindsIn(all: readonly Renumbered[], texts: ReadonlyMap<Element, Line>):
       const [, lead = "", number = "", end = ""] = LABEL.exec(label) ?? [];
       if (!number) continue;
       const isFormula = of === "captions" && lead.startsWith("(");
-      const sign = lead.startsWith("[") ? signOfSources : anyForm(lead.replace(/^\p{P}+$/u, "") || "第");
+      const isChineseItem = /^[（(]$/.test(lead) && /^\p{sc=Han}/u.test(number);
+      const signOfClauses = isChineseItem ? "第|(?=[（(])" : anyForm(lead.replace(/^\p{P}+$/u, "") || "第");
+      const sign = lead.startsWith("[") ? signOfSources : signOfClauses;
       const closing = end.replace(/\P{L}/gu, "");
       const isInChapter = keyOf(number).includes(".");
       const id = [sign, closing, isInChapter, isFormula].join();
@@ -156,10 +158,11 @@ function listsOfKind({ sign, isInChapter, isFormula }: Kind, anySign: string): R
   const signed = `(?:${sign})${item(COUNT)}`;
   const word = isInChapter ? AND : String.raw`\s*(?:\p{Ll}{1,3}\s+|(?:(?!${anySign})\p{sc=Han}){1,2})`;
   const mark = isInChapter ? MARK_IN_CHAPTER : MARK;
+  const isOfClauses = sign.startsWith("第");
   const next = [
     `(?:${JOINED}|${word})\\s*${signed}`,
-    `(?:${mark}(?:\\p{Ll}{1,3}\\s+)?|${word})\\s*${item(DIGITS)}`,
-    mark + item(COUNT),
+    `(?:${mark}(?:\\p{Ll}{1,3}\\s+)?|${word})\\s*${item(isOfClauses ? COUNT : DIGITS)}`,
+    (isOfClauses ? `(?:${word})?` : "") + mark + item(COUNT),
   ].join("|");
   const end = sign.startsWith("[") ? String.raw`\p{Pe}?` : "";
   return new RegExp(`(?:${signed}|${OF_FIELD}+)(?:${next})*${end}`, "gu");
@@ -200,7 +203,10 @@ export function namedIn(all: readonly Renumbered[], texts: Texts): NamedList[] {
         const followed = (now: string) => follow({ pattern, text: line.typed, range, now, counts });
         const now = present.get(paragraph);
         if (!now || !startsWithSign.test(line.shown.slice(...range))) return [];
-        if (former && followed(former.get(paragraph)?.typed ?? "")) return [];
+        const formerText = former?.get(paragraph)?.typed ?? "";
+        const stood = former && followed(formerText);
+        // "[4,5]" is not the former "[5]".
+        if (stood && formerText.slice(...stood) === line.typed.slice(...range)) return [];
         const place = followed(now.typed);
         if (!place) return [];
         const [old, fresh] = [numbersOf(kind, line, range, known), numbersOf(kind, now, place, known)];
@@ -219,7 +225,7 @@ export function namedIn(all: readonly Renumbered[], texts: Texts): NamedList[] {
             (thing) => isMeant(line, start, end) && isNamed(thing, kind, paragraph, start, end),
           ),
         );
-        return resolve({ things, named, line, now, paragraph, place, old, fresh });
+        return resolve({ things, closing: kind.closing, named, line, now, paragraph, place, old, fresh });
       }),
     );
   });
@@ -270,6 +276,7 @@ const partsOf = (label: string) => {
 
 function resolve({
   things,
+  closing,
   named,
   line,
   now,
@@ -279,6 +286,7 @@ function resolve({
   fresh,
 }: {
   readonly things: readonly Thing[];
+  readonly closing: string;
   readonly named: readonly (readonly Thing[])[];
   readonly line: Line;
   readonly now: Line;
@@ -289,7 +297,7 @@ function resolve({
 }): NamedList[] {
   const all = new Set(named.flat());
   const shown = named.map(([thing, ...others]) => (others.length ? "" : (thing?.now ?? "")));
-  let [isSame, isUnsure] = [true, false];
+  let isSame = true;
   for (const [index, to] of old.entries()) {
     const from = old[index - 1];
     const [[first], [last]] = [named[index - 1] ?? [], named[index] ?? []];
@@ -310,18 +318,12 @@ function resolve({
       ? lengthOf(left[0], left.at(-1)) - left.length === b.count - a.count - inside.length
       : lengthOf(left[0], left.at(-1)) === lengthOf();
     if (!first.now || !last.now || !isWhole) isSame = false;
-    // "To" may be meant, or "and".
-    if (!isRange && !isWhole) isUnsure = true;
     if (isRange || !isWhole) for (const one of inside) all.add(one);
     if (!isRange) continue;
     [shown[index - 1], shown[index]] = [left[0]?.now ?? "", left.at(-1)?.now ?? ""];
   }
-  if (isSame && [...all].every(({ was, now }) => was === now)) return [];
-  const present = [...all].flatMap(({ was, now }) => {
-    if (isUnsure && was !== now) return `${was} is ${now || TAKEN_OUT} now`;
-    return now || [];
-  });
-  present.sort((one, other) => one.localeCompare(other, undefined, { numeric: true }));
+  const changed = things.filter((one) => all.has(one) && one.was !== one.now);
+  if (!changed.length) return [];
   const numbers = fresh.map(({ text, ...one }, index) => {
     const [, before, joint = ""] = PARTS.exec(text) ?? [];
     const { chapter, count } = partsOf(shown[index] ?? "");
@@ -335,8 +337,16 @@ function resolve({
   });
   const last = numbers.findLast(({ things: ofNumber }) => ofNumber.length);
   if (!last) return [];
-  const end = /\p{N}/u.test(now.shown.slice(last.end, stop)) ? last.end : stop;
-  return [{ paragraph, start, end, numbers, isSame, now: [...new Set(present)].join(", ") || TAKEN_OUT }];
+  const lastEnd = /\p{N}/u.test(now.shown.slice(last.end, stop)) ? last.end : stop;
+  const isOpen = /\p{Ps}\P{Pe}*$/u.test(now.shown.slice(start, lastEnd));
+  const behind = new RegExp(`^${isOpen ? String.raw`\p{Pe}?` : ""}(?:${closing})?`, "u");
+  const end = lastEnd + (behind.exec(now.shown.slice(lastEnd))?.[0].length ?? 0);
+  // Whoever reads it understands "第三至五条", and writes the new words.
+  const present =
+    old.length > 1
+      ? inRuns(changed).map((one) => one.join(" → "))
+      : new Set(changed.map((one) => one.now || TAKEN_OUT));
+  return [{ paragraph, start, end, numbers, isSame, now: [...present].join(", ") }];
 }
 
 type IsNamed = (thing: Thing, kind: Kind, paragraph: Element, start: number, end: number) => boolean;
@@ -349,12 +359,17 @@ function articlesNamed(
 ): IsNamed {
   const ofClauses = all.filter(({ of }) => of !== "captions");
   const articles = new Map(ofClauses.flatMap(({ before }) => [...articlesOf(before)]));
+  let above: Element | undefined;
+  for (const paragraph of texts.keys())
+    if (articles.has(paragraph)) above = paragraph;
+    else articles.set(paragraph, above);
   const ownOf = (paragraph: Element | undefined): Element[] =>
     paragraph ? [paragraph, ...ownOf(articles.get(paragraph))] : [];
-  const closings = kinds.flatMap(({ closing }) => (closing ? escapeRegExp(closing) : []));
+  // No item is called "条", also where the articles are those of another text.
+  const closings = ["条", ...kinds.flatMap(({ closing }) => (closing ? escapeRegExp(closing) : []))];
   const item = String.raw`\s*\p{Ps}?${COUNT}\p{Pe}?`;
   const behind = new RegExp(
-    String.raw`^\p{Pe}?(?:\s*[^\p{N}。]?\s*第?${item})*\s*(${closings.join("|") || "$^"})`,
+    String.raw`^\p{Pe}?(?:\s*[^\p{N}。]?\s*第?${item})*\s*两?(${closings.join("|")})`,
     "u",
   );
   const kindOf = new Map(
@@ -372,7 +387,7 @@ function articlesNamed(
   };
   return (thing, kind, paragraph, start, end) => {
     const { shown = "" } = texts.get(paragraph) ?? {};
-    if (thing.of === "captions" || kind.sign !== "第") return true;
+    if (thing.of === "captions" || !kind.sign.startsWith("第")) return true;
     const rest = shown.slice(end);
     if (OTHER_COUNT.test(rest) || (behind.exec(rest)?.[1] ?? "") !== kind.closing) return false;
     const { article, of } = thing;
@@ -380,15 +395,19 @@ function articlesNamed(
     const isIn = (one: Element) => ownOf(paragraph).includes(one);
     const { ofArticle, was, names } = namesOf(article);
     const before = [...shown.slice(0, start).matchAll(names)].map(([, number = ""]) => keyOf(number));
-    const isNumberedToo = (kind.things.get(keyOfLabel(thing.was)) ?? []).some(
-      (other) =>
-        other.of === "clauses" &&
-        (before.length ? other.article === article : other.article && isIn(other.article)),
-    );
-    if (of !== "clauses" && (isNumberedToo || !before.length)) return false;
+    const isNumberedToo = () =>
+      kinds
+        .filter(({ sign, closing }) => sign.startsWith("第") && closing === kind.closing)
+        .flatMap(({ things }) => things.get(keyOfLabel(thing.was)) ?? [])
+        .some(
+          (other) =>
+            other.of === "clauses" &&
+            (before.length ? other.article === article : !other.article || isIn(other.article)),
+        );
+    if (of !== "clauses" && (!before.length || isNumberedToo())) return false;
     if (before.length)
       return ofArticle?.closing ? before.at(-1) === keyOfLabel(was) : before.includes(keyOfLabel(was));
-    return isIn(article) || !isNumberedToo;
+    return isIn(article) || !isNumberedToo();
   };
 }
 
@@ -411,33 +430,38 @@ export function withUnnumbered(clauses: ClauseNumbers, texts: ReadonlyMap<Elemen
 }
 
 /** "图 3 – 图 6" are "图 2 – 图 5" now. */
-export function numbersChanged(
-  all: readonly Renumbered[],
-  texts: ReadonlyMap<Element, Line>,
-): [was: string, now: string][] {
-  const things = kindsIn(all, texts).flatMap((kind) => [...kind.things.values()]);
-  const nameOf = new Map(things.flat().map((thing) => [thing.meant, thing]));
+function inRuns(changed: readonly Thing[], nameOf = (_: Element) => ""): [was: string, now: string][] {
   const runs: { first: Thing; last: Thing }[] = [];
-  for (const thing of things.flat()) {
-    const article = thing.article && nameOf.get(thing.article);
-    const isOnlyItsArticle =
-      article && article.was !== article.now && partsOf(thing.was).count === partsOf(thing.now).count;
-    if (thing.was === thing.now || isOnlyItsArticle) continue;
+  const isNext = (one: string, next: string) => {
+    const [{ chapter, count }, after] = [partsOf(one), partsOf(next)];
+    return one === next || (chapter === after.chapter && count + 1 === after.count);
+  };
+  for (const thing of changed) {
     const run = runs.at(-1);
-    const isNext = (one: string, next: string) => {
-      const [{ chapter, count }, after] = [partsOf(one), partsOf(next)];
-      return one === next || (chapter === after.chapter && count + 1 === after.count);
-    };
     const isOn = run && run.last.article === thing.article && isNext(run.last.was, thing.was);
     if (isOn && isNext(run.last.now, thing.now)) run.last = thing;
     else runs.push({ first: thing, last: thing });
   }
   const written = (one: string, other: string) => (one === other ? one : `${one} – ${other}`);
   return runs.map(({ first, last }) => {
-    const article = first.article && nameOf.get(first.article)?.was;
+    const article = first.article && nameOf(first.article);
     return [
       `${article ? `${article} ` : ""}${written(first.was, last.was)}`,
       written(first.now, last.now) || TAKEN_OUT,
     ];
   });
+}
+
+export function numbersChanged(
+  all: readonly Renumbered[],
+  texts: ReadonlyMap<Element, Line>,
+): [was: string, now: string][] {
+  const things = kindsIn(all, texts).flatMap((kind) => [...kind.things.values()].flat());
+  const byElement = new Map(things.map((thing) => [thing.meant, thing]));
+  const changed = things.filter(({ was, now, article }) => {
+    const around = article && byElement.get(article);
+    const isOnlyItsArticle = around && around.was !== around.now && partsOf(was).count === partsOf(now).count;
+    return was !== now && !isOnlyItsArticle;
+  });
+  return inRuns(changed, (article) => byElement.get(article)?.was ?? "");
 }

@@ -468,9 +468,7 @@ test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: 
     changes: { "§ 1 Rent": "", "(1)\tIt is 500 euros.": "", "(2)\tIt may grow.": "" },
     referencesToCheck: {
       "under [§ 1] para.": "taken out",
-      "[§ 2] Pets": "§ 1",
       "see [§ 2].": "§ 1",
-      "[§ 3] Term": "§ 2",
       "§ 1 para. [2].": "taken out",
     },
   },
@@ -607,14 +605,15 @@ test.each<{
     changes: { "图 1-2 B": "", "见图1-2，有两处；": "" },
     becomes: "参见图1-2。范围为图1-2–1-4、图1-2a~1-3b。已知[2]。",
     toCheck: {
-      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。": "图 1-2, 图 1-3",
+      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。":
+        "图 1-2 → taken out, 图 1-3 – 图 1-4 → 图 1-2 – 图 1-3",
     },
   },
   {
     what: "a figure moves, and only one of two ranges holds the same ones as before",
     changes: { "图 1-2 B": "", "图 1-3 C": "图 1-3 C\n图 1-2 B" },
     becomes: "见图1-3，有两处；参见图1-2。范围为图1-2–1-4、图1-3a~1-4b。已知[2]。",
-    toCheck: { "；参见图1-2。范围为图1-2–1-4、[图1-3a~1-4b]。已知[2]。": "图 1-2, 图 1-4" },
+    toCheck: { "；参见图1-2。范围为图1-2–1-4、[图1-3a~1-4b]。已知[2]。": "图 1-3 → 图 1-2" },
   },
   {
     what: "whoever takes a figure out writes a number anew",
@@ -678,6 +677,7 @@ test.each<{
   lines: [kind: number, text: string][];
   changes: Record<string, string>;
   numbersChanged?: Record<string, string>;
+  numbersToRenew?: Record<string, string>;
   toCheck: Record<string, string>;
 }>([
   {
@@ -699,13 +699,13 @@ test.each<{
     },
     toCheck: {
       "见[图3a]。": "图2",
-      "见[图1和3]。": "图1, 图2",
-      "见[图1，3]。": "图1, 图2",
-      "见[图3、4和5]。": "图2, 图3, 图4",
+      "见[图1和3]。": "图3 → 图2",
+      "见[图1，3]。": "图3 → 图2",
+      "见[图3、4和5]。": "图3 – 图5 → 图2 – 图4",
       "见[图３]。": "图2",
       "见[图三]。": "图2",
       "[Figs. 3a], b.": "Fig. 2",
-      "[Figures 1 and 3].": "Fig. 1, Fig. 2",
+      "[Figures 1 and 3].": "Fig. 3 → Fig. 2",
     },
   },
   {
@@ -728,7 +728,7 @@ test.each<{
     ],
     changes: { 检尺: "" },
     numbersChanged: { "第一条 (一)": "taken out", "第一条 (二) – (三)": "(一) – (二)" },
-    toCheck: { "[第一条第(二)项和第(三)]项每方120元，第2条第(三)项除外，第": "(一), (二)" },
+    toCheck: { "[第一条第(二)项和第(三)]项每方120元，第2条第(三)项除外，第": "(二) – (三) → (一) – (二)" },
   },
   {
     what: "paragraph without a number",
@@ -742,7 +742,7 @@ test.each<{
       [-1, "按第二条第一款和第一条第三款支付。"],
     ],
     changes: { "年利率百分之三。": "" },
-    toCheck: { "按[第二条第一款和第一条第三]款支付。": "1, 2" },
+    toCheck: { "按[第二条第一款和第一条第三]款支付。": "3 → 2" },
   },
   {
     what: "source",
@@ -758,15 +758,66 @@ test.each<{
     numbersChanged: { "[2]": "taken out", "[3]": "[2]" },
     toCheck: {
       "见[［3］]，文献1和3，共[2023]年3个。": "[2]",
-      "见［3］，[文献1和3]，共[2023]年3个。": "[1], [2]",
+      "见［3］，[文献1和3]，共[2023]年3个。": "[3] → [2]",
+    },
+  },
+  {
+    what: "source beside a newly cited one",
+    kinds: ["[%1]"],
+    lines: [
+      [-1, "见[3]。"],
+      [-1, "参考文献"],
+      [0, "Ito"],
+      [0, "Kim"],
+      [0, "Lee"],
+    ],
+    changes: { "见[3]": "见[2,3]", Ito: "Ito\nNew" },
+    numbersChanged: { "[2] – [3]": "[3] – [4]" },
+    toCheck: { "见[[2,3]]。": "the former [2] is [3] now, the former [3] is [4] now" },
+  },
+  {
+    what: "item that changes places",
+    kinds: ["第%1条", "(%2)"],
+    lines: [
+      [0, "工作"],
+      [1, "下管"],
+      [1, "洗井"],
+      [-1, "第一条第(一)、(二)项分别为600元、900元。"],
+    ],
+    changes: { 下管: "", 洗井: "洗井\n下管" },
+    numbersChanged: { "第一条 (一)": "(二)", "第一条 (二)": "(一)" },
+    toCheck: { "[第一条第(一)、(二)]项分别为600元、900元。": "(一) → (二), (二) → (一)" },
+  },
+  {
+    what: "article, numbered by hand,",
+    lines: [
+      ...[
+        "第一条租金",
+        "按第三至五条支付，第三方除外。",
+        "第二条租期",
+        "一年。",
+        "第三条维修",
+        "出租方负责。",
+      ],
+      ...["第四条保险", "第二条所述期间有效。", "第五条争议", "依第五、四两条。"],
+    ].map((text) => [-1, text]),
+    changes: { 第二条租期: "", "一年。": "" },
+    numbersChanged: { 第二条: "taken out" },
+    numbersToRenew: { "第三条 – 第五条": "第二条 – 第四条" },
+    toCheck: {
+      "按[第三至五条]支付，第三方除外。": "第三条 – 第五条 → 第二条 – 第四条",
+      "[第二条]所述期间有效。": "taken out",
+      "依[第五、四]两条。": "第四条 – 第五条 → 第三条 – 第四条",
     },
   },
 ])("each place that may name a $what with another number is shown, however it is written", async (one) => {
   const { change } = await desk(() => counting(one.kinds ?? [], one.lines));
   for (const option of ["", " --track Ann"]) {
-    const { numbersChanged, referencesToCheck } = await change(`a.docx b.docx${option}`, one.changes);
-    expect({ numbersChanged, referencesToCheck }).toEqual({
+    const answer = await change(`a.docx b.docx${option}`, one.changes);
+    const { numbersChanged, numbersToRenew, referencesToCheck } = answer;
+    expect({ numbersChanged, numbersToRenew, referencesToCheck }).toEqual({
       numbersChanged: one.numbersChanged,
+      numbersToRenew: one.numbersToRenew,
       referencesToCheck: one.toCheck,
     });
   }

@@ -243,6 +243,7 @@ export async function watchReferences(
 ): Promise<
   (tracking?: Tracking | null) => Promise<{
     numbersChanged?: Record<string, string>;
+    numbersToRenew?: Record<string, string>;
     referencesToCheck?: Record<string, string>;
     typedReferencesRenewed?: Record<string, string>;
     contentsToCheck?: Record<string, string>;
@@ -286,7 +287,7 @@ export async function watchReferences(
     const first =
       after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
     const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
-    const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
+    const typedNow = typedClausesIn(await file.part(MAIN), after.clauses, clausesTyped);
     const { typed } = captions;
     const living = new Map([...captions.was, ...ofChapters.was]);
     const counted = new Map([...captions.now, ...ofChapters.now()]);
@@ -300,6 +301,7 @@ export async function watchReferences(
     });
     const was = new Map([...struck, ...living]);
     const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
+    const typedCounted = countedOn(typedClauses, typedNow);
     const { earlier, unsure, isTextEarlier } = captions;
     const wasEarlier = new Map([...[...was].filter(([one]) => !unsure.has(one)), ...(earlier ?? [])]);
     const words = [...was.values()].flatMap(({ label }) => {
@@ -338,12 +340,17 @@ export async function watchReferences(
         : typedReferences(before, present, isOfClause)),
       ...typedReferences(
         { ...before, clauses: typedClauses },
-        { ...present, clauses: countedOn(typedClauses, typedNow) },
+        { ...present, clauses: typedCounted },
         isOfClause,
       ),
     ];
     const ofNew = { before: present.texts, former: before.texts };
     const clauses: Renumbered = { before: before.clauses, now: present.clauses, of: "clauses" };
+    const typedOnes: Renumbered = { before: typedClauses, now: typedCounted, of: "clauses" };
+    // Whoever renumbers clauses by hand has written the new references by the new numbers.
+    const areRenumbered = [...typedClauses].some(
+      ([one, { label }]) => (typedNow.get(one)?.label ?? label) !== label,
+    );
     const ofNewTexts = [
       ...writtenAnew(
         eachIn(inCaptions(was, ofNew)),
@@ -353,18 +360,15 @@ export async function watchReferences(
       ),
       ...writtenAnew(
         [
-          ...eachIn(named([clauses], ofNew)),
+          ...eachIn(named(areRenumbered ? [clauses] : [clauses, typedOnes], ofNew)),
           ...typedReferences({ ...before, texts: present.texts }, present, isOfClause, before.texts),
         ],
-        before,
-        present,
+        { ...before, clauses: new Map([...before.clauses, ...typedClauses]) },
+        { ...present, clauses: new Map([...present.clauses, ...typedCounted]) },
       ),
     ];
     const clausesBefore = (first || before).clauses;
-    const renumbered: Renumbered[] = [
-      { ...clauses, before: clausesBefore },
-      { before: typedClauses, now: countedOn(typedClauses, typedNow), of: "clauses" },
-    ];
+    const renumbered: Renumbered[] = [{ ...clauses, before: clausesBefore }, typedOnes];
     const unnumbered: Renumbered = {
       before: withUnnumbered(clausesBefore, before.texts),
       now: withUnnumbered(present.clauses, present.texts),
@@ -385,18 +389,26 @@ export async function watchReferences(
     const otherwiseNamed = [
       ...named([...renumbered, unnumbered], first ? { isMeant: (...place) => !isAdded(...place) } : {}),
       ...(first ? named([clauses], { isMeant: isAdded }) : []),
-    ].filter(({ paragraph, numbers }) =>
-      numbers.some(
-        (one) => one.isTyped && one.things.some(({ was, now }) => was !== now) && !isTold(paragraph, one),
-      ),
+    ].filter(
+      ({ paragraph, start, numbers }) =>
+        numbers.some(
+          (one) => one.isTyped && one.things.some(({ was, now }) => was !== now) && !isTold(paragraph, one),
+        ) &&
+        // Its own number is told with the others that have to follow.
+        !(typedCounted.has(paragraph) && !present.texts.get(paragraph)?.shown.slice(0, start).trim()),
     );
     const placeOfClause = (one: TypedReference) => {
       const place = followed.placeNow(one);
       return one.article ? one.article + place.slice(place.indexOf("[")) : place;
     };
+    const newHints = new Map<string, Set<string>>();
+    for (const one of ofNewTexts) {
+      const place = followed.placeNow(one);
+      newHints.set(place, (newHints.get(place) ?? new Set()).add(one.now));
+    }
     for (const [place, now] of [
       ...otherwiseNamed.map((one) => [followed.placeNow(one), one.now] as const),
-      ...ofNewTexts.map((one) => [followed.placeNow(one), one.now] as const),
+      ...[...newHints].map(([place, all]) => [place, [...all].join(", ")] as const),
       ...ofClauses.map((one) => [placeOfClause(one), one.now] as const),
       ...followed.toCheck,
     ])
@@ -418,11 +430,15 @@ export async function watchReferences(
         before.texts,
       ),
     );
+    const toRenew = listOf(
+      numbersChanged([{ before: typedNow, now: typedCounted, of: "clauses" }], present.texts),
+    );
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
+      ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),

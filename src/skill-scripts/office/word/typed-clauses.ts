@@ -19,8 +19,16 @@ const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, 
 /** 0 for what is no number. */
 export const arabicOf = (number: string): number => Number(number) || CHINESE.indexOf(number) + 1;
 
-const NUMBERED =
-  /^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)(\p{N}{1,3}(?:\.\p{N}{1,3})*|[一二三四五六七八九十]+)([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))/u;
+const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|[一二三四五六七八九十]+)`;
+const NUMBERED = new RegExp(
+  String.raw`^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)${NUMBER}([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
+  "u",
+);
+/** "第四条租金", "(二)每月" and "[3]Olsen". A sentence may begin with such a number as well. */
+const WITHOUT_BLANK = new RegExp(
+  String.raw`^\s*((?:\p{Ps}|第)?)${NUMBER}((?<=第[^\p{P}]+)\p{sc=Han}(?=[:：\p{L}])|[.．](?=\p{L})|[\p{Pe}、](?=[\p{L}\p{N}]))`,
+  "u",
+);
 /** In a table of contents that is typed as well. Word may not have filled in the page yet. */
 const ENDS_WITH_PAGE = /(?:[\t.…]\s*\p{N}+|\t)\s*$/u;
 
@@ -35,7 +43,7 @@ function textWithTabs(paragraph: Element): string {
 /** Null for a line that is no clause. */
 function numberOf(paragraph: Element) {
   const line = textWithTabs(paragraph);
-  const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? [];
+  const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line) ?? [];
   const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
   if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
   const number = arabicOf(last);
@@ -45,12 +53,22 @@ function numberOf(paragraph: Element) {
   // The text names "[6]" of a bibliography without its chapter.
   const isSource = sign.startsWith("[");
   return number
-    ? { number, as, kind: `${as(0)}${end}`, isWhole: start !== "" || isSource, isBare: !sign && !start }
+    ? {
+        ...{ number, as, kind: `${as(0)}${end}`, isWhole: start !== "" || isSource, isBare: !sign && !start },
+        mayBeSentence: next === undefined,
+      }
     : null;
 }
 
-/** `counted` are those that Word numbers itself. */
-export function typedClausesIn(text: Document, counted: ClauseNumbers): Map<Element, TypedClause> {
+/**
+ * `counted` are those that Word numbers itself. What was a clause `before` a change is one as long as it stands there, also
+ * where the one beside it has gone.
+ */
+export function typedClausesIn(
+  text: Document,
+  counted: ClauseNumbers,
+  before: ReadonlyMap<Element, TypedClause> = new Map(),
+): Map<Element, TypedClause> {
   const lines = new Map(
     elementsIn(text, "p").flatMap((paragraph) => {
       const line = counted.has(paragraph) || nearest(paragraph, ["p", "tbl"]) ? null : numberOf(paragraph);
@@ -66,24 +84,30 @@ export function typedClausesIn(text: Document, counted: ClauseNumbers): Map<Elem
       return isBare && isNext && lines.get(above)?.kind === kind ? [kind] : [];
     }),
   );
-  const all = new Set([...lines.values()].map(({ number, as }) => as(number)));
+  const all = new Set([...lines.values(), ...before.values()].map(({ number, as }) => as(number)));
+  const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const clauses = new Map<Element, TypedClause>();
   const places = new Map<Element | undefined, Map<string, number>>();
-  const above: { readonly kind: string; readonly paragraph: Element; readonly path: readonly string[] }[] =
-    [];
+  const above: {
+    readonly kind: string;
+    readonly number: number;
+    readonly paragraph: Element;
+    readonly path: readonly string[];
+  }[] = [];
   for (const paragraph of elementsIn(text, "p")) {
     const known = counted.get(paragraph);
-    if (known) above.splice(0, above.length, { kind: "", paragraph, path: known.path });
+    if (known) above.splice(0, above.length, { kind: "", number: 0, paragraph, path: known.path });
     const line = lines.get(paragraph);
-    // A sentence that begins with a number is no clause, but for others that count on.
-    if (
-      !line ||
-      points.has(line.kind) ||
-      !(all.has(line.as(line.number + 1)) || all.has(line.as(line.number - 1)))
-    )
-      continue;
-    const { number, as, kind, isWhole } = line;
+    if (!line) continue;
+    const { number, as, kind, isWhole, mayBeSentence } = line;
     const same = above.findIndex((one) => one.kind === kind);
+    // A sentence that begins with a number is no clause, but for others that count on.
+    const countsOn = all.has(as(number + 1)) || all.has(as(number - 1));
+    const last = above[same]?.number ?? 0;
+    const isNext = number > last && (number === last + 1 || !all.has(as(last + 1)));
+    const isClause =
+      countsOn && !points.has(kind) && (!mayBeSentence || (isNext && !countedByWord.has(as(number))));
+    if (!before.has(paragraph) && !isClause) continue;
     if (same >= 0) above.length = same;
     const article = above.at(-1);
     const label = as(number);
@@ -91,7 +115,7 @@ export function typedClausesIn(text: Document, counted: ClauseNumbers): Map<Elem
     const inArticle = places.get(article?.paragraph) ?? new Map<string, number>();
     const place = inArticle.get(kind) ?? 0;
     places.set(article?.paragraph, inArticle.set(kind, place + 1));
-    above.push({ kind, paragraph, path });
+    above.push({ kind, number, paragraph, path });
     clauses.set(paragraph, {
       ...{ label, path, level: path.length - 1, list: "" },
       ...{ number, as, place, article: article?.paragraph },

@@ -156,8 +156,9 @@ export function writtenAnew(
     if (areCaptions && after.clauses.has(paragraph) && /\n\s*$/.test(text.slice(0, start))) return [];
     const isBare = !areCaptions && /^\p{N}+$/u.test(text.slice(start, end)) && !label.startsWith("[");
     if (isBare && !isSign(text.slice(0, start))) return [];
+    const hint = { ...one, now: `the former ${label.replace(/\.+$/, "")} is ${now || "taken out"} now` };
     const owner = owners.get(path.join("\n"));
-    if (!owner) return one;
+    if (!owner) return hint;
     const former = before.clauses.get(owner);
     // Whoever writes a caption gives it its number, and whoever writes the new number over the old one has counted anew.
     const isCountedAnew = former
@@ -165,7 +166,7 @@ export function writtenAnew(
         isMoreOften(label, paragraph, after.texts, before.texts)
       : areCaptions;
     if (isCountedAnew || owner === paragraph) return [];
-    return { ...one, now: `the former ${label.replace(/\.+$/, "")} is ${now || "taken out"} now` };
+    return hint;
   });
 }
 
@@ -330,7 +331,7 @@ function patternOf(label: string, usage: Usage): RegExp | null {
   const text = label.replace(/\.+$/, "");
   const [, sign = "", number = ""] = /^[\s\p{Ps}]*(.*?)(\p{N}[\p{N}.]*)\p{Pe}*$/su.exec(text) ?? [];
   const written = escapeRegExp(number);
-  if (/^\[\p{N}+\]$/u.test(text) || sign.trim()) return null;
+  if (/^\[\p{N}+\]$|\p{sc=Han}/u.test(text) || sign.trim()) return null;
   // Chinese has no blanks around it.
   if (!number) {
     const [letter] = /^\p{P}*(\p{L})\p{P}*$/u.exec(text)?.slice(1) ?? [];
