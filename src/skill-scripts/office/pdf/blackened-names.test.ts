@@ -5,7 +5,13 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { decisions } from "./decided-places.ts";
 import { editPdf } from "./edit-pdf.ts";
-import { figuresTooNarrow, figuresUnderBoxes, namesOnScans, partsBesideBoxes } from "./names-on-scans.ts";
+import {
+  figuresTooNarrow,
+  figuresUnderBoxes,
+  namesOnScans,
+  partsBesideBoxes,
+  placesOnScan,
+} from "./names-on-scans.ts";
 import type { ScannedWord } from "./scanned-words.ts";
 import { openPdf } from "./shown-pages.ts";
 import { type Ink, signsInInk } from "./signs-in-ink.ts";
@@ -262,6 +268,27 @@ test("a name that is open by the answer to a question about another name is told
   expect(told).toEqual([0, 1]);
 });
 
+test("a name that was left open stays so where a later reading places it elsewhere, and what only that finds is asked about", () => {
+  const read = (text: string, x: number) => {
+    const words = [...text].map((sign, index) => {
+      const box = { x: x + 12 * index, y: 100, width: 12, height: 12 };
+      return { text: sign, confidence: 93, ...box };
+    });
+    return placesOnScan(1, words, ["黄海"]);
+  };
+  const answer = (toOpen: string, ...later: string[]) => {
+    const { onScans, decide, askAbout, asked } = decisions([], [toOpen]);
+    decide({ found: read("判员黄海涛独任", 100), unsure: [] });
+    for (const text of later) askAbout(read(text, 140));
+    return [onScans.length, asked().length];
+  };
+  expect({
+    "the same": answer("1-124-100-2", "判员黄海涛独任", "判员:□黄海□独任"),
+    another: answer("1-124-100-2", "原告黄海借款"),
+    "the later one's number": answer("1-164-100-2", "原告黄海借款"),
+  }).toEqual({ "the same": [0, 0], another: [0, 1], "the later one's number": [1, 0] });
+});
+
 test("a figure that a box covers in part is told, and one that it covers whole or only touches is not", () => {
   const figure = { text: "1,920", confidence: 93, x: 100, y: 100, width: 30, height: 12 };
   const isTold = (x: number, width: number) =>
@@ -357,6 +384,7 @@ test("seals are told as not read wherever they stand, since a signature may be b
     "cut by the edge": widths(ringAt(300, 560)),
     "two that touch": widths(ringAt(200, 300), ringAt(400, 310)),
     "on a frame": widths(ringAt(300, 400), frame),
+    "over a table": widths(ringAt(300, 300), (x, y) => x > 20 && x < 580 && y % 34 < 3),
     frame: widths(frame),
     "a copy's dark edge": widths((x, y) => x < 16 + 6 * Math.sin(y / 9) || y > 580),
     "a line in a small frame": widths((x, y) => {
@@ -373,7 +401,8 @@ test("seals are told as not read wherever they stand, since a signature may be b
     whole: [12],
     "cut by the edge": [12],
     "two that touch": [22],
-    "on a frame": [12],
+    "on a frame": [13],
+    "over a table": [13],
     frame: [],
     "a copy's dark edge": [],
     "a line in a small frame": [4],

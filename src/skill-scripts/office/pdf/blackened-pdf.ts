@@ -173,17 +173,20 @@ export async function blacken(call: OfficeCall) {
       return ink ? unreadText(words, ink).map((box) => ({ page, ...box })) : [];
     });
     boxes.push(...unread.filter((line) => toBlack.includes(numberOf(line.page, line))));
-    const { onScans, unsure, all, decide, takeMeant, asked, uncovered } = decisions(toBlack, toOpen);
-    decide(namesOnScans(scans, phrases));
-    const isNew = ({ page, place }: PlaceOnScan) => place.some((word) => !isBlack(page, word, onScans));
-    // Whatever the machine had time for now.
+    // Each reading may see other signs, and place the same ones elsewhere. Any of them may have given a number.
+    const readings = [...scans];
     for (const [page, ink] of inks)
-      for (const words of await earlierReadings(call.env, ink))
-        decide({ found: placesOnScan(page, words, phrases).filter(isNew), unsure: [] });
+      for (const words of await earlierReadings(call.env, ink)) readings.push([page, words]);
+    const { onScans, unsure, all, decide, askAbout, takeMeant, asked, uncovered } = decisions(
+      toBlack,
+      toOpen,
+    );
+    decide(namesOnScans(scans, phrases));
+    askAbout(readings.flatMap(([page, words]) => placesOnScan(page, words, phrases)));
     for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
     for (const words of scans.values())
       readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
-    let readingMs = Date.now() - startedAt;
+    const readingMs = Date.now() - startedAt;
     const refuseEmpty = (candidates: number) => {
       if (boxes.length || onScans.length || candidates) return;
       throw refusal("TEXT_NOT_FOUND", NOT_FOUND, {
@@ -224,57 +227,55 @@ export async function blacken(call: OfficeCall) {
     // Only now, so that the same places are found as in the run that named them.
     const meant = takeMeant();
     await add({ found: meant, unsure: [] });
-    const likeMeant = placesLikeMeant(meant, prints, scans, startedAt + SEARCHING_MS);
+    const misread = meant.filter(({ isMisread }) => isMisread);
+    const likeMeant = placesLikeMeant(misread, prints, scans, startedAt + SEARCHING_MS);
     decide({ found: [], unsure: likeMeant.unsure });
     await add({ found: takeMeant(), unsure: [] });
     // Whatever signs the caller names, such as one that is left of a name.
-    const named = [...scans].flatMap(([page, words]) =>
-      words.flatMap((word, index) => {
-        const number = toBlack.find((one) => isAt(one, page, word));
-        if (!number || isBlack(page, word, onScans)) return [];
-        return { page, phrase: word.text, place: words.slice(index, index + signsOf(number)), words };
-      }),
-    );
+    const named = toBlack.flatMap((number) => {
+      const [first] = readings.flatMap(([page, words]) => {
+        const index = words.findIndex((word) => isAt(number, page, word));
+        const place = words.slice(index, index + signsOf(number));
+        return index < 0 ? [] : { page, phrase: place[0]?.text ?? "", place, words };
+      });
+      return first && !isBlack(first.page, first.place[0] as Box, onScans) ? first : [];
+    });
     await add({ found: named, unsure: [] });
     refuseEmpty(0);
-    let pdf = await pdfOf(pictures);
+    const pdf = await pdfOf(pictures);
 
     const notChecked = new Set(onScans.map(({ page }) => page));
-    let stillReadable: SignOnScan[] = [];
-    let readThrough: SignOnScan[] = [];
-    let cut: SignOnScan[] = [];
-    const seenAgain: { page: number; word: ScannedWord }[] = [];
-    for (let toRead = [...notChecked]; toRead.length; ) {
-      const begunAt = Date.now();
-      if (begunAt - startedAt + readingMs > MOST_READING_MS) break;
-      const readAgain = await readBack(await pdf.save(), toRead, reader, blacksOn);
-      readingMs = Date.now() - begunAt;
-      for (const [page, words] of readAgain) {
-        notChecked.delete(page);
-        seenAgain.push(...words.map((word) => ({ page, word })));
-      }
-      // What was not recognised at first may be now.
-      const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
-      const isOld = ({ page }: SignOnScan) => !readAgain.has(page);
-      stillReadable = [...stillReadable.filter(isOld), ...partsBeside(onScans, readAgain)];
-      cut = [...cut.filter(isOld), ...figuresCut(onScans, readAgain)];
-      readThrough = readThrough.filter(isOld);
-      for (const one of found)
-        if (!isNew(one))
-          for (const word of boxesByLine(one.place))
-            readThrough.push({ text: one.phrase, page: one.page, word });
-      toRead = await add({ found: found.filter(isNew), unsure: [] });
-      for (const page of toRead) notChecked.add(page);
-      if (toRead.length) pdf = await pdfOf(pictures);
-    }
+    const hasTime = notChecked.size > 0 && Date.now() - startedAt + readingMs <= MOST_READING_MS;
+    const readAgain = hasTime
+      ? await readBack(await pdf.save(), [...notChecked], reader, blacksOn)
+      : new Map<number, readonly ScannedWord[]>();
+    for (const page of readAgain.keys()) notChecked.delete(page);
+    const seenAgain = [...readAgain].flatMap(([page, words]) => words.map((word) => ({ page, word })));
+    const found = [...readAgain].flatMap(([page, words]) => placesOnScan(page, words, phrases));
+    const readThrough = found
+      .filter(({ page, place }) => place.every((word) => isBlack(page, word, onScans)))
+      .flatMap(({ phrase, page, place }) => boxesByLine(place).map((word) => ({ text: phrase, page, word })));
+    // What was not recognised at first may be now.
+    askAbout(found);
+    const stillReadable = partsBeside(onScans, readAgain);
+    const cut = figuresCut(onScans, readAgain);
     for (const page of [...alike.notSearched, ...likeMeant.notSearched]) notChecked.add(page);
     await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     // An address may stand within a longer one that is black.
     for (const phrase of blackNames(onScans))
       if (phrase in blackened) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
     const black = phrases.filter((phrase) => blackened[phrase]).map(plain);
+    const isBoxed = (page: number, word: Box) => boxes.some((box) => box.page === page && isOver(box, word));
+    const isReadBelowBox = (phrase: string) =>
+      unsure.some(
+        (one) =>
+          one.phrase === phrase && !one.isMisread && one.place.every((word) => isBoxed(one.page, word)),
+      );
     const notFound = phrases.filter(
-      (phrase) => !blackened[phrase] && !black.some((other) => other.includes(plain(phrase))),
+      (phrase) =>
+        !blackened[phrase] &&
+        !black.some((other) => other.includes(plain(phrase))) &&
+        !isReadBelowBox(phrase),
     );
     const partsLeft = partsIn(readable, phrases);
     const answer = {
@@ -288,15 +289,14 @@ export async function blacken(call: OfficeCall) {
     if (!phrases.length || !scannedPages.length) return answer;
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
-    const isHidden = (page: number, word: Box) =>
-      boxes.some((box) => box.page === page && isOver(box, word)) || isBlack(page, word, onScans);
+    const isHidden = (page: number, word: Box) => isBoxed(page, word) || isBlack(page, word, onScans);
     // Each reading may see other signs. What was to be black and is not would be open without a word.
     const isHit = (number: string) =>
       scans.has(Number(number)) ||
-      [...scans].some(([page, words]) => words.some((word) => isAt(number, page, word))) ||
+      readings.some(([page, words]) => words.some((word) => isAt(number, page, word))) ||
       seenAgain.some(({ page, word }) => isAt(number, page, word)) ||
       unread.some(({ page, ...line }) => isAt(number, page, line)) ||
-      [...notChecked].some((page) => number.startsWith(`${page}-`));
+      [...notChecked, ...notRecognised].some((page) => number.startsWith(`${page}-`));
     const isCovered = (number: string) =>
       onScans.some(({ page, place }) => place.some((word) => isAt(number, page, word))) ||
       boxes.some(({ page, ...box }) => isAt(number, page, box));
@@ -312,8 +312,8 @@ export async function blacken(call: OfficeCall) {
       ({ page, word }) => !isBlack(page, word, onScans),
     );
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
-    const readings = [...scans].flatMap(([page, words]) => words.map((word) => ({ page, word })));
-    const besideBoxes = partsBesideBoxes(given, [...readings, ...seenAgain], phrases).filter(
+    const seenAtFirst = [...scans].flatMap(([page, words]) => words.map((word) => ({ page, word })));
+    const besideBoxes = partsBesideBoxes(given, [...seenAtFirst, ...seenAgain], phrases).filter(
       ({ page, word }, index, all) =>
         !isHidden(page, word) &&
         all.findIndex((one) => one.page === page && isOver(one.word, word)) === index,
@@ -321,9 +321,7 @@ export async function blacken(call: OfficeCall) {
     const parts = undecided([...stillReadable, ...besideBoxes]);
     const figures = undecided([...narrow, ...others, ...underBoxes]);
     // Its number would free the name.
-    const through = readThrough.filter(
-      ({ page, word }) => !boxes.some((box) => box.page === page && isOver(box, word)),
-    );
+    const through = readThrough.filter(({ page, word }) => !isBoxed(page, word));
     // It may stand there as quite other signs, at all its places.
     const answered = (call.options.absent ?? []).map(plain);
     const unanswered = notFound.filter((phrase) => !answered.includes(plain(phrase)));

@@ -1,5 +1,6 @@
 import { isBlack, isOver, type NamesOnScans, type PlaceOnScan } from "./names-on-scans.ts";
-import type { Box } from "./signs-in-ink.ts";
+import type { ScannedWord } from "./scanned-words.ts";
+import { type Box, UNREAD_SIGN } from "./signs-in-ink.ts";
 
 /** A place on a scan is named by its page and its upper left corner, which the same scan gives again. */
 export const numberOf = (page: number, { x, y }: Box) => [page, x, y].map(Math.round).join("-");
@@ -43,7 +44,29 @@ export const blackNames = (places: readonly PlaceOnScan[]): string[] =>
     )
     .flatMap(({ phrase }) => (isOfUnreadName(phrase) ? [phrase, phrase.slice(0, -1)] : phrase));
 
-/** What the caller has said of a place holds, whatever it looks like. */
+/** The nearest text on one side, which tells a name from the same signs elsewhere in its line. */
+const besideOf = ({ place, words }: PlaceOnScan, side: -1 | 1) => {
+  const [first, last] = [place[0], place.at(-1)] as [ScannedWord, ScannedWord];
+  const others =
+    side < 0 ? words.slice(0, words.indexOf(first)).reverse() : words.slice(words.indexOf(last) + 1);
+  const at = others.findIndex(({ text }) => /[\p{L}\p{N}]/u.test(text));
+  return { text: others[at]?.text, isNext: !others.slice(0, at).some(({ text }) => text === UNREAD_SIGN) };
+};
+
+/** Each reading may place the same signs elsewhere in their line, and leave out those beside them. */
+const isSameSign = (one: PlaceOnScan, other: PlaceOnScan): boolean => {
+  const [here, there] = [one.place[0], other.place[0]];
+  if (one.page !== other.page || one.phrase !== other.phrase || !here || !there) return false;
+  if (Math.abs(here.y + here.height / 2 - there.y - there.height / 2) > here.height / 2) return false;
+  const sides = ([-1, 1] as const).map((side) => {
+    const [beside, otherBeside] = [besideOf(one, side), besideOf(other, side)];
+    const isSame = beside.text === otherBeside.text;
+    return { isSame, isOther: !isSame && beside.isNext && otherBeside.isNext };
+  });
+  return sides.some(({ isSame }) => isSame) && !sides.some(({ isOther }) => isOther);
+};
+
+/** What the caller has said of a place holds, whatever it looks like and whichever reading told of it. */
 export function decisions(toBlack: readonly string[], toOpen: readonly string[]) {
   const onScans: PlaceOnScan[] = [];
   const unsure: PlaceOnScan[] = [];
@@ -68,6 +91,15 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
     onScans.push(...found);
     unsure.push(...places.unsure.filter((one) => !isOpen(one) && !isKnown(one)));
     return found;
+  };
+  /**
+   * What only a later reading finds is never black by itself: it may be a name that the caller left open, or would have, had it
+   * been told.
+   */
+  const askAbout = (places: readonly PlaceOnScan[]) => {
+    opened.push(...places.filter((one) => isNamed(toOpen, one)));
+    const isOpened = (one: PlaceOnScan) => opened.some((other) => isSameSign(one, other));
+    decide({ found: [], unsure: places.filter((one) => !isWithin(one, onScans) && !isOpened(one)) });
   };
   /** What begins within a black name is only asked about from where that name ends. */
   const behindBlack = (one: PlaceOnScan): PlaceOnScan => {
@@ -114,5 +146,5 @@ export function decisions(toBlack: readonly string[], toOpen: readonly string[])
           (other) => other.phrase !== one.phrase && numberOfPlace(other) === numberOfPlace(one),
         ),
     );
-  return { onScans, unsure, all, decide, takeMeant, asked, uncovered };
+  return { onScans, unsure, all, decide, askAbout, takeMeant, asked, uncovered };
 }

@@ -15,6 +15,8 @@ const [BOX_LINE, MOST_IN_BOX] = [2, 0.1];
 const [LEAST_RULE, WIDEST_BREAK] = [72, 2];
 /** How far a ruling line runs askew. */
 const TILTS = [-0.035, -0.025, -0.015, -0.005, 0.005, 0.015, 0.025, 0.035];
+/** In cells, how far aside a stroke comes out that goes through a ruling line. */
+const SLANT = [0, -1, 1, -2, 2, -3, 3, -4, 4, -5, 5];
 /** Of a ruling line, what else may stand beside it. */
 const MOST_BESIDE = 0.3;
 /** In points, where nothing was read that tells it. Specks that were taken for words would make the grid far too fine. */
@@ -81,11 +83,7 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     return cells.filter(isInside).length < MOST_IN_BOX * cells.length;
   };
   let high: { readonly place: Place; readonly parts: readonly Part[] }[] = [];
-  for (const { cells } of tall) {
-    const left = cells.filter((at) => dark[at]);
-    for (const at of left) dark[at] = 0;
-    const part = partOf(left, across);
-    if (part.height <= LEAST_HEIGHT || part.width <= LEAST_HEIGHT) continue;
+  for (const part of tall) {
     // A seal has a star, and a ruling line that was taken out has parted it.
     const beside = high.filter(({ place }) => areClose(part, place));
     if (beside.length) high = high.filter((one) => !beside.includes(one));
@@ -94,12 +92,20 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
       parts: [part, ...beside.flatMap(({ parts }) => parts)],
     });
   }
+  const wholes = high.map(({ place, parts }) => ({ ...place, cells: parts.flatMap(({ cells }) => cells) }));
+  // A seal is told whole: what was read may be wrong wherever it lies over a name.
+  const unread = wholes.filter(({ cells }) => {
+    const left = partOf(
+      cells.filter((at) => dark[at]),
+      across,
+    );
+    for (const at of left.cells) dark[at] = 0;
+    return left.height > LEAST_HEIGHT && left.width > LEAST_HEIGHT;
+  });
   const lines = partsOf(dark, across, WIDEST_GAP).filter(
     ({ width, height }) => height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH,
   );
-  const seals = high
-    .map(({ place, parts }) => ({ ...place, cells: parts.flatMap(({ cells }) => cells) }))
-    .filter((part) => !isBox(part));
+  const seals = unread.filter((part) => !isBox(part));
   const others = lines.filter((line) => !isBox(line) && !seals.some((one) => isWithin(line, one)));
   return [...others, ...seals].map(({ left, top, width, height }) => ({
     x: Math.max(0, left - 1) * cell,
@@ -132,23 +138,32 @@ function removeSolid(dark: Uint8Array, full: Uint8Array, across: number, down: n
     }
 }
 
-/** They join what they touch, and a table would hang together with the text in it. */
+/**
+ * They join what they touch, and a table would hang together with the text in it. What goes through one stays whole, as a seal
+ * does, but for another ruling line.
+ */
 function removeRules(dark: Uint8Array, across: number, down: number): void {
-  const rules = new Set<number>();
-  for (const [length, breadth, along, beside] of [
-    [across, down, 1, across],
-    [down, across, across, 1],
-  ] as const)
+  const rules = [new Set<number>(), new Set<number>()] as const;
+  const crossings: { cells: readonly number[]; isCrossed: () => boolean }[] = [];
+  for (const [length, breadth, along, beside, own, others] of [
+    [across, down, 1, across, ...rules],
+    [down, across, across, 1, ...rules.toReversed()],
+  ] as [number, number, number, number, Set<number>, Set<number>][])
     for (const tilt of TILTS)
       for (
         let start = -Math.ceil(Math.abs(tilt) * length);
         start < breadth + Math.abs(tilt) * length;
         start += 1
       ) {
-        const isDark = (at: number, by: number) => {
+        const cellAt = (at: number, by: number) => {
           const row = Math.floor(start + tilt * at) + by;
-          return row >= 0 && row < breadth && dark[at * along + row * beside] === 1;
+          return row >= 0 && row < breadth ? at * along + row * beside : -1;
         };
+        const isDark = (at: number, by: number) => dark[cellAt(at, by)] === 1;
+        const isCrossed = (at: number) =>
+          [-2, 3].every((by) =>
+            SLANT.some((aside) => isDark(at + aside, by) && !others.has(cellAt(at + aside, by))),
+          );
         let [from, last, above, below] = [0, -1, 0, 0];
         for (let at = 0; at <= length; at += 1) {
           // It may stand between two rows.
@@ -161,15 +176,17 @@ function removeRules(dark: Uint8Array, across: number, down: number): void {
           } else if (last >= 0 && (at - last > WIDEST_BREAK || at === length)) {
             const count = last + 1 - from;
             if (count >= LEAST_RULE && Math.max(above, below) < MOST_BESIDE * count)
-              for (let there = from; there <= last; there += 1)
-                for (let by = -1; by <= 2; by += 1)
-                  if (isDark(there, by))
-                    rules.add(there * along + (Math.floor(start + tilt * there) + by) * beside);
+              for (let there = from; there <= last; there += 1) {
+                const cells = [-1, 0, 1, 2].filter((by) => isDark(there, by)).map((by) => cellAt(there, by));
+                for (const cell of cells) own.add(cell);
+                crossings.push({ cells, isCrossed: () => isCrossed(there) });
+              }
             last = -1;
           }
         }
       }
-  for (const at of rules) dark[at] = 0;
+  const kept = new Set(crossings.flatMap((one) => (one.isCrossed() ? one.cells : [])));
+  for (const at of rules.flatMap((cells) => [...cells])) if (!kept.has(at)) dark[at] = 0;
 }
 
 function placeAround(places: readonly Place[]): Place {
