@@ -128,6 +128,14 @@ describe("staging a path", () => {
     expect(path.basename((await staging.stageFromPath(longest)).path)).toBe(`${"名".repeat(83)}-1.txt`);
   });
 
+  it("says of a file that its user keeps it private", async () => {
+    const projects = JSON.stringify({ projects: [{ path: root }] });
+    writeFileSync(path.join(dataFolderForTest(), "projects.json"), projects);
+    file(".ignore", "# private\nwages.csv\n");
+    const staged = [file("wages.csv"), file("bills.csv")].map((each) => staging.stageFromPath(each));
+    expect((await Promise.all(staged)).map(({ isPrivate }) => isPrivate)).toEqual([true, false]);
+  });
+
   it("refuses what is not there", async () => {
     await expect(staging.stageFromPath(path.join(root, "gone.txt"))).rejects.toThrow("FILE_NOT_FOUND");
   });

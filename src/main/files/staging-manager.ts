@@ -4,6 +4,7 @@ import { access, copyFile, mkdir, open, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { StagedFile } from "../../shared/channels/index.ts";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import {
   decodeText,
   errorCode,
@@ -11,6 +12,7 @@ import {
   getLogger,
   looksLikeText,
   numberedName,
+  realPathOf,
   safeAttachmentName,
   sha256Hex,
   withExtension,
@@ -20,6 +22,7 @@ import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } fro
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile, readFirstBytes } from "./first-bytes.ts";
 import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
+import { findPrivatePlaces } from "./private-places.ts";
 
 const SAMPLE_BYTES = 4096;
 
@@ -64,7 +67,7 @@ export class FileStagingManager {
     if (jpeg) {
       const photo = await this.stageFromBuffer(jpeg, `${path.parse(requestedName || sourcePath).name}.jpg`);
       noteCopy(photo.path, [sourcePath]);
-      return photo;
+      return { ...photo, isPrivate: this.#isPrivate(sourcePath) };
     }
     const extension =
       extensionOf(sourcePath) ||
@@ -94,7 +97,12 @@ export class FileStagingManager {
       readable: await isReadable(sourcePath),
       isDirectory,
       isImage,
+      isPrivate: this.#isPrivate(sourcePath),
     };
+  }
+
+  #isPrivate(file: string): boolean {
+    return findPrivatePlaces(this.#folder).places.some((place) => isPathIn(place, realPathOf(file)));
   }
 
   /** For data without a file of its own, such as a copied picture. */

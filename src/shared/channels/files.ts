@@ -7,6 +7,8 @@ export type StagedFile = SentFile & {
   mtimeMs: number;
   /** "sha256:" and the digest; null when nothing was copied. */
   contentHash: string | null;
+  /** The user keeps it from the model, and may have dropped it by mistake. */
+  isPrivate?: boolean;
 };
 
 /** What travels with a message. The page adds the size of a picture, as it is shown. */

@@ -83,10 +83,12 @@ test("pasted text stays text and can be undone; paths of files and long texts at
   await expect.poll(() => input().inputValue()).toBe("/no/such/file");
   await inPage(({ main, staged }) => {
     const errors = [{ path: "C:\\work\\gone.txt", error: "FILE_NOT_FOUND" }];
-    main.answers.pasteClipboardFiles = () => ({ ok: true, files: [staged("plan.md")], errors, empty: false });
+    const files = [staged("plan.md", { isPrivate: true })];
+    main.answers.pasteClipboardFiles = () => ({ ok: true, files, errors, empty: false });
   });
   await paste("/home/me/plan.md\n/home/me/gone.txt");
   await expect.poll(chips).toEqual(["plan.md"]);
+  expect(await bench.page.locator(".file-chip-private").allInnerTexts()).toEqual(["Private"]);
   expect(await toasts()).toEqual([
     "gone.txt: The file is no longer there.",
     "Attached from the clipboard: 1",

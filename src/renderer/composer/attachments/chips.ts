@@ -20,7 +20,7 @@ export function renderFilePreview(
 }
 
 function drawChip(file: PendingAttachment, onRemove: () => void): HTMLElement {
-  const { id, name, isImage, isDirectory, thumbnail } = file;
+  const { id, name, isImage, isDirectory, isPrivate, thumbnail } = file;
   const chip = el("div", "file-chip", { role: "listitem" });
   const preview = el("button", "file-chip-preview", {
     type: "button",
@@ -33,6 +33,10 @@ function drawChip(file: PendingAttachment, onRemove: () => void): HTMLElement {
       : drawSign(isDirectory ? folder : isImage ? picture : plain),
     el("bdi", "file-chip-name", { fileName: name }),
   );
+  if (isPrivate) {
+    const label = { textContent: t("composer.privateFile"), title: t("composer.privateFileHint") };
+    preview.append(el("span", "file-chip-private", label));
+  }
   const remove = el("button", "file-chip-remove", {
     type: "button",
     title: t("composer.removeFile"),
