@@ -5,7 +5,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
-import { arabicOf } from "./typed-clauses.ts";
+import { arabicOf, OTHER_COUNT } from "./typed-clauses.ts";
 import { countsIn, DASH, follow, inAnyCase, type Line, OF_FIELD } from "./typed-references.ts";
 
 const DIGITS = String.raw`(?:\p{Nd}+|${OF_FIELD}+)`;
@@ -28,8 +28,6 @@ const IS_AND = new RegExp(`^${AND}`, "u");
 const IS_DASH = new RegExp(`^[${DASH}]$`, "u");
 /** "3.4 m" and "3.4%" */
 const OF_MEASURE = /^(?:\s*[%‰°℃]|\s+\p{sc=Latin}{1,2}(?!\p{L}))/u;
-/** No clause is meant by "第三年", "第3页" and "第三方". */
-const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页方人者名届位]/u;
 
 const ONE_FIELD = new RegExp(`^${OF_FIELD}+$`, "u");
 const LONGEST_HEADING = 20;

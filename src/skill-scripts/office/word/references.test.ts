@@ -810,6 +810,17 @@ test.each<{
       "依[第五、四]两条。": "第四条 – 第五条 → 第三条 – 第四条",
     },
   },
+  {
+    what: "item of an article, both numbered by hand,",
+    lines: [
+      ...["第一条供货", "第一年免费。", "第二条安装", "第二年减半。", "第三条付款", "(一)定金", "(二)余款"],
+      ...["第三年全价。", "按第三条第(二)项支付。"],
+    ].map((text) => [-1, text]),
+    changes: { 第二条安装: "", "第二年减半。": "", "(一)定金": "" },
+    numbersChanged: { 第二条: "taken out", "第三条 (一)": "taken out" },
+    numbersToRenew: { 第三条: "第二条", "第三条 (二)": "(一)" },
+    toCheck: { "按[第三条第(二)]项支付。": "第三条 → 第二条, (二) → (一)" },
+  },
 ])("each place that may name a $what with another number is shown, however it is written", async (one) => {
   const { change } = await desk(() => counting(one.kinds ?? [], one.lines));
   for (const option of ["", " --track Ann"]) {

@@ -401,18 +401,15 @@ export async function watchReferences(
       const place = followed.placeNow(one);
       return one.article ? one.article + place.slice(place.indexOf("[")) : place;
     };
-    const newHints = new Map<string, Set<string>>();
-    for (const one of ofNewTexts) {
-      const place = followed.placeNow(one);
-      newHints.set(place, (newHints.get(place) ?? new Set()).add(one.now));
-    }
+    // One place may name an article and its item, and both may have changed.
+    const hints = new Map<string, Set<string>>();
     for (const [place, now] of [
-      ...otherwiseNamed.map((one) => [followed.placeNow(one), one.now] as const),
-      ...[...newHints].map(([place, all]) => [place, [...all].join(", ")] as const),
+      ...[...otherwiseNamed, ...ofNewTexts].map((one) => [followed.placeNow(one), one.now] as const),
       ...ofClauses.map((one) => [placeOfClause(one), one.now] as const),
       ...followed.toCheck,
     ])
-      toCheck.set(place, now || TAKEN_OUT);
+      hints.set(place, (hints.get(place) ?? new Set()).add(now || TAKEN_OUT));
+    for (const [place, all] of hints) toCheck.set(place, [...all].join(", "));
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))
       if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);

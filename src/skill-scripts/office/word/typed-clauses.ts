@@ -29,6 +29,8 @@ const WITHOUT_BLANK = new RegExp(
   String.raw`^\s*((?:\p{Ps}|第)?)${NUMBER}((?<=第[^\p{P}]+)\p{sc=Han}(?=[:：\p{L}])|[.．](?=\p{L})|[\p{Pe}、](?=[\p{L}\p{N}]))`,
   "u",
 );
+/** No clause is meant by "第三年", "第3页" and "第三方". */
+export const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页方人者名届位]/u;
 /** In a table of contents that is typed as well. Word may not have filled in the page yet. */
 const ENDS_WITH_PAGE = /(?:[\t.…]\s*\p{N}+|\t)\s*$/u;
 
@@ -46,6 +48,8 @@ function numberOf(paragraph: Element) {
   const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line) ?? [];
   const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
   if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
+  // "3号楼" is none either.
+  if (OTHER_COUNT.test(end) || (sign !== "第" && /\p{sc=Han}/u.test(end))) return null;
   const number = arabicOf(last);
   const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
   const as = (other: number) =>
@@ -59,6 +63,9 @@ function numberOf(paragraph: Element) {
       }
     : null;
 }
+
+/** The kinds of numbers that lists of points have, which stay such when a point between two others goes. */
+const pointsOf = new WeakMap<Document, ReadonlySet<string>>();
 
 /**
  * `counted` are those that Word numbers itself. What was a clause `before` a change is one as long as it stands there, also
@@ -77,13 +84,13 @@ export function typedClausesIn(
   );
   // The points of a letter, "1." right above "2.", and its "on 2 May" have nothing to do with each other.
   const paragraphs = [...lines.keys()];
-  const points = new Set(
-    [...lines].flatMap(([paragraph, { kind, isBare }], index) => {
-      const above = paragraphs[index - 1];
-      const isNext = above && besideIt(paragraph, "previousSibling") === above;
-      return isBare && isNext && lines.get(above)?.kind === kind ? [kind] : [];
-    }),
-  );
+  const points = new Set(pointsOf.get(text));
+  for (const [index, paragraph] of paragraphs.entries()) {
+    const [above, line] = [paragraphs[index - 1], lines.get(paragraph)];
+    const isNext = above && besideIt(paragraph, "previousSibling") === above;
+    if (line?.isBare && isNext && lines.get(above)?.kind === line.kind) points.add(line.kind);
+  }
+  pointsOf.set(text, points);
   const all = new Set([...lines.values(), ...before.values()].map(({ number, as }) => as(number)));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const clauses = new Map<Element, TypedClause>();
