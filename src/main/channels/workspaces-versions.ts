@@ -1,6 +1,11 @@
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger } from "../base/index.ts";
-import { type FileVerdicts, VersionFailure, type WorkspaceVersionService } from "../workspace/index.ts";
+import {
+  type FileVerdicts,
+  type TurnFileChanges,
+  VersionFailure,
+  type WorkspaceVersionService,
+} from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { optionalInteger, optionalText, serve, text } from "./serve.ts";
 
@@ -21,6 +26,7 @@ export interface VersionChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: WorkspaceVersions | null;
   readonly fileVerdicts: Pick<FileVerdicts, "add">;
+  readonly fileChanges: Pick<TurnFileChanges, "endRestored">;
 }
 
 const ERROR_CODE_MAX = 80;
@@ -57,8 +63,10 @@ export function registerVersionChannels(context: VersionChannelContext): void {
     (projectId, revision, file) =>
       isVersionId(revision.trim())
         ? versionChange(context, projectId, async (versions, folder) => {
+            const begun = Date.now();
             const answer = await versions.restore(folder, revision.trim(), file ?? "");
             if (answer.ok) {
+              context.fileChanges.endRestored(folder, begun);
               const { savedAt, inUse } = answer;
               context.fileVerdicts.add({ kind: "restored", folder, files: file ? [file] : [], savedAt });
               context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });

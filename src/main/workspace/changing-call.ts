@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { jobToolOf } from "../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
@@ -20,6 +21,8 @@ export interface ChangingCall {
   readonly endedAt: number;
   /** What the call was given: a command mostly names the file that it makes. */
   readonly input?: unknown;
+  /** It has started a background job, such as one that waits all day for files of the user's. */
+  readonly startsJob?: boolean | undefined;
 }
 
 /** What ran in a folder while a turn was at work there. */
@@ -37,9 +40,11 @@ export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.n
     startedAt &&
     (!isFileWritingTool(name) || writtenPaths(input).some(isLarge)) &&
     (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
-      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input }]
+      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input, startsJob: isJobStart(name) }]
       : [],
   );
+
+const isJobStart = (tool: string): boolean => jobToolOf(tool) === "job_start";
 
 const isLarge = (file: string): boolean => (statOrNull(file)?.size ?? 0) > MAX_FILE_BYTES;
 
@@ -99,7 +104,8 @@ export function callAt(
   location = "",
 ): ChangingCall | null | undefined {
   const near = [...calls, ...othersCalls].filter(
-    ({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS,
+    (call) =>
+      time >= call.startedAt - TOLERANCE_MS && time < call.endedAt + TICK_MS && mayHaveMade(call, location),
   );
   if (near.length < 2) return near.find((call) => calls.includes(call));
   const running = near.filter(({ startedAt }) => startedAt <= time);
@@ -117,6 +123,10 @@ const wordsOf = new WeakMap<object, string>();
 
 export const namesFile = (call: Pick<ChangingCall, "input">, location: string): boolean =>
   wordsIn(call).includes(JSON.stringify(path.basename(location)).slice(1, -1));
+
+/** Nobody can tell what else a job writes from what the user saves beside it, and that is the user's. */
+export const mayHaveMade = (call: Pick<ChangingCall, "input" | "startsJob">, location: string): boolean =>
+  !call.startsJob || (location !== "" && namesFile(call, location));
 
 function wordsIn(call: Pick<ChangingCall, "input">): string {
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";

@@ -3,7 +3,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { lastChangeOf, namesFile, readCommand } from "./changing-call.ts";
+import { lastChangeOf, mayHaveMade, namesFile, readCommand } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import type { VersionFiles } from "./found-files.ts";
@@ -88,7 +88,8 @@ export class CommandChanges {
           isRunning: true,
           hasRunAlone: (location) => {
             const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder);
-            return ran.includes(command) && (isWorkOf(turnId, ran, location) || null);
+            const isPossible = ran.includes(command) && mayHaveMade(command, location);
+            return isPossible && (isWorkOf(turnId, ran, location) || null);
           },
         })
         .catch((error) => {

@@ -3,6 +3,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { errorMessage, foldersOverlap, getLogger, isInsideFolder } from "../base/index.ts";
 import { digestOf } from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
+import type { Makers } from "./makers.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { WorkspaceVersionService } from "./versions/index.ts";
 
@@ -18,6 +19,7 @@ export interface JobAtWork {
 
 interface Parts {
   readonly records: RecordedChanges;
+  readonly makers: Makers;
   readonly versions: Pick<WorkspaceVersionService, "describeLossSince" | "saveBesideJobs">;
   readonly findJobsAtWork: () => readonly JobAtWork[];
   /** Ends when what commands have changed is found, for which their results wait. */
@@ -42,7 +44,7 @@ export class JobLosses {
   ): Promise<string> {
     const { versions } = this.#parts;
     const isOfJob = turnId === undefined;
-    const notLost = isOfJob ? new Set([...(meant ?? []), ...this.#madeIn(folder)]) : meant;
+    const notLost = isOfJob ? new Set([...(meant ?? []), ...this.#meantSince(folder, since)]) : meant;
     const told = await versions.describeLossSince(folder, since, notLost, turnId);
     const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
     const jobs = findJobs();
@@ -64,19 +66,20 @@ export class JobLosses {
     if (all.length === 0) return "";
     const since = Math.min(...all.map(({ begun }) => Math.max(begun, latest.at)));
     const { versions } = this.#parts;
-    return versions.describeLossSince(folder, since, this.#madeIn(folder)).catch((error) => {
+    return versions.describeLossSince(folder, since, this.#meantSince(folder, since)).catch((error) => {
       getLogger("file-changes").warn("what jobs have cost is not told: %s", errorMessage(error));
       return "";
     });
   }
 
-  /** The files that stand as some turn has left them. */
-  #madeIn(folder: string): ReadonlySet<string> {
+  /** The files that stand as some turn has left them, or where the user has taken that back. */
+  #meantSince(folder: string, since: number): ReadonlySet<string> {
     const changes = this.#parts.records.conversations().flatMap(([, conversation]) => conversation.changes);
     const made = changes.filter(
       ({ location, entry }) =>
         isInsideFolder(folder, location) && entry.digest === digestOf(contentIfReadable(location)),
     );
-    return new Set(made.map(({ location }) => path.resolve(location)));
+    const places = [...made.map(({ location }) => location), ...this.#parts.makers.takenBackSince(since)];
+    return new Set(places.map((location) => path.resolve(location)));
   }
 }

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { statOrNull } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { type ChangingCall, namesFile, namesFolderOf } from "./changing-call.ts";
+import { type ChangingCall, mayHaveMade, namesFile, namesFolderOf } from "./changing-call.ts";
 import { CLOCK_STEP_MS, type TurnOfCommand } from "./versions/index.ts";
 
 /** A command that a turn is about to run. */
@@ -9,6 +9,7 @@ export interface StartingCommand extends TurnOfCommand {
   readonly sessionId: string;
   readonly id: string;
   readonly input: object;
+  readonly startsJob?: boolean | undefined;
 }
 
 export type CommandsTurn = Omit<StartingCommand, "id" | "input"> & { readonly folder: string };
@@ -47,6 +48,11 @@ export class Makers {
 
   isCommand(id: string): boolean {
     return this.#commands.some((one) => one.id === id);
+  }
+
+  /** Whether a turn of the conversation has run commands and has not ended. */
+  isAtWork(sessionId: string, endedTurns: ReadonlySet<string>): boolean {
+    return this.#commands.some((one) => one.sessionId === sessionId && !endedTurns.has(one.turnId));
   }
 
   /** Those that may have made something. */
@@ -89,7 +95,8 @@ export class Makers {
 }
 
 /** Of several turns' commands that ran when a file changed, the one that names it has changed it, or else its folder. */
-export function isWorkOf(turnId: string, ran: readonly Command[], location: string): boolean {
+export function isWorkOf(turnId: string, all: readonly Command[], location: string): boolean {
+  const ran = all.filter((one) => mayHaveMade(one, location));
   if (ran.every((one) => one.turnId === turnId)) return ran.length > 0;
   const naming = ran.filter((one) => namesFile(one, location));
   const around = naming.length > 0 ? naming : ran.filter((one) => namesFolderOf(one, location));

@@ -1,4 +1,4 @@
-import { callAt } from "./changing-call.ts";
+import { callAt, mayHaveMade } from "./changing-call.ts";
 import { type Change, type ChangeFacts, factsOf, withoutChange } from "./file-change.ts";
 import { digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
@@ -38,7 +38,9 @@ export class OthersWork {
     );
     return this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
       const change = changes.get(absolute);
-      const hasRun = this.#parts.makers.commandsAt(changedAt, folder).some((one) => one.turnId === turnId);
+      const hasRun = this.#parts.makers
+        .commandsAt(changedAt, folder)
+        .some((one) => one.turnId === turnId && mayHaveMade(one, absolute));
       if (!change && hasRun) this.#parts.records.of(sessionId).mixed.set(absolute, turnId);
       if (!change || isGone) return !change;
       const now = readFileAsItIs(absolute);

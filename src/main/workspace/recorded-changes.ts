@@ -60,6 +60,8 @@ export interface RecordedChangesOptions {
 export class RecordedChanges {
   readonly #options: RecordedChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
+  /** What the page is to be told, by conversation and change. */
+  readonly #held = new Map<string, Map<string, FileDiff>>();
   readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
     if (!this.#options.workspaceFolder(sessionId)) return [];
@@ -89,7 +91,23 @@ export class RecordedChanges {
 
   /** Tells the page. */
   tell(sessionId: string, { entry }: Change, more: Pick<FileDiff, "isUndone" | "isBack"> = {}): void {
-    this.#options.push({ sessionId, ...entry, ...more });
+    const change = { sessionId, ...entry, ...more };
+    const held = this.#held.get(sessionId);
+    if (held) held.set(`${entry.turnId} ${entry.filePath}`, change);
+    else this.#options.push(change);
+  }
+
+  /**
+   * Until the answer is called, the page is told nothing: a turn that puts a hundred photos back where they were would stand
+   * there as one that has moved them.
+   */
+  holdTelling(sessionId: string): () => void {
+    const held = new Map<string, FileDiff>();
+    this.#held.set(sessionId, held);
+    return () => {
+      this.#held.delete(sessionId);
+      for (const change of held.values()) this.#options.push(change);
+    };
   }
 
   of(sessionId: string): ConversationChanges {

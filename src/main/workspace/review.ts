@@ -9,6 +9,7 @@ import type { RecordedChanges } from "./recorded-changes.ts";
 import { hasLines, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
 import { byPlace, findUndone, isNext, withLinked } from "./undone-changes.ts";
+import { CLOCK_STEP_MS } from "./versions/index.ts";
 
 const log = getLogger("file-changes");
 
@@ -110,12 +111,16 @@ export class Review {
     const { changes } = this.#parts.records.of(sessionId);
     const open = changes.filter((change) => change.location === location && isOpen(change));
     if (open.length > 0 && open[0]?.originalDigest !== users) return false;
-    for (const change of open) {
+    this.#endAll(sessionId, open);
+    return true;
+  }
+
+  #endAll(sessionId: string, changes: readonly Change[]): void {
+    for (const change of changes) {
       change.isAccepted = true;
       this.#parts.records.tell(sessionId, change, { isBack: true });
     }
-    if (open.length > 0) this.#parts.records.noteChange(sessionId);
-    return true;
+    if (changes.length > 0) this.#parts.records.noteChange(sessionId);
   }
 
   /**
@@ -168,20 +173,40 @@ export class Review {
       this.#parts.records.tell(sessionId, change, { ...(change.isSettled && { isBack: true }) });
     }
     if (turned.length > 0) this.#parts.records.noteChange(sessionId);
-    await this.#endAsBefore(sessionId);
   }
 
-  /** Ends the review of files that hold again what they did before, whoever has put that back. */
-  async #endAsBefore(sessionId: string): Promise<void> {
+  /** The user has had an earlier version back since then. Of the changes to its files, those are left that it has too. */
+  endRestored(sessionId: string, since: number): void {
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
     for (const [place, changes] of byPlace(open)) {
-      // A moved file goes back as a whole.
-      if (changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom)) continue;
-      const [first, last] = [changes[0], changes.at(-1)];
-      // Most stand as they were left, and are not read.
-      if (!first || !last || (standsSince(place) ?? 0) <= last.changedAt) continue;
+      if ((standsSince(place) ?? since) < since - CLOCK_STEP_MS) continue;
       const present = digestOf(contentIfReadable(place));
-      if (!present || (present === last.entry.digest && first === last)) continue;
+      const left = changes.findLastIndex(({ entry }) => entry.digest === present);
+      this.#endAll(sessionId, changes.slice(left + 1));
+    }
+  }
+
+  /**
+   * Ends the review of files that hold again what they did before, whoever has put that back. Not while a turn is at work,
+   * which may have moved them on.
+   */
+  async endAsBefore(sessionId: string): Promise<void> {
+    const open = byPlace(this.#parts.records.of(sessionId).changes.filter(isOpen));
+    for (const [place, changes] of open) {
+      const [first, last] = [changes[0], changes.at(-1)];
+      // A moved file goes back as a whole.
+      if (changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom)) {
+        const { movedFrom = "", digest } = last?.entry ?? {};
+        const both = [...(open.get(movedFrom) ?? []), ...changes];
+        const isBack = both.length === 2 && movedFrom && standsSince(place) === null;
+        if (isBack && digestOf(contentIfReadable(movedFrom)) === digest) this.#endAll(sessionId, both);
+        continue;
+      }
+      // Most stand as they were left, and are not read.
+      if (!first || !last || (standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt) continue;
+      const present = digestOf(contentIfReadable(place));
+      const isAsLeft = present === last.entry.digest && (first === last || present === null);
+      if (present === undefined || isAsLeft) continue;
       if (first.originalDigest === undefined) await this.#readDigests(sessionId, [first]);
       if (present === first.originalDigest) this.endTaken(sessionId, place, present);
     }

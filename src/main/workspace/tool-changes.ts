@@ -80,7 +80,7 @@ export class ToolChanges {
         const isOthers =
           earlier?.rewritten ||
           (digest !== earlier?.entry.digest &&
-            (!callAt(changedAt, { calls }) ||
+            (!callAt(changedAt, { calls }, location) ||
               this.#parts.others.haveLeft(sessionId, location, { digest, since: earlier?.changedAt })));
         const isJudged = earlier && !isOpen(earlier) && !isBack(earlier, digest);
         const facts = !earlier

@@ -980,6 +980,29 @@ it("takes for a turn's work no file that the user, another conversation or a job
   ]);
 });
 
+it("lists what a started watch names, and leaves to the user what they save meanwhile in the folder that it watches", async () => {
+  mkdirSync(at("orders"));
+  put("watch.js", `setInterval(() => append("total.csv", readAll("orders")), 3000);`);
+  put("orders/first.csv", "12 chairs");
+  const baseline = await versions.captureBaseline(folder);
+  const input = { command: "node watch.js" };
+  const started = { id: "job", input, startsJob: true, startedAt: Date.now() };
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const letGo = await changes.holdUnkept(folder, [], { ...turn, ...started });
+  await pause(20);
+  put("total.csv", "12 chairs");
+  put("orders/first.csv", "14 chairs");
+  put("orders/second.csv", "9 tables");
+  await pause(20);
+  expect(await letGo()).toBe("");
+  const calls = [{ ...started, endedAt: Date.now() }];
+  await changes.takeFolderChanges("s1", {
+    ...{ turnId: "t1", baseline: () => baseline, calls },
+    names: () => false,
+  });
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["total.csv"]);
+});
+
 it("takes a large file for the command's work that ran alone, though a call of another conversation waited meanwhile", async () => {
   const baseline = await versions.captureBaseline(folder);
   const waiting = { id: "waits for the user", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
@@ -2410,6 +2433,53 @@ it("tells beside the next command what a background job has cost, once, and noth
   jobsAtWork = [];
   const told = [await tell(), await tell()].join("\n");
   expect(told.match(/"\w+\.md"/g)).toEqual(['"plan.md"']);
+});
+
+it("lists after a restored version what that has too, and tells of no loss while a watch runs", async () => {
+  put("prices.csv", "chair 12\n");
+  const { capturedAt } = await versions.captureBaseline(folder);
+  jobsAtWork = [{ id: "watch", cwd: folder, begun: capturedAt }];
+  write("t1", "prices.csv", "chair 14\n");
+  const saved = await versions.save(folder);
+  write("t2", "prices.csv", "chair 14\ntable 90\n");
+  write("t2", "letter.md", "Dear Ms Liang, here are our prices for the new year.\n");
+  await versions.captureBaseline(folder);
+  const begun = Date.now();
+  await versions.restore(folder, saved.ok ? saved.version.id : "");
+  changes.endRestored(folder, begun);
+  expect([read("prices.csv"), read("letter.md")]).toEqual(["chair 14\n", null]);
+  expect(changes.openChanges("s1")).toMatchObject([{ turnId: "t1", fileName: "prices.csv" }]);
+  expect(await changes.describeLossSince(folder, Date.now(), new Set(), "t3")).toBe("");
+  expect(await versions.describeLossSince(folder, capturedAt)).toBe("");
+});
+
+it("takes off the list what the user has deleted or moved back, also after a restart", async () => {
+  put("lake.jpg", "\0lake");
+  await runTurn("t0", () => renameSync(at("lake.jpg"), at("2019.jpg")));
+  write("t1", "letter.md", "Dear Ms Liang");
+  write("t1", "list.md", "one");
+  changes.close();
+  changes = start();
+  expect(changes.openChanges("s1")).toHaveLength(4);
+  rmSync(at("letter.md"));
+  renameSync(at("2019.jpg"), at("lake.jpg"));
+  await changes.endCommitted("s1");
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["list.md"]);
+});
+
+it("never shows photos as moved that a turn puts back where they were", async () => {
+  const names = ["lake.jpg", "sea.jpg"];
+  for (const name of names) put(name, `\0${name}`);
+  const move = (from: string, to: string) => () => {
+    mkdirSync(at("2019"), { recursive: true });
+    for (const name of names) renameSync(at(`${from}${name}`), at(`${to}${name}`));
+  };
+  await runTurn("t1", move("", "2019/"));
+  expect(changes.openChanges("s1")).toHaveLength(4);
+  pushed = [];
+  await runTurn("t2", move("2019/", ""));
+  expect(changes.openChanges("s1")).toEqual([]);
+  expect(pushed.filter(({ isBack, isUndone }) => !isBack && !isUndone)).toEqual([]);
 });
 
 describe("what a background job has changed is listed by the turn that tells of its end", () => {

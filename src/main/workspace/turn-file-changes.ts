@@ -70,7 +70,7 @@ export class TurnFileChanges {
     this.#commands = new CommandChanges({ records, makers, others, folders, beforeJobs, versions, order });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();
-    this.#jobLosses = new JobLosses({ records, versions, findJobsAtWork, whenCompared });
+    this.#jobLosses = new JobLosses({ records, makers, versions, findJobsAtWork, whenCompared });
     this.#rejects = new Rejects({ records, makers, earlier, versions });
   }
 
@@ -118,12 +118,15 @@ export class TurnFileChanges {
     if (!folder || comparedTurns.has(work.turnId)) return;
     comparedTurns.add(work.turnId);
     if (work.calls.length > 0) await this.#compareFolder(sessionId, folder, work);
-    await this.#review.endCommitted(sessionId);
+    await this.endCommitted(sessionId);
   }
 
   async #compareFolder(sessionId: string, folder: string, work: EndedWork): Promise<void> {
     const { turnId, calls } = work;
-    this.#ownFiles.noteWork(folder, calls);
+    this.#ownFiles.noteWork(
+      folder,
+      calls.filter((call) => !call.startsJob),
+    );
     const hasStartedJob = calls.some(({ input }) => listOf(fieldsOf(input).outputFiles).length > 0);
     const jobs = hasStartedJob ? this.#ownFiles.findJobs() : [];
     // No other turn will tell of these.
@@ -135,15 +138,20 @@ export class TurnFileChanges {
       turnId,
       silent.map(({ id }) => id),
     );
-    await this.#folders.look(sessionId, folder, work);
+    const tellAll = this.#records.holdTelling(sessionId);
+    try {
+      await this.#folders.look(sessionId, folder, work);
+      await this.#review.completeDigests(sessionId);
+      this.#review.endUndone(sessionId, this.#records.ofTurn(sessionId, turnId));
+    } finally {
+      tellAll();
+    }
     // Contents that only the running turn needed would live as long as the conversation.
     for (const change of this.#records.ofTurn(sessionId, turnId)) {
       const { original, isAccepted } = change;
       if (original && "revision" in original) change.original = { revision: original.revision };
       if (isAccepted) change.accepted = undefined;
     }
-    await this.#review.completeDigests(sessionId);
-    this.#review.endUndone(sessionId, this.#records.ofTurn(sessionId, turnId));
   }
 
   getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
@@ -172,8 +180,17 @@ export class TurnFileChanges {
     this.#review.accept(sessionId, filePath);
   }
 
-  endCommitted(sessionId: string): Promise<void> {
-    return this.#review.endCommitted(sessionId);
+  /** Takes off the list what git has by now, or what stands again as it did before. */
+  async endCommitted(sessionId: string): Promise<void> {
+    await this.#review.endCommitted(sessionId);
+    const { comparedTurns } = this.#records.of(sessionId);
+    if (!this.#makers.isAtWork(sessionId, comparedTurns)) await this.#review.endAsBefore(sessionId);
+  }
+
+  /** When the user has had a version of the folder back, or a file of one, since then. */
+  endRestored(folder: string, since: number): void {
+    for (const [sessionId] of this.#records.conversations())
+      if (this.#records.folderOf(sessionId) === folder) this.#review.endRestored(sessionId, since);
   }
 
   /**

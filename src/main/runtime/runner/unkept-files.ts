@@ -8,6 +8,7 @@ import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/t
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import {
+  COMMAND_TOOLS,
   changesWorkspace,
   filesEndangeredBy,
   filesMovedBy,
@@ -175,9 +176,10 @@ export async function toldAfter(
     ...placesTakenAway(subject.input, cwd),
     ...openFolders,
   ];
-  const { callId: id = "", input } = subject;
+  const { callId: id = "", input, toolName } = subject;
   const { turnStartedAt, payload } = turn;
-  const command = { sessionId: run.sessionId, turnId: payload.turnId ?? "", turnStartedAt, id, input };
+  const started = { id, input, startsJob: COMMAND_TOOLS.includes(toolName.toLowerCase()) };
+  const command = { sessionId: run.sessionId, turnId: payload.turnId ?? "", turnStartedAt, ...started };
   const holding = keeper.holdUnkept(cwd, distinct(places), command);
   // The command runs all the same.
   const letGo = await holding.catch((error) => {

@@ -337,8 +337,8 @@ interface Origins {
 
 /**
  * A copy holds what the file held itself before `begun`, when `last` was the newest version, what another file of the version
- * holds, or what is older by its date. To have an earlier work of the assistant back in the place of a later one loses nothing
- * of the user.
+ * holds, or what is older by its date. To have something earlier back in the place of what the assistant has made loses
+ * nothing of the user.
  */
 export async function findOrigins(
   store: VersionStore,
@@ -346,9 +346,16 @@ export async function findOrigins(
   { begun, last }: { readonly begun: number; readonly last: string },
 ): Promise<Origins> {
   const contents = await store.pastContents(new Set(rewritten.map(({ file }) => file)), last);
-  const hadStood = (file: string, content: string, isOfTasks: boolean) =>
-    contents.get(file)?.some(({ digest, isUsers }) => digest === content && (isUsers || isOfTasks)) ?? false;
-  const users = new Set(rewritten.filter(({ file, before }) => hadStood(file, before, false)));
+  const pastOf = ({ file }: RewrittenFile) => contents.get(file) ?? [];
+  // A task had made this of that text before, and the user has taken it back since: now they want it after all.
+  const isMadeAgain = (one: RewrittenFile) => {
+    const made = pastOf(one).findIndex(({ digest, isUsers }) => digest === one.now && !isUsers);
+    return made >= 0 && pastOf(one).some(({ digest }, index) => index > made && digest === one.before);
+  };
+  const fresh = rewritten.filter((one) => !isMadeAgain(one));
+  const users = new Set(
+    fresh.filter((one) => pastOf(one).some(({ digest, isUsers }) => digest === one.before && isUsers)),
+  );
   const versions = new Set(rewritten.map(({ version }) => version));
   const elsewhere = new Set(
     [...versions].flatMap(({ stored }) => [...stored.values()].map(({ digest }) => digest)),
@@ -356,8 +363,8 @@ export async function findOrigins(
   const isOlder = (one: RewrittenFile) =>
     one.writtenAt < begun - TOLERANCE_MS ||
     elsewhere.has(one.now) ||
-    hadStood(one.file, one.now, users.has(one));
-  return { older: new Set(rewritten.filter(isOlder)), users };
+    (users.has(one) && pastOf(one).some(({ digest }) => digest === one.now));
+  return { older: new Set(fresh.filter(isOlder)), users };
 }
 
 /** A file that something was written over. */
@@ -456,7 +463,9 @@ const LOSSES = {
     why: "What they held before, any work of the user in it too, is in no commit, no stash and no other file.",
     putBack: "put back what is missing there",
     // What the user has written during the turn is in none of the listed versions.
-    otherwise: 'what has taken its place, and that to reject these files under "File changes" undoes that',
+    otherwise:
+      'what has taken its place, and that to reject these files under "File changes" undoes that, unless the user has ' +
+      "asked for just this",
   },
   writtenMeanwhile: {
     what: "since this job began, work that stands nowhere else was written over or thrown away, in these files",

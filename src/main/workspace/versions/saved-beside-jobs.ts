@@ -125,6 +125,11 @@ export class SavedBesideJobs {
     return lost;
   }
 
+  /** When the user has had an earlier version back. */
+  forget(): void {
+    this.#states.clear();
+  }
+
   #stop(): void {
     for (const watcher of this.#watchers) watcher.close();
     this.#watchers = [];

@@ -126,6 +126,8 @@ interface Workspace {
   waitingSave: Promise<AutomaticSave> | null;
   /** Why no version is saved unasked, and until when. */
   rest: { readonly until: number; readonly failure: unknown } | null;
+  /** When the user last had a version back. What a job has cost is held against that. */
+  restoredAt: number;
   /** The version that holds the files as they were last kept; null when that has failed. */
   newest: WorkspaceVersion | null | undefined;
   /** The latest that were needed, the newest last. */
@@ -276,11 +278,12 @@ export class WorkspaceVersionService {
    */
   async describeLossSince(
     folder: string,
-    since: number,
+    begun: number,
     meant: ReadonlySet<string> = new Set(),
     turnId?: string,
   ): Promise<string> {
     const workspace = this.#workspace(folder);
+    const since = Math.max(begun, workspace.restoredAt);
     return this.#read(folder, async (store, root) => {
       const version = await versionAsOf(store, workspace.newest, since);
       if (!version) return "";
@@ -344,7 +347,7 @@ export class WorkspaceVersionService {
       // No job has put it into a commit or a stash.
       const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
       await notePast(store, "excused", aside);
-      const open = back.filter((one) => !aside.includes(one));
+      const open = back.filter((one) => !aside.includes(one) && !meant.has(path.join(folder, one.file)));
       const wentBack = distinct(open.map((one) => one.version)).map((id) => {
         const files = open.flatMap(({ version, file }) => (version === id ? file : []));
         return describeLoss({ ...kept, id }, "goneBack", files);
@@ -753,7 +756,15 @@ export class WorkspaceVersionService {
     );
   }
 
-  /** The files that lack what a stash from then on holds, each with that. */
+  /** The files that lack what a stash from then on holds. Never throws. */
+  async findStashed(folder: string, since: number): Promise<readonly string[]> {
+    const finding = this.#read(folder, async (_, root) => [
+      ...(await this.#putAsideSince(root, since)).keys(),
+    ]);
+    return finding.catch(without([]));
+  }
+
+  /** The same, each with that. */
   async #putAsideSince(root: string, since: number): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
     const projects = this.#workspace(root).listings.at(-1)?.projects ?? [];
     const repositories = ["", ...projects].map((project) => ({ file: path.posix.join(project, REPOSITORY) }));
@@ -979,7 +990,8 @@ export class WorkspaceVersionService {
    * one becomes what it was.
    */
   restore(folder: string, revision: string, file = ""): Promise<IpcResult<RestoredVersion>> {
-    return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async ({ root, stores }) => {
+    return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async (workspace) => {
+      const { root, stores } = workspace;
       const store = await stores.choose("read");
       const version = await findVersion(store, revision);
       if (!version) return VERSION_NOT_FOUND;
@@ -987,7 +999,10 @@ export class WorkspaceVersionService {
       const restorePoint = (await store.save("restore", { restoring: id })).id;
       const repository = file && file !== REPOSITORY ? null : await this.#repositoryOf(root);
       return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored, inUse }) => {
-        const made = (await store.save("restored", { restoring: id })).id;
+        workspace.newest = await store.save("restored", { restoring: id });
+        workspace.restoredAt = Date.now();
+        workspace.saved.forget();
+        const made = workspace.newest.id;
         const lost = await repository?.lostSince(version.timestamp);
         if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
@@ -1056,6 +1071,7 @@ export class WorkspaceVersionService {
       waitingBaseline: null,
       waitingSave: null,
       rest: null,
+      restoredAt: 0,
       newest: undefined,
       listings: [],
       read: null,

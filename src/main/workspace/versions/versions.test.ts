@@ -782,6 +782,21 @@ describe("git: whatever a command does, the model learns of the user's text that
     expect(/in these files: "(.+?)"/.exec(told)?.[1] ?? "").toBe(lost);
   });
 
+  test("what a task had made is no loss of the user's when it goes, and takes nothing when they want it back", async () => {
+    const { root, write, service, begin } = setUp("git", { invoice: MINE });
+    await begin();
+    const revised = MINE.replace("gets its own gateway", "works at the old one until the end of March");
+    const changed = [write("invoice", revised)];
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+    for (const next of [MINE, revised]) {
+      const { capturedAt } = await begin();
+      const since = Date.now();
+      await pause(10);
+      write("invoice", next);
+      expect(await service.describeLossSince(root, since, new Set(), `${capturedAt}`)).toBe("");
+    }
+  });
+
   test("what the assistant had rewritten before that command was not the command's doing", async () => {
     const { root, write, service } = setUp("git", { notes: MINE });
     const { capturedAt } = await service.captureBaseline(root);
@@ -880,6 +895,7 @@ test("git: what the user saves while a background job runs is kept, and told whe
   await save("docs/on-call.md", mine);
   git("stash", "-q");
   expect(readFileSync(at("docs/on-call.md"), "utf8")).toBe(made);
+  expect(await service.findStashed(root, capturedAt)).toEqual(["docs/on-call.md", "plan.md"]);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
   git("stash", "pop", "-q");
   // What the user writes after its end, and takes back, it has not cost.
