@@ -6,8 +6,8 @@ import { userDataPath } from "../config/index.ts";
 
 const verdictSchema = z.object({
   at: z.number(),
-  /** "in_use" names what could not be taken back or restored. */
-  kind: z.enum(["taken_back", "in_use", "brought_again", "restored"]),
+  /** "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work. */
+  kind: z.enum(["taken_back", "in_use", "in_stash", "brought_again", "restored"]),
   /** Without one it concerns every conversation of the folder. */
   sessionId: z.string().optional(),
   folder: z.string(),
@@ -26,8 +26,8 @@ const KEPT_VERDICTS = 500;
 const NAMED_FILES = 20;
 
 /**
- * What the user has done to files that the model takes for its own work. The engine's history does not tell, so the
- * conversation's next message does.
+ * What has become of files without the model's doing, mostly what the user has done to its work. The engine's history does
+ * not tell, so the conversation's next message does.
  */
 export class FileVerdicts {
   readonly #document = new JsonDocument<FileVerdict[]>({
@@ -97,6 +97,11 @@ function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdi
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;
+  if (kind === "in_stash")
+    return (
+      `Your turn was stopped while work of the user's in ${named} lay in a git stash, so they see these files without it. ` +
+      "Look whether it is back. If not, bring it back before you go on, unless they want it aside, and tell them."
+    );
   const what = files.length > 0 ? named : "the files of the workspace";
   return (
     `The user restored ${what} as saved on ${new Date(savedAt).toISOString()}. What you remember of them may no ` +

@@ -141,6 +141,11 @@ export function wireTurns(app: Needs): TurnsArea {
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
+      async tellStashedSince(since, sessionId, folder) {
+        const files = await workspaceVersionService.findStashed(folder, since);
+        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...files] });
+        return files;
+      },
     },
     hooks: app.hooks,
     schedules: app.schedules,

@@ -190,6 +190,15 @@ describe("the end of a turn", () => {
     ]);
   });
 
+  it("says that a stop has left the user's work in a stash", async () => {
+    const { core, sessionId, state, run, answers } = fixture.bench();
+    Object.assign(core.services.workspace, { tellStashedSince: async () => ["fees.py"] });
+    run("a");
+    state.tools.set("1", { id: "1", name: "bash", status: "running", input: { command: "git stash; make" } });
+    await core._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant: "I'll test it." });
+    await expect.poll(answers).toEqual([expect.stringMatching(/^I'll test it\.\n\n.+fees\.py.+stash/)]);
+  });
+
   it("leaves no message for a turn that said and did nothing, unless it failed", async () => {
     const { core, sessionId, run, answers, last } = fixture.bench();
     run("a");

@@ -31,6 +31,7 @@ import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
 import { noteLateFaults } from "./late-check.ts";
 import { noteLateMails } from "./late-mails.ts";
+import { noteStashedWork } from "./late-stash.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
 import { addsToFirstAnswer, firstAnswerOf } from "./second-pass.ts";
 import { settleTools } from "./settle-tools.ts";
@@ -235,8 +236,12 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
-  if (type !== "turn.completed")
+  if (type !== "turn.completed") {
     attempt("ends of mails not asked for: %s", () => noteLateMails(ending, record));
+    noteStashedWork(ending, record).catch((error) =>
+      log.warn("stashes not looked at: %s", errorMessage(error)),
+    );
+  }
   if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
   attempt("the old answer stays beside the new one: %s", () =>

@@ -15,6 +15,8 @@ export interface WorkspaceServices {
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
+  /** The files that lack work which a stash from then on holds. The model learns of them with the next message. */
+  tellStashedSince(since: number, sessionId: string, folder: string): Promise<readonly string[]>;
   readonly versions: Pick<
     WorkspaceVersionService,
     "holdsTurnsBack" | "captureBaseline" | "baselineAt" | "autoSaveTurn"
