@@ -1,11 +1,20 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { runCommand } from "../skill-scripts/base/testing/index.ts";
+import { replaceText } from "../skill-scripts/office/templates/replace-text.ts";
 import { makeWordDocument } from "../skill-scripts/office/word/make-document.ts";
 import { AnswerEndPlugin } from "./answer-end/index.ts";
 import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
@@ -14,6 +23,8 @@ import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guar
 import { FilePartTextCoercionPlugin } from "./filepart-text-coercion/index.ts";
 import { LargeOutputGuardPlugin } from "./large-output-guard/index.ts";
 import { LiveFileHistoryGuardPlugin } from "./live-file-history-guard/index.ts";
+import { liveFile } from "./live-file-history-guard/live-file.ts";
+import { isAsMade } from "./live-file-history-guard/made-files.ts";
 import { SubtaskGuardPlugin } from "./subtask-guard/index.ts";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -521,6 +532,27 @@ test("a document that a script of the assistant has changed is made anew, and on
   expect(await make()).toBe(true);
   appendFileSync(file, "the user's");
   expect(await make()).toBe(false);
+});
+
+test("what an office program has changed in the user's own document is no news, and what they save there next is", async () => {
+  const folder = folderForTest();
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at(".tovix-work"));
+  writeFileSync(at("plan.md"), "# Plan");
+  writeFileSync(at("edits.json"), JSON.stringify({ Plan: "Our plan" }));
+  await runCommand(makeWordDocument, { cwd: folder, args: ["plan.md", "made.docx"] });
+  copyFileSync(at("made.docx"), at("mine.docx"));
+  const isKnown = async () =>
+    isAsMade(at("mine.docx"), (await liveFile(at("mine.docx")))?.content ?? "", folder);
+  expect(await isKnown()).toBe(false);
+  const { stdout } = await runCommand(replaceText, {
+    cwd: folder,
+    args: ["mine.docx", "edits.json", "mine.docx"],
+  });
+  expect(JSON.parse(stdout).ok, stdout).toBe(true);
+  expect(await isKnown()).toBe(true);
+  appendFileSync(at("mine.docx"), "the user's");
+  expect(await isKnown()).toBe(false);
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

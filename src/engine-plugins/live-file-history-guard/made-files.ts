@@ -21,9 +21,11 @@ export async function noteOwnChanges(
   }
 }
 
-/** Whether the office programs were the last to write to a file. */
-export const isAsMade = async (file: string, content: string, directory: string): Promise<boolean> =>
-  (await statesNoted(file, directory)).at(-1) === content;
+/** Whether the office programs were the last to write to a file, be it theirs or the user's. */
+export async function isAsMade(file: string, content: string, directory: string): Promise<boolean> {
+  const left = await readFile(`${noteOf(file, directory)}.left`, "utf8").catch(() => "");
+  return left === content || (await statesNoted(file, directory)).at(-1) === content;
+}
 
 const noteOf = (file: string, directory: string): string =>
   path.join(directory, WORK_FOLDER, "made", digestOf(file).slice(0, 32));

@@ -20,6 +20,15 @@ export function noteWritten(file: string, content: Uint8Array): void {
   writeFileSync(note, [...noted(file), digestOf(content)].join("\n"));
 }
 
+/** The user's own files too: what a program of ours has just done there is no news for the agent. */
+export function noteLeft(file: string, content: Uint8Array): void {
+  const note = noteOf(file);
+  // Outside of a workspace nobody looks for it.
+  if (!existsSync(path.dirname(path.dirname(note)))) return;
+  mkdirSync(path.dirname(note), { recursive: true });
+  writeFileSync(`${note}.left`, digestOf(content));
+}
+
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */
 interface Making {
   readonly made: readonly string[];

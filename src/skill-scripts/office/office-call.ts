@@ -14,7 +14,7 @@ import {
   type Terminal,
   whileLocked,
 } from "../base/index.ts";
-import { changesUndone, isAsMade, noteMade, noteWritten, type Undone } from "./made-files.ts";
+import { changesUndone, isAsMade, noteLeft, noteMade, noteWritten, type Undone } from "./made-files.ts";
 
 export const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
@@ -226,6 +226,7 @@ export async function writeOutput(
         await rename(part, output);
         if (isOurs && replaced) noteWritten(output, content);
         else if (isOurs) await noteMade(output, content, changes);
+        noteLeft(output, content);
       },
     );
   } finally {
