@@ -15,11 +15,20 @@ type PdfLibrary = Pick<typeof import("pdfjs-dist/legacy/build/pdf.mjs"), "OPS" |
 
 export type Operators = Awaited<ReturnType<PDFPageProxy["getOperatorList"]>>;
 /** A number among the glyphs is a gap. */
-export type Glyph = number | { readonly unicode: string; readonly width: number; readonly isSpace: boolean };
+export type Glyph =
+  | number
+  | {
+      readonly unicode: string;
+      readonly width: number;
+      readonly isSpace: boolean;
+      readonly originalCharCode?: number;
+    };
 
 /** Where a glyph stands on the page as it is shown, in points from its top left. */
 export interface DrawnGlyph {
   readonly text: string;
+  /** What the library takes for the text of a glyph that has none. */
+  readonly mistaken?: string;
   readonly left: number;
   readonly right: number;
   /** Of the base line at the glyph's left and at its right, which differ where a text is turned. */
@@ -44,7 +53,7 @@ const INVISIBLE = 3;
 const START = {
   matrix: [1, 0, 0, 1, 0, 0],
   fontSize: 1,
-  widthUnit: GLYPH_UNIT,
+  font: {} as Font,
   letterSpacing: 0,
   wordSpacing: 0,
   stretch: 1,
@@ -66,8 +75,31 @@ function wideningBehind(index: number, glyphs: readonly Glyph[]): number {
   return next < glyphs.length && isWidened ? gap : 0;
 }
 
-const widthUnitOf = (font: string, { commonObjs }: PDFPageProxy): number =>
-  (commonObjs.has(font) && commonObjs.get(font).fontMatrix?.[0]) || GLYPH_UNIT;
+/** What the library tells of a font: its texts and names only of a document that is opened with `FONT_NAMES`. */
+interface Font {
+  readonly fontMatrix?: readonly number[];
+  /** By the codes of the glyphs. */
+  readonly toUnicode?: { readonly _map?: readonly (string | undefined)[] };
+  readonly differences?: readonly (string | undefined)[];
+}
+
+/** To open a document with, so that glyphs without a text of their own can be told. */
+export const FONT_NAMES = { fontExtraProperties: true };
+
+const fontOf = (name: string, { commonObjs }: PDFPageProxy): Font =>
+  (commonObjs.has(name) && commonObjs.get(name)) || {};
+
+const BLANK_CODE = 0x20;
+
+/**
+ * A vowel sign may have no text in its font, since the page gives it together with that of its letter. The library then
+ * takes the glyph's code for a sign: 49 for "1". Where codes below that of a blank stand for texts, they only count glyphs.
+ */
+function isMistaken({ unicode, originalCharCode: code }: Exclude<Glyph, number>, font: Font): boolean {
+  const texts = font.toUnicode?._map;
+  if (!texts || code === undefined || texts[code] !== undefined || font.differences?.[code]) return false;
+  return unicode.trim() !== "" && texts.slice(0, BLANK_CODE).some((text) => text !== undefined);
+}
 
 /** Gives each glyph of a page in the order in which they are drawn. */
 export function followGlyphs(
@@ -96,19 +128,23 @@ export function followGlyphs(
     const fontSize = Math.abs(state.fontSize) * Math.hypot(c, d) || 1;
     const up = [c * state.fontSize, d * state.fontSize] as const;
     const unit = state.fontSize * state.stretch;
+    const widthUnit = state.font.fontMatrix?.[0] || GLYPH_UNIT;
     for (const [index, glyph] of glyphs.entries()) {
       if (typeof glyph === "number") {
         x -= glyph * GLYPH_UNIT * unit;
         continue;
       }
       const [left, y] = [shownX(), shownY()];
-      x += glyph.width * state.widthUnit * unit;
+      x += glyph.width * widthUnit * unit;
       const [right, rightY] = [shownX(), shownY()];
       x += (state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0)) * state.stretch;
       const isInvisible = state.renderingMode === INVISIBLE;
       const penEnd = shownX();
       const wordEnd = penEnd + a * wideningBehind(index, glyphs) * GLYPH_UNIT * unit;
-      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
+      const text = isMistaken(glyph, state.font)
+        ? { text: "", mistaken: glyph.unicode }
+        : { text: glyph.unicode };
+      take({ ...text, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
     }
   };
   const save = () => saved.push(state);
@@ -149,7 +185,7 @@ export function followGlyphs(
     ],
     [OPS.nextLine, () => moveLine(0, -state.leading)],
     [OPS.setLeading, (leading: number) => set({ leading })],
-    [OPS.setFont, (name: string, fontSize: number) => set({ fontSize, widthUnit: widthUnitOf(name, page) })],
+    [OPS.setFont, (name: string, fontSize: number) => set({ fontSize, font: fontOf(name, page) })],
     [OPS.setCharSpacing, (letterSpacing: number) => set({ letterSpacing })],
     [OPS.setWordSpacing, (wordSpacing: number) => set({ wordSpacing })],
     [OPS.setHScale, (percent: number) => set({ stretch: percent / 100 })],

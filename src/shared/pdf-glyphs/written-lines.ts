@@ -107,9 +107,11 @@ export function withWrittenLines<Text extends Place>(
     const own = result.filter((text) => text.text && standsWithin(text, span));
     const given = own.map((each) => each.text).join("");
     const text = writtenText(part, isPageReversed);
+    const mistaken = part.flatMap((sign) => sign.glyphs.map((glyph) => glyph.mistaken ?? "")).join("");
     const [first] = own;
     // A typeface may measure its letters in its own way, so that they seem to stand elsewhere.
-    if (!first || withoutBlanks(given) === withoutBlanks(text) || !hasSameSigns(given, text)) continue;
+    if (!first || withoutBlanks(given) === withoutBlanks(text) || !hasSameSigns(given, text + mistaken))
+      continue;
     const [from, to] = [first, own.at(-1) ?? first].map((each) => result.indexOf(each)) as [number, number];
     // The library ends a line wherever a sign stands a little higher.
     const others = result.slice(from, to + 1).filter((each) => each.text && !own.includes(each));
@@ -166,7 +168,7 @@ function linesOf(glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
     const [first] = line ?? [];
     const isNear =
       first && Math.abs(glyph.y - first.y) <= SAME_LINE * Math.max(glyph.fontSize, first.fontSize);
-    if (line && (isNear || MARK.test(glyph.text))) line.push(glyph);
+    if (line && (isNear || glyph.mistaken || MARK.test(glyph.text))) line.push(glyph);
     else lines.push([glyph]);
   }
   return lines;

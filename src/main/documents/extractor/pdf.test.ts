@@ -31,11 +31,12 @@ async function read(
     rise = 0,
     byColumn = false,
     headFont = "F",
+    glyphs = GLYPHS as Readonly<Record<string, string>>,
     nextPage = undefined as Rows | undefined,
   } = {},
 ): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
-  const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
+  const pairs = Object.entries(glyphs).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
   const draw = (drawnRows: Rows) => {
     const cells = drawnRows.flatMap((cellsOfRow, row) =>
       cellsOfRow.map((cell, column) => {
@@ -72,6 +73,12 @@ test("lam-alef keeps its order, and so do the article and a formula that begins 
   expect(
     (await read([["mLsla L"], ["lmHa 12 la"], ["mTs"], ["5=N mLsla"], ["5 = N mLsla"]])).split("\n"),
   ).toEqual(["لا السلام", "ال 12 الأمل", "سلام", "السلام 5=N", "السلام 5 = N"]);
+});
+
+test("a vowel sign whose font has no text for it is no figure, which the codes of other fonts may be", async () => {
+  const counted = { ...GLYPHS, "\u0001": "١" };
+  expect(await read([["smla1 \u0001 1dse"]], { glyphs: counted })).toBe("عسد ١ المس");
+  expect(await read([["smla 1 dse"]])).toBe("عسد 1 المس");
 });
 
 const FULL_LINE = "W".repeat(18);

@@ -4,6 +4,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist/legacy/build/pdf
 import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type DrawnGlyph,
+  FONT_NAMES,
   shiftedFigure,
   withPlainLetters,
   withWrittenLines,
@@ -33,6 +34,7 @@ const MIN_SCAN_PIXELS = 800_000;
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
   const task = getDocument({
+    ...FONT_NAMES,
     ...options,
     data: new Uint8Array(await readFile(filePath)),
     // Without the character maps, Chinese in a font that is not embedded reads as empty.

@@ -4,7 +4,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
-import { loadPdfLibrary } from "../../../shared/pdf-glyphs/index.ts";
+import { FONT_NAMES, loadPdfLibrary } from "../../../shared/pdf-glyphs/index.ts";
 import { errorText, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
@@ -40,7 +40,14 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
   const [cMapUrl, standardFontDataUrl, wasmUrl] = ["cmaps", "standard_fonts", "wasm"].map(
     (name) => `${path.join(folder, name)}/`,
   );
-  const settings = { cMapUrl, standardFontDataUrl, wasmUrl, isEvalSupported: false, verbosity: 0 };
+  const settings = {
+    cMapUrl,
+    standardFontDataUrl,
+    wasmUrl,
+    isEvalSupported: false,
+    verbosity: 0,
+    ...FONT_NAMES,
+  };
   const data = new Uint8Array(content);
   const task = library.getDocument({ data, ...settings });
   task.onPassword = triesOf(passwordText);

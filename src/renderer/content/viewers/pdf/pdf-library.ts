@@ -1,3 +1,4 @@
+import { FONT_NAMES } from "../../../../shared/pdf-glyphs/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import "./exact-sum.ts";
 import { client, localMediaUrlFromPath } from "../../../base/index.ts";
@@ -69,5 +70,5 @@ export async function openPdfDocument(block: LooseRecord, isWanted: () => boolea
   if (!isWanted()) return null;
   const source = pdfSourceFromBlock(block);
   if (!source) throw new Error("no PDF source (missing path/data)");
-  return library.getDocument({ ...source, ...pdfResourceOptions(), useSystemFonts });
+  return library.getDocument({ ...source, ...pdfResourceOptions(), ...FONT_NAMES, useSystemFonts });
 }
