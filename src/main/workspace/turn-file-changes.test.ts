@@ -2235,6 +2235,13 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(committed);
   });
 
+  it("also while the assistant is still at work", async () => {
+    workBeside("2a Tell the desk.", committed);
+    await versions.captureBaseline(folder);
+    await run("bash", "t1", () => sh("$PULL; echo 1 > rota.md"));
+    expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["rota.md"]);
+  });
+
   it("and what somebody has put together anew from a conflict stays", async () => {
     workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
     const anew = committed.replace("Stop the", "Halt and empty the");

@@ -67,7 +67,9 @@ export class TurnFileChanges {
     this.#review = review;
     this.#folders = folders;
     this.#tools = new ToolChanges({ records, others, review, beforeJobs });
-    this.#commands = new CommandChanges({ records, makers, others, folders, beforeJobs, versions, order });
+    this.#commands = new CommandChanges({
+      ...{ records, makers, others, folders, beforeJobs, versions, order, review },
+    });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();
     this.#jobLosses = new JobLosses({ records, makers, versions, findJobsAtWork, whenCompared });
