@@ -139,6 +139,7 @@ export default defineConfig({
         main: "src/main/app/main.ts",
         "extract-document": "src/main/documents/extractor/extract-document.ts",
         "recognizer-thread": "src/main/documents/extractor/recognizer-thread.ts",
+        "job-guard": "src/main/runtime/confinement/job-guard.ts",
         "checkpoint-worker": "src/main/store/db/checkpoint-worker.ts",
         "pack-database": "src/main/store/db/pack-database.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",

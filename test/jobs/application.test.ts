@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
 import { isPidInUse } from "../../src/main/base/index.ts";
@@ -39,9 +39,23 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   expect(JSON.parse(toolAnswer())).toEqual({ ok: true, jobs: [] });
   expect(existsSync(inWorkspace("planned"))).toBe(false);
 
+  const writeInWorkspace = (name: string, text: string) => {
+    mkdirSync(path.dirname(inWorkspace(name)), { recursive: true });
+    writeFileSync(inWorkspace(name), text);
+  };
+  writeInWorkspace(".ignore", "# private\nStaff\n");
+  for (const name of ["wages", "bonus"]) writeInWorkspace(`Staff/${name}.txt`, `the ${name} of Harriet Cole`);
+  /** The job reads whatever comes to a folder, as a watch does. */
+  async function moveOut(name: string) {
+    mkdirSync(inWorkspace("in"), { recursive: true });
+    renameSync(inWorkspace(`Staff/${name}`), inWorkspace(`in/${name}`));
+    const read = () => (existsSync(inWorkspace("read")) ? readFileSync(inWorkspace("read"), "utf8") : "");
+    await expect.poll(read).toMatch(new RegExp(`${name}.*denied`));
+  }
+
   // Ends when the test says so, or when its folder is removed.
   const command =
-    'echo ran >> runs; until [ -e go ] || [ ! -e runs ]; do sleep 0.1; done; rm -rf go; echo film > film.mp4; echo "all done"';
+    'echo ran >> runs; until [ -e go ] || [ ! -e runs ]; do cat in/* > read 2>&1; sleep 0.1; done; rm -rf go; echo film > film.mp4; echo "all done"';
   const render = { jobId: "render", command, replayPolicy: "inspect", outputFiles: ["film.mp4"] };
   await send("ask", job("start", render), "It has begun.");
   await card().getByText(command).waitFor({ timeout: 60_000 });
@@ -54,8 +68,10 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   expect((await channelMessages(app, sessionId)).at(-1)?.record?.terminal).toBe("turn.completed");
 
   await app.kill();
+  await moveOut("wages.txt");
   app = await startApplication({ folders });
   await running().waitFor();
+  await moveOut("bonus.txt");
   const delegate = { description: "Look", prompt: "Look at the job", subagent_type: "general" };
   await send(
     "full",

@@ -40,6 +40,12 @@ export function userHome(): string {
 /** Where users keep their files: the documents may lie on another disk. */
 export const userFolders = (): string[] => [userHome(), findBasePath("documents") ?? ""].filter(Boolean);
 
+/** For a program that works with the same folders. */
+export const folderVariables = (): NodeJS.ProcessEnv =>
+  Object.fromEntries(
+    (["userData", "home", "documents"] as const).map((name) => [ENV_KEYS[name], findBasePath(name)]),
+  );
+
 export function defaultWorkspacePath(): string {
   return path.join(resolveBasePath(process.platform === "win32" ? "documents" : "home"), "Tovix Workbench");
 }

@@ -33,6 +33,12 @@ export class LaterCovers {
     this.#look(found, (place) => !this.#closed.has(place));
   }
 
+  /** For commands that run already, of which nobody knows what was closed to them. */
+  coverAll(workspace: string): void {
+    this.#workspace = workspace;
+    this.#look(findPrivatePlaces(workspace));
+  }
+
   close(): void {
     for (const { watcher } of this.#watched.values()) watcher.close();
     this.#watched.clear();

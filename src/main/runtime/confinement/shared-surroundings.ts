@@ -1,10 +1,11 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { userDataPath } from "../../config/index.ts";
+import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
 import type { MachinePrograms } from "./machine.ts";
 
 const log = getLogger("confinement");
@@ -37,12 +38,26 @@ while IFS= read -r deed && IFS= read -r place && IFS= read -r cover; do
   esac
 done`;
 
-/** Both live as long as a process in them: one that waits for its input to end, and so ends with this process. */
+/**
+ * Passes on to the view what is said here. Once this process has ended, or wants no more of the view, the guard says it, for as long
+ * as jobs go on in there.
+ */
+const PASS_ON = 'read -r view && cat && exec "$@" "$view"';
+const GUARD = path.join(PROJECT_ROOT, "dist", "main", "job-guard.js");
+
+/** The line by which the view closes a place, or opens it again. Empty for a place that no line can name. */
+export function lineFor(deed: "file" | "folder" | "open", place: string): string {
+  const cover = userDataPath("closed-to-commands");
+  writeFileSync(cover, "");
+  return place.includes("\n") ? "" : `${deed}\n${place}\n${cover}\n`;
+}
+
+/** Both live as long as a process in them: one that waits for its input to end, and so ends with this process and its jobs. */
 export async function openSharedSurroundings(programs: MachinePrograms): Promise<SharedSurroundings> {
   const { nsenter, isRoot } = programs;
   // Some systems have a `bwrap` that gives no rights. Then there is the network alone.
   const withView = await hold(programs, ["--cap-add", "CAP_SYS_ADMIN"]);
-  const { holder, pid } = withView.pid ? withView : await hold(programs, []);
+  const { holder, speaker, pid } = withView.pid ? withView : await hold(programs, []);
   let isGone = !nsenter || !pid;
   holder.on("exit", () => {
     isGone = true;
@@ -50,11 +65,7 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
   const user = isRoot ? [] : ["--preserve-credentials", `--user=/proc/${pid}/ns/user`];
   const network = `--net=/proc/${pid}/ns/net`;
   const enter = (...places: readonly string[]) => (isGone ? [] : [nsenter, ...user, ...places, "--"]);
-  const tell = (deed: string, place: string) => {
-    const cover = userDataPath("closed-to-commands");
-    writeFileSync(cover, "");
-    if (!place.includes("\n")) holder.stdin?.write(`${deed}\n${place}\n${cover}\n`);
-  };
+  const tell = (...deed: Parameters<typeof lineFor>) => void speaker.stdin?.write(lineFor(...deed));
   const begun = mounts();
   return {
     get enterNetwork() {
@@ -67,7 +78,7 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
     },
     cover: (place, isFolder) => tell(isFolder ? "folder" : "file", place),
     uncover: (place) => tell("open", place),
-    close: () => void holder.stdin?.end(),
+    close: () => void speaker.stdin?.end(),
   };
 }
 
@@ -77,9 +88,23 @@ async function hold({ bwrap, isRoot }: MachinePrograms, rights: readonly string[
   const own = isRoot ? [] : ["--unshare-user"];
   const around = ["--unshare-net", "--dev-bind", "/", "/", "--info-fd", "3"];
   const words = [...own, ...rights, ...around, "--", "/bin/sh", "-c", HOLD];
-  const holder = spawn(bwrap, words, { stdio: ["pipe", "ignore", "ignore", "pipe"] });
+  const speaker = startSpeaker();
+  // In a group of its own, as the jobs are: what ends the application from its terminal must not open anything to them.
+  const holder = spawn(bwrap, words, { stdio: [speaker.stdout, "ignore", "ignore", "pipe"], detached: true });
+  speaker.stdout?.destroy();
   holder.on("error", (error) => log.warn("commands share no network: %s", errorMessage(error)));
-  holder.stdin?.on("error", () => undefined);
   const told = await text(holder.stdio[3] as Readable).catch(() => "");
-  return { holder, pid: Number(fieldsOf(parseJson(told))["child-pid"]) || 0 };
+  const pid = Number(fieldsOf(parseJson(told))["child-pid"]) || 0;
+  if (pid) speaker.stdin?.write(`${pid}\n`);
+  else speaker.stdin?.end();
+  return { holder, speaker, pid };
+}
+
+function startSpeaker(): ChildProcess {
+  const env = { ...process.env, ...folderVariables() };
+  const words = ["-c", PASS_ON, "sh", process.execPath, GUARD];
+  const speaker = spawn("/bin/sh", words, { stdio: ["pipe", "pipe", "ignore"], env, detached: true });
+  speaker.on("error", (error) => log.warn("nothing closes later what is private: %s", errorMessage(error)));
+  speaker.stdin?.on("error", () => undefined);
+  return speaker;
 }

@@ -1,0 +1,90 @@
+/*
+ * Jobs outlive the application, and so does what the user keeps private: moved to another folder while the application is closed, it
+ * would be open to them. This program takes over when nobody else closes anything to the jobs of a view any more, and ends with the
+ * last of them. What it prints reaches the view (`shared-surroundings.ts`).
+ */
+import { readdirSync, readlinkSync } from "node:fs";
+import path from "node:path";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
+import { isDataFolderInUse } from "../../../shell/index.ts";
+import { WORK_FOLDER } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
+import { findPrivatePlaces, guardPrivatePlaces, noticePrivatePlaces } from "../../files/index.ts";
+import { guardJobLogs } from "../../process-jobs/index.ts";
+import { LaterCovers } from "./later-covers.ts";
+import { lineFor } from "./shared-surroundings.ts";
+
+const LOOK_MS = 1000;
+const TOP = "/";
+/** Each costs a few milliseconds until all are closed. */
+const MOST_FILES = 500;
+
+const [holder = ""] = process.argv.slice(2);
+
+function viewOf(pid: string): string {
+  try {
+    return readlinkSync(`/proc/${pid}/ns/mnt`);
+  } catch {
+    return "";
+  }
+}
+
+const hasJobs = () => {
+  const view = viewOf(holder);
+  const others = readdirSync("/proc").filter((name) => /^\d+$/.test(name) && name !== holder);
+  return view !== "" && others.some((pid) => viewOf(pid) === view);
+};
+
+/** All workspaces are looked at from any of them, but for what lies around that one. Nothing private lies around the outermost. */
+const [workspace] = findPrivatePlaces(TOP)
+  .workspaces.filter((folder) => folder !== TOP)
+  .sort((one, other) => one.length - other.length);
+
+function filesIn(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+    return entries.flatMap((entry) => (entry.isFile() ? path.join(entry.parentPath, entry.name) : []));
+  } catch {
+    return [];
+  }
+}
+
+/** What the user keeps private, without what the application has saved of it. */
+function findFiles(): string[] {
+  const { workspaces, places } = findPrivatePlaces(TOP);
+  const known = workspaces.filter((folder) => folder !== TOP);
+  const isOwn = (place: string) =>
+    known.some((folder) => isPathIn(folder, place)) && !place.split(path.sep).includes(WORK_FOLDER);
+  return places.filter(isOwn).flatMap(filesIn).slice(0, MOST_FILES);
+}
+
+if (workspace && hasJobs()) {
+  const say = (...deed: Parameters<typeof lineFor>) => void process.stdout.write(lineFor(...deed));
+  // Closed by itself, a file stays so wherever it is moved, and a job that looks for new files at once doesn't read it first. That
+  // comes before the folders are closed, in which the view finds nothing then.
+  const files = findFiles();
+  for (const file of files) say("file", file);
+  const covers = new LaterCovers({
+    cover: (place, isFolder) => say(isFolder ? "folder" : "file", place),
+    uncover: (place) => {
+      for (const opened of [place, ...files.filter((file) => isPathIn(place, file))]) say("open", opened);
+    },
+  });
+  covers.coverAll(workspace);
+  let endNotice: (() => void) | undefined;
+  /** An application that runs puts on the lists what has moved, and the covers follow the lists. */
+  const noticeAlone = () => {
+    if (isDataFolderInUse(userDataPath())) {
+      endNotice?.();
+      endNotice = undefined;
+    } else if (!endNotice) {
+      endNotice = guardPrivatePlaces(guardJobLogs);
+      void noticePrivatePlaces(workspace);
+    }
+  };
+  noticeAlone();
+  setInterval(() => {
+    if (!hasJobs()) process.exit();
+    noticeAlone();
+  }, LOOK_MS);
+}
