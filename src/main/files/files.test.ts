@@ -528,11 +528,41 @@ it("closes a table that was made from a private one, and none that shares only n
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
+it("knows the next wages of a small firm by its people, and leaves other lists, bills and goods open", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const write = (name: string, lines: string) => writeFileSync(at(name), lines.replaceAll("; ", "\n"));
+  mkdirSync(folder, { recursive: true });
+  write("wages.csv", "Name,NI number,Pay; Helen Marsh,NG034093A,3190; Ben Tranter,PH941307D,2109");
+  write(
+    "bill.csv",
+    "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-29,48000000; Pay to,GB29NWBK60161331",
+  );
+  write("cost.csv", "Article,Supplier,Cost; 40063813339,Ott,2; 40063813346,Ott,3");
+  write(".ignore", "# private\nwages.csv\nbill.csv\ncost.csv\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  write(
+    "december.csv",
+    "Name,NI number,Pay; Ben Tranter,PH941307D,2210; Helen Marsh,NG034093A,3205; Zoe,ER828126C,9",
+  );
+  write("pension.csv", "Name,NI number,Joined; Helen Marsh,NG034093A,2019; Ben Tranter,PH941307D,2021");
+  write("other firm.csv", "Name,NI number,Pay; Imran Sadiq,MS049566A,3190; Lucy Crabtree,JR630626A,2109");
+  write(
+    "next bill.csv",
+    "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-30,48000000; Pay to,GB29NWBK60161331",
+  );
+  write("catalogue.csv", "Article,Colour,Price; 40063813339,red,4; 40063813346,blue,6");
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["december.csv"] });
+});
+
 it("closes what was printed of a private file, and no other pages of its name", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
-  for (const name of ["Wages", "Bank", "Bills"]) mkdirSync(at(name), { recursive: true });
+  for (const name of ["Wages/old", "Bank", "Bills"]) mkdirSync(at(name), { recursive: true });
   writeFileSync(at("Wages/2026-11.csv"), "Ann Lee,2750,410\nBob Ray,2350,300\n");
+  // Another firm's, with the same name.
+  writeFileSync(at("Wages/old/2026-11.csv"), "Cleo Fox,1980,210\nDan Orr,1870,190\n");
   writeFileSync(at(".ignore"), "# private\nWages\n");
   readPagesWith(async (place) => readFileSync(place, "utf8"));
   onTestFinished(() => readPagesWith(async () => ""));
@@ -541,7 +571,9 @@ it("closes what was printed of a private file, and no other pages of its name", 
   const printed = "Ann Lee  2,750.00  410.00\nBob Ray  2,350.00  300.00";
   writeFileSync(at("Bank/2026-11.pdf"), printed);
   writeFileSync(at("Bills/2026-11.pdf"), "Electricity for Ann Lee: 96.20");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["Bank/2026-11.pdf"] });
+  writeFileSync(at("2026-11.pdf"), "Cleo Fox  1,980.00  210.00\nDan Orr  1,870.00  190.00");
+  const { closed, alike } = await lookForPrivatePlaces(folder);
+  expect([closed, [...alike].sort()]).toEqual([[], ["2026-11.pdf", "Bank/2026-11.pdf"]]);
 
   // What the user opens may be printed anew.
   writeFileSync(at(".ignore"), "# private\nWages\n");

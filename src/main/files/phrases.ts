@@ -13,6 +13,7 @@ const ZIP_START = "PK\x03\x04";
 const PDF_START = "%PDF-";
 /** A bill has two or three lines, and the next one may have the same. */
 const FEWEST_SAME_ROWS = 4;
+const FEWEST_SAME_ACCOUNTS = 2;
 /** Of office files, what the user has written. Headers, footers and all other parts are much the same in every file. */
 const WRITTEN_PARTS = /^(?:word\/document\d*|content|xl\/worksheets\/sheet\d+|ppt\/slides\/slide\d+)\.xml$/i;
 const SHARED_TEXTS = "xl/sharedStrings.xml";
@@ -36,32 +37,58 @@ export interface Marks {
   readonly phrases: ReadonlySet<number>;
   /** Of the rows of a table that say as much as any in it. Those that nobody has filled in are the same in each empty form. */
   readonly rows: ReadonlySet<number>;
+  /**
+   * Of the cells that stand for one person or account, each together with the names of the columns: next month's wages have both, and
+   * a list of who was there, or one of goods, has columns of its own.
+   */
+  readonly accounts: ReadonlySet<number>;
 }
 
 interface KeptMarks {
   readonly phrases: string;
   readonly rows: string;
+  /** Missing in what earlier versions of the application have kept. */
+  readonly accounts?: string | undefined;
+}
+
+const DATE = /^(?:(?:19|20)\d\d\D?\d{1,2}\D?\d{1,2}\D?|\d{1,2}\D+\d{0,2}\D*(?:19|20)\d\d)$/;
+
+/** A long number that is neither a date nor a sum, which would have separators or be round. */
+function isAccount(cell: string): boolean {
+  const digits = cell.replace(/\D/g, "").length;
+  const isLong = digits >= 8 || (digits >= 6 && /\p{L}/u.test(cell));
+  return isLong && /^[\p{L}\d-]+$/u.test(cell) && !cell.endsWith("00") && !DATE.test(cell);
 }
 
 export async function marksOf(place: string): Promise<Marks> {
   const text = await textIn(place).catch(() => "");
   const phrases = text.split(BETWEEN_PHRASES).map(asSeen).filter(Boolean);
-  // The names of the columns have none, and stand above calculated ones too.
-  const rows = text
+  const lines = text
     .split(ROW_END)
     .slice(0, -1)
-    .map((row) => row.split("\t").map(asSeen).filter(Boolean))
-    .filter((cells) => /\d/.test(cells.join()));
+    .map((row) => row.split("\t").map(asSeen).filter(Boolean));
+  // The names of the columns have none, and stand above calculated ones too.
+  const hasDigits = (cells: readonly string[]) => /\d/.test(cells.join());
+  const rows = lines.filter(hasDigits);
   const widest = Math.max(2, ...rows.map((cells) => cells.length));
   const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
-  return { phrases: marked(phrases), rows: marked(filled.map((cells) => cells.join("\t"))) };
+  // A title stands above them, and below a bill the account to which it is paid.
+  const isWide = (cells: readonly string[]) => cells.length > 2;
+  const columns = lines.find((cells) => isWide(cells) && !hasDigits(cells))?.join("\t");
+  const accounts = columns ? rows.filter(isWide).flat().filter(isAccount) : [];
+  return {
+    phrases: marked(phrases),
+    rows: marked(filled.map((cells) => cells.join("\t"))),
+    accounts: marked(accounts.map((cell) => `${columns}\t${cell}`)),
+  };
 }
 
 export const marked = (texts: readonly string[]): Set<number> => new Set(texts.map((text) => crc32(text)));
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
-export const keptOf = ({ phrases, rows }: Marks): KeptMarks => {
-  return { phrases: lowest(phrases).join(" "), rows: lowest(rows).join(" ") };
+export const keptOf = ({ phrases, rows, accounts }: Marks): Required<KeptMarks> => {
+  const kept = (marks: ReadonlySet<number>) => lowest(marks).join(" ");
+  return { phrases: kept(phrases), rows: kept(rows), accounts: kept(accounts) };
 };
 
 /**
@@ -81,15 +108,16 @@ export function mayBeCorrected(earlier: KeptMarks, now: Marks): boolean {
   return same > 0 && (same + 1) * 2 >= all.length;
 }
 
-/** Whether a table holds most rows of another one, not counting those that are `known` to everybody. */
-export function holdsMostOf(
-  others: ReadonlySet<number>,
-  rows: ReadonlySet<number>,
-  known: ReadonlySet<number>,
-): boolean {
-  const own = [...others].filter((mark) => !known.has(mark));
-  const same = own.filter((mark) => rows.has(mark)).length;
-  return same >= FEWEST_SAME_ROWS && same * 2 > own.length;
+type TableMarks = Pick<Marks, "rows" | "accounts">;
+
+/** Whether a table holds most rows of another one, or is about most of the same people, not counting what is `known` to everybody. */
+export function holdsMostOf(other: TableMarks, table: TableMarks, known: ReadonlySet<number>): boolean {
+  const holdsMost = (which: keyof TableMarks, fewest: number) => {
+    const own = [...other[which]].filter((mark) => !known.has(mark));
+    const same = own.filter((mark) => table[which].has(mark)).length;
+    return same >= fewest && same * 2 > own.length;
+  };
+  return holdsMost("rows", FEWEST_SAME_ROWS) || holdsMost("accounts", FEWEST_SAME_ACCOUNTS);
 }
 
 /** Whether pages show most of what a file holds. They write numbers in their own way, as "2,750.00". */

@@ -25,7 +25,10 @@ const content = z.object({
   /** Empty once it has left its place, and in what earlier versions of the application have noted. */
   identity: z.string().default(""),
   /** By these it is known after a correction. Null until there was the time to read them. */
-  marks: z.object({ phrases: z.string(), rows: z.string() }).nullable().default(null),
+  marks: z
+    .object({ phrases: z.string(), rows: z.string(), accounts: z.string().optional() })
+    .nullable()
+    .default(null),
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
   isGone: z.boolean().optional(),
 });
@@ -49,7 +52,7 @@ const document = new JsonDocument<Contents>({
 });
 let latest: Contents = { files: {}, opened: {} };
 
-/** Each command asks. Nobody but this process writes it. */
+/** Each command asks. Hardly ever has another process written it, which guards the jobs while the application is closed. */
 export function readContents(): Contents {
   if (!document.isAsWritten()) latest = document.readOr({ files: {}, opened: {} });
   return latest;
@@ -117,7 +120,7 @@ export async function lookIntoPlaces(
     if (isOfPrograms(place)) continue;
     if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
     else if (earlier.isGone) files[place] = earlier;
-    else opened.set(earlier.digest, earlier.marks?.rows ?? "");
+    else opened.set(earlier.digest, `${earlier.marks?.rows ?? ""} ${earlier.marks?.accounts ?? ""}`.trim());
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));

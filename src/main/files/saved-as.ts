@@ -4,6 +4,7 @@
  * the wages, and a catalogue the same products as the prices, but neither has a whole row of them. Letters and other written pages
  * share most of their sentences with each other, so nothing is told by those. What an office program prints into a PDF file gets the
  * name of the original, and the same words tell it from others of that name.
+ * Where every row of the wages has changed, or there are two or three only, the numbers of the people's accounts tell them.
  */
 import path from "node:path";
 import { writeFileAtomic } from "../base/index.ts";
@@ -67,18 +68,19 @@ export async function findSimilarFiles(
     .slice(0, MOST_COMPARED);
   if (newest.length === 0) return printed;
   const originals = secret.flatMap(([place, { marks }]) =>
-    marks?.rows ? { place, rows: numbersIn(marks.rows) } : [],
+    marks?.rows ? { place, rows: numbersIn(marks.rows), accounts: numbersIn(marks.accounts ?? "") } : [],
   );
   const earlier = new Set(tables.filter((file) => !isNew(file)));
   const found = [...printed];
   for (const file of newest) {
     const marks = await marksOf(file.place);
-    const isLike = ({ rows }: { readonly rows: ReadonlySet<number> }) => holdsMostOf(rows, marks.rows, known);
+    const isLike = (original: (typeof originals)[number]) => holdsMostOf(original, marks, known);
     if (!originals.some(isLike)) continue;
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - file.stats.size);
     const nearest = [...earlier].sort((one, other) => distance(one) - distance(other));
     for (const open of nearest.slice(0, MOST_COMPARED)) {
-      for (const row of (await marksOf(open.place)).rows) known.add(row);
+      const { rows, accounts } = await marksOf(open.place);
+      for (const mark of [...rows, ...accounts]) known.add(mark);
       earlier.delete(open);
     }
     const like = originals.find(isLike);
@@ -96,25 +98,28 @@ async function findPrinted(
   const isPages = ({ place }: { readonly place: string }) => /\.pdf$/i.test(place);
   const pages = all.filter(isPages);
   if (pages.length === 0) return [];
-  const byName = new Map(
-    originals.flatMap((place) => (isPages({ place }) ? [] : [[nameOf(place), place] as const])),
-  );
+  const sources = originals
+    .filter((place) => !isPages({ place }))
+    .map((place) => ({ place, name: nameOf(place), mark: [...marked([place])][0] ?? 0 }));
   const named = pages.flatMap((file) => {
     const name = nameOf(file.place);
-    const original = byName.get(name);
-    const marks = { phrases: new Set<number>(), rows: marked([name]) };
-    // The user may have opened such a one, and prints it anew.
-    return original && ![...marks.rows].some((mark) => known.has(mark))
-      ? { ...file, original, marks: keptOf(marks) }
-      : [];
+    // Several firms may have one of that name. The user may have opened what was printed of one, and prints it anew.
+    const alike = sources.filter((source) => source.name === name && !known.has(source.mark));
+    return alike.length > 0 ? { file, alike } : [];
   });
-  const isPrinted = await Promise.all(
-    named.slice(0, MOST_READ).map(async ({ place, original }) => {
-      const text = await readPages(place);
-      return text !== "" && (await showMostOf(text, original));
+  const printedFrom = await Promise.all(
+    named.slice(0, MOST_READ).map(async ({ file, alike }) => {
+      const text = await readPages(file.place);
+      for (const source of text ? alike : []) if (await showMostOf(text, source.place)) return source;
+      return null;
     }),
   );
   // The others came with them, as a folder of contracts that is printed at once.
-  const areMost = isPrinted.filter(Boolean).length * 2 > isPrinted.length;
-  return named.filter((_file, at) => isPrinted[at] ?? areMost);
+  const areMost = printedFrom.filter(Boolean).length * 2 > printedFrom.length;
+  return named.flatMap(({ file, alike }, at) => {
+    const source = at < MOST_READ ? printedFrom[at] : areMost && alike[0];
+    if (!source) return [];
+    const marks = keptOf({ phrases: new Set(), rows: new Set([source.mark]), accounts: new Set() });
+    return { ...file, original: source.place, marks };
+  });
 }
