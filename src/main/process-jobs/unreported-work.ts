@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { ProcessJob, ToolRecord } from "../../shared/records/index.ts";
-import { firstText } from "../../shared/values/index.ts";
+import { firstText, numberOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type LongTaskJob, LongTaskStore } from "../store/index.ts";
 import { jobFiles, jobsDirBeside } from "./job-files.ts";
@@ -14,13 +14,15 @@ interface EndingTurn {
 
 /**
  * The jobs that a turn started and that nobody would hear of again: they still work on files that were promised, and
- * were told not to report their end. Any other job tells its conversation by itself, or has no end to tell of.
+ * were told not to report their end. Any other job tells its conversation by itself, or has no end to tell of. What a watch
+ * writes may be promised too, but it never says how much there is left to do.
  */
 export function findUnreportedWork(dbPath: string, { sessionId, turnId, tools }: EndingTurn): ProcessJob[] {
   const hasStartedJob = [...tools.values()].some(({ name }) => name?.endsWith("job_start"));
   if (!turnId || !hasStartedJob) return [];
   return jobsAtWork(dbPath)
     .filter((job) => job.sessionId === sessionId && job.turnId === turnId && job.replayPolicy === "never")
+    .filter(({ progress }) => numberOf(progress.total))
     .map(({ id, status, progress, outputFiles }) => ({
       jobId: id,
       status,

@@ -147,8 +147,9 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     const health = input.isTaken
       ? { ok: false, type: textOf(check?.type), detail: "another_program_answers" }
       : await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
-    // A server has a health check, and nobody waits for its end.
-    const mayBeWaitedFor = !input.replayPolicy && !input.healthcheck && job.replayPolicy === "never";
+    // A server has a health check, and nobody waits for its end. For files somebody may, though the agent has chosen "never".
+    const isChosen = input.replayPolicy && job.outputFiles.length === 0;
+    const mayBeWaitedFor = !isChosen && !input.healthcheck && job.replayPolicy === "never";
     return {
       ok: true,
       ...processJobSummary(current()),
