@@ -5171,6 +5171,20 @@ test.each(["", " --final", " --track Ann"])(
   },
 );
 
+test("the text below a table stands apart from it and from the next one, also on a letterhead", async () => {
+  const { run, at, part } = desk({
+    "a.md": "| Item | Sum |\n|---|---|\n| Chair | 12 |\n\nTotal: 12\n\nYours",
+  });
+  const letterhead = new Document({
+    sections: [{ children: [new Paragraph("Thank you for your order. ".repeat(9))] }],
+  });
+  writeFileSync(at("head.docx"), await Packer.toBuffer(letterhead));
+  await run(makeWordDocument, "a.md a.docx --template head.docx");
+  expect(await part("a.docx", "word/document.xml")).toMatch(
+    /<\/w:tbl><w:p><w:pPr>(?:<w:pStyle[^>]*>|<w:widowControl\/>)*<w:spacing w:before="[1-9]\d*" w:after="[1-9]/,
+  );
+});
+
 test("an Arabic table of contents runs from the right", async () => {
   const { run, part } = desk({ "a.md": "---\ncontents: المحتويات\n---\n# الملخص\n\n# النتائج" });
   await run(makeWordDocument, "a.md a.docx");

@@ -1250,10 +1250,10 @@ async function setApart(copies: readonly Element[], form: OfficePackage, size: n
   const styles = await form.part("word/styles.xml");
   const all = elementsIn(styles, "style");
   const usual = usualStyle(styles);
-  const isPlain = (format: Element | undefined): boolean =>
+  const isPlain = (format: Element | undefined, sides = ["before", "after"]): boolean =>
     !elementsIn(format ?? styles, "spacing").some((one) =>
-      ["before", "after", "beforeAutospacing", "afterAutospacing"].some((side) =>
-        Number(one.getAttribute(`w:${side}`)),
+      sides.some(
+        (side) => Number(one.getAttribute(`w:${side}`)) || Number(one.getAttribute(`w:${side}Autospacing`)),
       ),
     ) && !(format && elementsIn(format, "ind").some((one) => Number(one.getAttribute("w:firstLine"))));
   const isPlainStyle = (id: string): boolean => {
@@ -1269,13 +1269,21 @@ async function setApart(copies: readonly Element[], form: OfficePackage, size: n
     const next = copies[index + 1];
     if (copy.localName !== "p" || !next || (isEntryOf(copy) && isEntryOf(next))) continue;
     const style = valOf(childOf(format, "pStyle")) || (usual?.getAttribute("w:styleId") ?? "");
-    if ((format && !isPlain(format)) || !isPlainStyle(style)) continue;
+    // What keeps it apart from a table says nothing of the next paragraph.
+    const sides = copies[index - 1]?.localName === "tbl" ? ["after"] : undefined;
+    if ((format && !isPlain(format, sides)) || !isPlainStyle(style)) continue;
     const settings = format ?? (copy.insertBefore(elementLike(copy, "pPr"), copy.firstChild) as Element);
-    const spacing = childOf(settings, "spacing") ?? elementLike(settings, "spacing");
-    spacing.setAttribute("w:after", String(Math.round(size * TWIPS)));
-    const following = childrenOf(settings).find(({ localName }) => AFTER_SPACING.test(localName ?? ""));
-    if (!spacing.parentNode) settings.insertBefore(spacing, following ?? null);
+    spacingOf(settings).setAttribute("w:after", String(Math.round(size * TWIPS)));
   }
+}
+
+/** Made in its place where there is none. */
+function spacingOf(settings: Element): Element {
+  const following = childrenOf(settings).find(({ localName }) => AFTER_SPACING.test(localName ?? ""));
+  return (
+    childOf(settings, "spacing") ??
+    (settings.insertBefore(elementLike(settings, "spacing"), following ?? null) as Element)
+  );
 }
 
 const longestRun = (paragraph: Element): Element | undefined =>
@@ -1344,8 +1352,8 @@ function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_
     if (alignment) align(copy, alignment);
     // Below a table, which has no space of its own.
     const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";
-    if (spacing && Number(above) > Number(spacing.getAttribute("w:before")))
-      spacing.setAttribute("w:before", above);
+    if (Number(above) > Number(spacing?.getAttribute("w:before") ?? 0))
+      spacingOf(copy).setAttribute("w:before", above);
     const fromTheRight = childOf(old, "bidi");
     if (fromTheRight && !childOf(copy, "bidi"))
       copy.insertBefore(
