@@ -32,8 +32,10 @@ const IS_SECRET = new RegExp(SECRET, "u");
 /** At the end of a name, as in settings. */
 const IS_KEY =
   /(?:(?:^|[^\p{L}]|api|access|auth|private|secret)(?:key|token|secret|credentials?)|(?:^|[_-])pass)[^\p{L}\p{N}]*$/u;
-const IS_CODE =
-  /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號])[码碼]|暗号|コード|코드|รหัส|ma so/u;
+/** Numbers that stand on letters open nothing. A part for larger expressions, too. */
+export const CODE =
+  "(?<!(?:sort|post(?:al)?|zip|area)[ _-]?)code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號])[码碼]|暗号|コード|코드|รหัส|ma so";
+const IS_CODE = new RegExp(CODE, "u");
 
 /**
  * What opens when somebody turns or presses something in an order, which they may tell in words. The locks of programs are

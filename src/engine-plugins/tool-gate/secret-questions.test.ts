@@ -404,19 +404,19 @@ it("asks no model again about what it would be shown in the same way, unless som
     await questions.check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
     return result.output;
   };
-  for (const number of [5012, 5034, 5077]) await read(`Receipt no. ${number}\nTotal: 12.50`);
+  for (const number of [5012, 5034, 5077]) await read(`Receipt: ${number}\nTotal: 12.50`);
   expect(findSecrets).toHaveBeenCalledOnce();
   // The bookings before it are others each month.
   for (const month of ["Jan;Ann", "Feb;Bob"])
-    await read(`${month}\n12.03.2026;Sport Lindner;DE73500105170000055432;RE 2617, Netze;-47,84;EUR`);
+    await read(`${month}\n12.03.2026;Sport Lindner;DE73500105170000055432;RE: 2617, Netze;-47,84;EUR`);
   expect(findSecrets).toHaveBeenCalledTimes(2);
-  for (const heading of ["Preis", "Türcode"])
+  for (const heading of ["Artikelcode", "Türcode"])
     await read(
       `| Raum | Lage | Bett | Bad | Blick | Etage | ${heading} |\n| Eins | Nord | Doppel | Dusche | Hof | drei | 4711 |`,
     );
   expect(findSecrets).toHaveBeenCalledTimes(4);
   findSecrets.mockResolvedValue([1, 2]);
-  expect(await read("Safe: 17-45-03\nReceipt no. 4711")).toMatch(/^Safe: \[.*\]\nReceipt no. \[/);
+  expect(await read("Safe: 17-45-03\nReceipt: 4711")).toMatch(/^Safe: \[.*\]\nReceipt: \[/);
 });
 
 it("asks the model about a code that is called like a price in another file", async () => {

@@ -148,6 +148,8 @@ it.each([
     '[\n{\n"note": "das Passwort ist ?",\n"id": 1\n},\n{\n"id": 2\n}\n]',
   ],
   ["a.txt", "Alarm: 4711, Tresor: 8830", "Alarm: ?, Tresor: ?"],
+  ["a.txt", "Garage - 4711\nTor 2580", "Garage - ?\nTor ?"],
+  ["Codes.txt", "Garage 4711\nTor 2580", "Garage ?\nTor ?"],
   ["letter.docx", "Unit 4, Yard 2 | Gas Safe 514 882", "Unit 4, Yard 2 | Gas Safe ?"],
   // Years and pairs of digits open doors and safes too.
   [
@@ -245,6 +247,15 @@ it.each([
     "Metro;IE29AIBK93115212345678;K-3642B212\nHaas;NL91ABNA0417164300;K-1194C031\nOtt;DE1;K-8813A770",
   ],
   ["a.xlsx", "| Tea | 2100 |\n| Coffee | 5662 |\n| Sugar | 312.5 |"],
+  ["预算.xlsx", "| 请柬 | 6.8 | 150 | =B2*C2 |\n| 合计 |  |  | =SUM(D2:D2) |\n| 总预算 |  |  | 280000 |"],
+  [
+    "Bank details.pdf",
+    "| Employee | Sort code | Account number |\n| Tom | 20-45-11 | 31926819 |\n| Ann | 40-11-62 | 58201937 |",
+  ],
+  [
+    "git pull --autostash",
+    "Your changes are safe in the stash.\nstash@{0}: autostash\n+- Day: the harbour desk, extension 2217",
+  ],
   ["a.xlsx", "| شاي | ٢١٠٠ |\n| بن | ٥٦٦٢ |\n| سكر | ٣١٢٫٥ |"],
   ["a.xlsx", "| Item code | Name |\n| 1001 | Rice |\n| 1003 | Oil |\n| 1002 | Tea |\n| 1004 | Salt |"],
   ["mv", "renamed '/home/a/Tovix Workbench/2027年1月.docx', /home/a/Tovix Workbench/2. Mahnung.pdf"],

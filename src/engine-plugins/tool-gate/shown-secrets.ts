@@ -1,6 +1,7 @@
 import { distinct, forSearch } from "../../shared/values/index.ts";
 import { stepsIn } from "./lock-steps.ts";
 import {
+  CODE,
   LOCK,
   namesCode,
   namesKey,
@@ -46,6 +47,7 @@ export type Change = (candidate: Candidate) => string;
 /** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
 const NOTES = String.raw`[\p{L}\d_ -]*\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\w)`;
 const IS_ABOUT_LOCK = new RegExp(`(?:${LOCK})${NOTES}`, "u");
+const IS_ABOUT_CODES = new RegExp(`(?:${CODE})${NOTES}`, "u");
 const IS_LIST = new RegExp(
   `(?:${SECRET}|log-?in|zugang)${NOTES}|\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)`,
   "u",
@@ -97,6 +99,7 @@ export function changeInPieces(text: string, source: string, change: Change): st
     hasLocks,
     isList: IS_LIST.test(forSearch(source)),
     isAboutLock: IS_ABOUT_LOCK.test(forSearch(source)),
+    isAboutCodes: IS_ABOUT_CODES.test(forSearch(source)),
     isProgram: isProgram(text),
     isData: dataIn(text),
     isPlace: placesIn(text),
@@ -128,6 +131,7 @@ interface Surroundings {
   readonly hasLocks: boolean;
   readonly isList: boolean;
   readonly isAboutLock: boolean;
+  readonly isAboutCodes: boolean;
   readonly isProgram: boolean;
   readonly isData: ReturnType<typeof dataIn>;
   readonly isPlace: ReturnType<typeof placesIn>;
@@ -188,7 +192,7 @@ function isProgram(text: string): boolean {
 
 function changeInPart(
   { text: line, label, lock, isCell, row }: Part,
-  { hasNames, hasLocks, isList, isAboutLock, isProgram, isData, isPlace, isWary }: Surroundings,
+  { hasNames, hasLocks, isList, isAboutLock, isAboutCodes, isProgram, isData, isPlace, isWary }: Surroundings,
   change: Change,
 ): string {
   const isLikely = (value: string, name: string) =>
@@ -239,16 +243,17 @@ function changeInPart(
 
   function isCodeAt(name: string, value: string, before: string, after: string): boolean {
     if (namesCode(name)) return true;
-    const mayBeYear = isWary || /[:：]\s*$/.test(before);
+    // Else it is a total, an extension or a port.
+    const isNoted = isWary || isAboutCodes || /(?:[:：]|\s[=–—-])\s*$/.test(before);
     // Programs name what they keep.
-    if (!isCodeNumber(value, mayBeYear, isWary) || /"\s*:\s*$/.test(before)) return false;
+    if (!isCodeNumber(value, isNoted, isWary) || /"\s*:\s*$/.test(before)) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
     // Before a word it counts or measures something.
     const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext) && !/^\s?\p{L}/u.test(after);
     return (
       namesCode(line) ||
-      (hasLock && isCodeNumber(value, mayBeYear, false)) ||
-      (isAlone && (isShort || isWary))
+      (hasLock && isCodeNumber(value, isNoted, false)) ||
+      (isAlone && isNoted && (isShort || isWary))
     );
   }
 

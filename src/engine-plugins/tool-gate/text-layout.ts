@@ -48,7 +48,7 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
           })),
         ];
       linesBelow++;
-      if (hasLocks && isLabel(line) && !/\p{N}/u.test(line) && namesLock(line))
+      if (hasLocks && isLabel(line) && !/\p{N}|[.。]$/u.test(line) && namesLock(line))
         [lock, linesBelow] = [nameIn(line), 0];
       else if (linesBelow > MOST_BELOW) lock = "";
       const above = label;
