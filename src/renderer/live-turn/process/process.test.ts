@@ -153,6 +153,14 @@ test("the work on an answer of an earlier day stands behind one line, but for wh
   expect(await slot().innerText()).toMatch(/^1 step\s+All regions[^\n]+\s+Command/);
 });
 
+test("a mail that may have gone out when the application ended is in sight among the steps", async () => {
+  await inPage((base) => {
+    const timeline = [base.tool("a", "bash"), base.tool("m", "mail_send_mail", { status: "failed" })];
+    base.show(base.ended(base.turnWith(timeline), "turn.failed"));
+  });
+  expect(await slot().innerText()).toMatch(/^2 steps\s+Command(?:.|\s)*Not confirmed/);
+});
+
 test("what leaves the section ends what it kept alive, and the rest keeps its focus", async () => {
   const released = await inPage((base) => {
     const steps = ["x", "a", "b"].map((id) => base.tool(id, "bash"));

@@ -42,6 +42,9 @@ const lengthOf = (text: string): number =>
 const isWork = (entry: ProcessEntry, { earlierAnswers }: ProcessRenderView): boolean =>
   entry.kind === "text" ? isRemark(entry.text) && !earlierAnswers.has(entry.id) : !isQuestionEntry(entry);
 
+/** Whoever doesn't see that a mail may have gone out asks for it again. */
+const isInDoubt = ({ status }: ProcessTool): boolean => status === "unconfirmed";
+
 /** The whole section: what happened in its order, with the sub-agents first, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
   const { subagents, diffEntries, entryCtx } = view;
@@ -99,7 +102,7 @@ function renderStretch(
       build() {
         const body = el("div", "assistant-process-group-body");
         const group = createFold("assistant-process-group", { text, body });
-        group.open = !collapsed;
+        group.open = !collapsed || steps.some(isInDoubt);
         return group;
       },
       update: (element) => writeFoldText(element, text),
@@ -210,7 +213,11 @@ function renderGroupedTools(
     return [
       {
         key: `work:${stretch}:${category}`,
-        build: () => createFold("assistant-process-subgroup", { text, body: body() }),
+        build() {
+          const group = createFold("assistant-process-subgroup", { text, body: body() });
+          group.open = members.some(isInDoubt);
+          return group;
+        },
         inside: rowsOf(members),
       },
     ];
