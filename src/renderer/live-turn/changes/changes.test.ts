@@ -129,6 +129,7 @@ test("one task's work goes back without that of others, and what it moved into a
 
   await press("Reject these");
   await expect.poll(question).toContain("sort my photos");
+  expect(await question()).toMatch(/2019\/ \(Files moved here: 4\), e\.jpg/);
   await bench.page.locator(".confirm-dialog-confirm").click();
   const files = photos.map((name, index) => `/ws/${index < 4 ? 2019 : 2020}/${name}`);
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", files, "t1"]]);
@@ -202,6 +203,14 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);
   await inPage((base) => base.applySessionSwitch({ ok: true }, "a"));
   expect(await shownFiles()).toEqual(["/ws/new.md"]);
+
+  // Unfolded, it would cover what the next task answers.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await inPage(({ pushEvents }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    pushEvents("a", "t2", ["turn.started"]);
+  });
+  await expect.poll(() => page.locator("#diffList").isVisible()).toBe(false);
 });
 
 test("a file is named before it goes where the latest task has changed none", async () => {

@@ -5,7 +5,7 @@ import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { inWorkspace } from "./outcomes.ts";
+import { folderOf, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
@@ -86,12 +86,6 @@ function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
   if (movedTo) return t("diff.fileMoved", { file: isolatedPath(inWorkspace(movedTo)) });
   if (movedFrom) return t("diff.fileMovedHere", { file: isolatedPath(inWorkspace(movedFrom)) });
   return t(STATUS_TEXTS[status]);
-}
-
-/** With its last slash; files of one name are told apart by it. */
-export function folderOf(filePath: string): string {
-  const relative = inWorkspace(filePath);
-  return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
 }
 
 /** The latest change, and then what "Accept" covers too: what earlier tasks did and nobody has judged. */

@@ -4,12 +4,9 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, isolatedPath, t } from "../../base/index.ts";
-import { type DiffCard, folderOf } from "./diff-card.ts";
-import { nameTask } from "./outcomes.ts";
+import type { DiffCard } from "./diff-card.ts";
+import { nameTask, putTogether } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
-
-/** Fewer are read file by file. */
-const MANY_MOVED = 4;
 
 /**
  * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
@@ -44,15 +41,10 @@ export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[
     return fold;
   };
 
-  const linesOf = (cards: readonly DiffCard[]): HTMLElement[] => {
-    const movedInto = ({ entry }: DiffCard) => (entry.movedFrom ? folderOf(entry.filePath) : "");
-    return distinct(cards.map(movedInto)).flatMap((folder) => {
-      const there = cards.filter((card) => movedInto(card) === folder);
-      return folder && there.length >= MANY_MOVED
-        ? foldOf(folder, there)
-        : there.map(({ element }) => element);
-    });
-  };
+  const linesOf = (cards: readonly DiffCard[]): HTMLElement[] =>
+    putTogether(cards, ({ entry }) => entry).flatMap(({ folder, there }) =>
+      folder ? foldOf(folder, there) : there.map(({ element }) => element),
+    );
 
   return (cards) => {
     const turns = distinct(cards.map(({ entry }) => entry.turnId));

@@ -68,7 +68,12 @@ export function initDiffPanel(): void {
     waiting = setTimeout(render, 50);
   });
   // What is up for review depends on the running turn, and "all" must mean what is in sight.
-  runtimeStore.subscribeRuntime(() => currentTurn() !== shownTurn && render());
+  runtimeStore.subscribeRuntime(() => {
+    if (currentTurn() === shownTurn) return;
+    // It would cover the next answer. Whoever is at work in it keeps it.
+    if (currentTurn() && !panel.contains(document.activeElement)) list.hidden = true;
+    render();
+  });
   onLocaleChange(() => render(true));
   showConversation();
 }

@@ -35,6 +35,27 @@ export function inWorkspace(filePath: string): string {
   return isInside ? filePath.slice(workspace.length + 1) : filePath;
 }
 
+/** With its last slash; files of one name are told apart by it. */
+export function folderOf(filePath: string): string {
+  const relative = inWorkspace(filePath);
+  return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
+}
+
+/** Fewer are read file by file. */
+const MANY_MOVED = 4;
+
+/** Puts files together that were moved into one folder. It is named where they are many, and stands for them then. */
+export function putTogether<Item>(
+  items: readonly Item[],
+  fileOf: (item: Item) => NamedFile,
+): { readonly folder: string; readonly there: readonly Item[] }[] {
+  const movedInto = (item: Item) => (fileOf(item).movedFrom ? folderOf(fileOf(item).filePath) : "");
+  return distinct(items.map(movedInto)).map((folder) => {
+    const there = items.filter((item) => movedInto(item) === folder);
+    return { folder: there.length >= MANY_MOVED ? folder : "", there };
+  });
+}
+
 /** With its folder: a copy often has the name of what it was made from. */
 function nameOf({ filePath, fileName }: NamedFile): string {
   const path = inWorkspace(filePath);
@@ -46,12 +67,14 @@ const TASK_LENGTH = 40;
 const CUT_WORD = /[\s\p{P}]*\s\S*…$/u;
 
 /** A few by their names, and how many more there are. */
-export function listFiles(names: readonly string[], most = NAMED): string {
-  const named = names.slice(0, most).map(isolatedPath);
+export function listFiles(names: readonly string[]): string {
+  const named = names.slice(0, NAMED).map(isolatedPath);
   const count = names.length - named.length;
-  const more = count > 0 ? [t("diff.moreFiles", { count })] : [];
-  return new Intl.ListFormat(getLocale(), { style: "narrow" }).format([...named, ...more]);
+  return inOneLine([...named, ...(count > 0 ? [t("diff.moreFiles", { count })] : [])]);
 }
+
+const inOneLine = (names: readonly string[]): string =>
+  new Intl.ListFormat(getLocale(), { style: "narrow" }).format(names);
 
 const namesOf = (files: readonly NamedFile[]): string[] => distinct(files.map(nameOf));
 
@@ -129,8 +152,12 @@ function fateOf(
 function drawFate(fate: string, files: readonly NamedFile[]): HTMLElement {
   const [text, ...more] = fate.split("\n");
   const part = el("span", "diff-fate", { textContent: text });
-  const names = listFiles(namesOf(files), Infinity);
-  part.append(el("span", "diff-fate-files", { textContent: names }), more.join("\n"));
+  const names = putTogether(files, (file) => file).flatMap(({ folder, there }) =>
+    folder
+      ? `${isolatedPath(folder)} (${t("diff.movedHere", { count: there.length })})`
+      : namesOf(there).map(isolatedPath),
+  );
+  part.append(el("span", "diff-fate-files", { textContent: inOneLine(names) }), more.join("\n"));
   return part;
 }
 
