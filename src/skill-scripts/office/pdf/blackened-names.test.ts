@@ -9,8 +9,10 @@ import {
   figuresTooNarrow,
   figuresUnderBoxes,
   namesOnScans,
+  partsBeside,
   partsBesideBoxes,
   placesOnScan,
+  signsCut,
 } from "./names-on-scans.ts";
 import type { ScannedWord } from "./scanned-words.ts";
 import { openPdf } from "./shown-pages.ts";
@@ -361,6 +363,54 @@ test("a number is black with its first and last digit, which may be taken for ma
   const { x = 0, width = 0 } = signsInInk(read, ink).find(({ text }) => text.startsWith("3")) ?? {};
   expect(2 * x).toBeLessThanOrEqual(digits);
   expect(2 * (x + width)).toBeGreaterThanOrEqual(end - 3);
+});
+
+test("a name's signs stay on their own ink where the recogniser saw one too many or left out those behind them", () => {
+  // In pixels: rows of characters that are 24 wide, the second one with a cell beside it.
+  const ink = inkWhere(700, 160, (x, y) => {
+    const isRow = (top: number, from: number, count: number) =>
+      y >= top && y < top + 22 && x >= from && x < from + 24 * count && (x - from) % 24 < 21;
+    return isRow(20, 40, 10) || isRow(100, 40, 5) || isRow(100, 400, 6);
+  });
+  const row = (text: string, left: number, y: number) =>
+    [...text].map((sign, index) => ({
+      text: sign,
+      confidence: sign === "上" ? 0 : 93,
+      x: (left + 24 * index) / 2 + 2,
+      y,
+      width: 10,
+      height: 11,
+    }));
+  const cell = row("高峰验", 400, 50).map((word, index) => ({ ...word, x: word.x + 2 * index }));
+  const read = [...row("甲方向阳上自愿免除它", 40, 10), ...row("二月三日前", 40, 50), ...cell];
+  const laid = signsInInk(read, ink);
+  const leftOfSign = (sign: string) => Math.round((laid.find(({ text }) => text === sign)?.x ?? 0) / 6);
+  expect(["向", "阳", "高", "峰", "验"].map(leftOfSign)).toEqual(
+    [44, 56, 200, 212, 224].map((x) => Math.round(x / 6)),
+  );
+});
+
+test("a sign or digits that stay open beside their black are told, and so is a stroke that it cuts", () => {
+  const wordAt = (text: string, x: number, width = 12 * text.length): ScannedWord => ({
+    text,
+    confidence: 93,
+    x,
+    y: 10,
+    width,
+    height: 12,
+  });
+  const leftBeside = (phrase: string, place: ScannedWord[], again: ScannedWord) =>
+    partsBeside([{ page: 1, phrase, place, words: place }], new Map([[1, [again]]])).map(({ text }) => text);
+  expect(leftBeside("向阳", [wordAt("向", 100), wordAt("阳", 112)], wordAt("阳", 125))).toEqual(["阳"]);
+  expect(
+    leftBeside("610303198409223513", [wordAt("610303198409223513", 112, 90)], wordAt("61", 100, 11)),
+  ).toEqual(["61"]);
+
+  // Signs of 12 points with gaps between them.
+  const ink = inkWhere(400, 60, (x, y) => y >= 20 && y < 44 && x % 24 < 21);
+  const cutBy = (x: number) =>
+    signsCut([{ page: 1, phrase: "峰", place: [wordAt("峰", x)], words: [] }], new Map([[1, ink]])).length;
+  expect([cutBy(59), cutBy(65)]).toEqual([0, 2]);
 });
 
 test("seals are told as not read wherever they stand, since a signature may be below, and the frame of a table is not", () => {

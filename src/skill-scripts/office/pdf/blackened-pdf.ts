@@ -15,6 +15,7 @@ import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
 import { blackNames, decisions, isAt, numberOf, numberOfPlace, signsOf } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { earlierReadings } from "./kept-readings.ts";
+import { isLong } from "./misread-phrases.ts";
 import {
   boxesByLine,
   coversOf,
@@ -22,6 +23,7 @@ import {
   figuresTooNarrow,
   figuresUnderBoxes,
   isBlack,
+  isNextTo,
   isOver,
   type NamesOnScans,
   namesOnScans,
@@ -32,6 +34,7 @@ import {
   placesOfSamePrint,
   placesOnScan,
   type SignOnScan,
+  signsCut,
 } from "./names-on-scans.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
@@ -266,10 +269,13 @@ export async function blacken(call: OfficeCall) {
       if (phrase in blackened) blackened[phrase] = (blackened[phrase] ?? 0) + 1;
     const black = phrases.filter((phrase) => blackened[phrase]).map(plain);
     const isBoxed = (page: number, word: Box) => boxes.some((box) => box.page === page && isOver(box, word));
+    // Hardly anything else looks like a whole number or address.
     const isReadBelowBox = (phrase: string) =>
       unsure.some(
         (one) =>
-          one.phrase === phrase && !one.isMisread && one.place.every((word) => isBoxed(one.page, word)),
+          one.phrase === phrase &&
+          (!one.isMisread || isLong(phrase)) &&
+          one.place.every((word) => isBoxed(one.page, word)),
       );
     const notFound = phrases.filter(
       (phrase) =>
@@ -319,7 +325,14 @@ export async function blacken(call: OfficeCall) {
         all.findIndex((one) => one.page === page && isOver(one.word, word)) === index,
     );
     const parts = undecided([...stillReadable, ...besideBoxes]);
-    const figures = undecided([...narrow, ...others, ...underBoxes]);
+    // A seal cuts across every black, and has a frame of its own to look at.
+    const strokes = signsCut(onScans, inks).filter(
+      ({ page, word }) =>
+        // A box beside it is the answer of a caller who has looked.
+        !boxes.some((box) => box.page === page && isNextTo(box, word)) &&
+        !unread.some((frame) => frame.page === page && isOver(frame, word)),
+    );
+    const figures = undecided([...narrow, ...others, ...underBoxes, ...strokes]);
     // Its number would free the name.
     const through = readThrough.filter(({ page, word }) => !isBoxed(page, word));
     // It may stand there as quite other signs, at all its places.

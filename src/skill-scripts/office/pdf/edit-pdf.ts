@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
@@ -90,6 +91,8 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   return {
     // Of an output the page makes a card that offers it to the user.
     ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),
+    // It still looks finished, and the user may be just sending it.
+    ...(unfinished && existsSync(final) && { earlierCopy: final }),
     ...written,
     bytes: content.length,
     // With the output forgotten, the last file to merge is taken for it. The list shows that.

@@ -3,7 +3,7 @@ import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord } from "./scanned-words.ts";
-import { type Box, isChinese } from "./signs-in-ink.ts";
+import { type Box, type Ink, inkAt, isChinese } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
   readonly page: number;
@@ -25,6 +25,8 @@ const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
 const [DIGIT, MARK] = [0.48, 0.25];
 /** What a box may cover of a figure beside it, or leave of one that it is for, without harm. */
 const EDGE = 0.15;
+/** In heights of a line, of the strokes at a black's edge: signs of a blurred scan touch. */
+const CUT = 0.12;
 const LEAST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
 /** In percent. What is recognised so may be another word, however alike it looks. */
@@ -316,18 +318,47 @@ export interface SignOnScan {
   readonly word: Box;
 }
 
-/** What the second reading finds of a name beside its black, where the first one had something else. */
+/**
+ * What the second reading finds of a name or number beside its black, where the first one had something else. The name's own signs
+ * are no such thing: they may have been placed beside themselves.
+ */
 export const partsBeside = (
   places: readonly PlaceOnScan[],
   again: ReadonlyMap<number, readonly ScannedWord[]>,
 ): SignOnScan[] =>
   places.flatMap(({ page, phrase, place, words }) =>
     (again.get(page) ?? [])
-      .filter(({ text }) => isChinese(text) && text !== "一" && phrase.includes(text))
+      .filter(({ text }) => (isChinese(text) && text !== "一") || /^\d+[Xx]?$/.test(text))
+      .filter(({ text }) => plain(phrase).includes(plain(text)))
       .filter((word) => place.some((black) => isNextTo(black, word)))
-      .filter((word) => !words.some((one) => one.text === word.text && isNextTo(one, word)))
+      .filter(
+        (word) => !words.some((one) => one.text === word.text && !place.includes(one) && isNextTo(one, word)),
+      )
       .map((word) => ({ text: word.text, page, word })),
   );
+
+/** Where a black ends within a stroke, so that a part of a sign is open or another sign is damaged. */
+export const signsCut = (places: readonly PlaceOnScan[], inks: ReadonlyMap<number, Ink>): SignOnScan[] =>
+  [...inks].flatMap(([page, ink]) => {
+    const here = places.filter((one) => one.page === page);
+    const isOpenAt = (x: number, y: number) => !isBlack(page, { x, y, width: 0, height: 0 }, here);
+    const isCut = (edge: number, { y, height }: Box) => {
+      const column = Math.round(edge * ink.scale);
+      let rows = 0;
+      for (let row = Math.ceil(y * ink.scale); row < (y + height) * ink.scale; row += 1)
+        rows += Number([-2, -1, 0, 1].every((by) => inkAt(ink, column + by, row)));
+      return rows > CUT * height * ink.scale;
+    };
+    return [...new Set(here.flatMap(({ place }) => place))].flatMap((word) =>
+      ([-1, 1] as const)
+        .map((side) => ({ side, edge: side < 0 ? word.x : word.x + word.width }))
+        .filter(({ side, edge }) => isOpenAt(edge + side, word.y + word.height / 2) && isCut(edge, word))
+        .map(({ edge }) => {
+          const { text, y, height } = word;
+          return { text, page, word: { x: edge - height / 2, y, width: height, height } };
+        }),
+    );
+  });
 
 /** Signs of a name that stand beside the caller's boxes: such a box may have been too short for it. */
 export const partsBesideBoxes = (
@@ -410,7 +441,7 @@ export const figuresUnderBoxes = (
       .map((word) => ({ text: word.text, page, word })),
   );
 
-const isNextTo = (one: Box, other: Box) =>
+export const isNextTo = (one: Box, other: Box) =>
   Math.abs(one.y + one.height / 2 - other.y - other.height / 2) < one.height / 2 &&
   other.x < one.x + one.width + one.height / 2 &&
   one.x < other.x + other.width + one.height / 2;

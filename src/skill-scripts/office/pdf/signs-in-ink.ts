@@ -39,13 +39,21 @@ const [MOST_TILT, TILT_STEP] = [0.035, 0.001];
 // In heights of the line's ink: how wide a character may be, and how far apart two words of one cell stand.
 const [WIDTHS, WIDTH_STEP, WIDEST_GAP] = [[0.98, 1.07, 1.16, 1.26], 0.03, 2.2];
 // What it costs, where 1 is a character that is not where it should be.
-const [BLANK_PIXEL, MISSING, EXTRA, EMPTY, CUT, FAR] = [0.004, 1.1, 1.2, 1.5, 2.5, 0.4];
+const [BLANK_PIXEL, MISSING, EXTRA, EMPTY, CUT, FAR] = [0.004, 1.1, 1.2, 1.5, 2.5, 2];
+/** Of what it costs to leave out a sign that was recognised with certainty. */
+const LEAST_SEEN = 0.1;
+/** In percent: a sign without ink of its own that was recognised so is none. */
+const HARDLY_SEEN = 30;
 /** In characters: how far to the right of its place the recogniser sees one. */
 const LATE = 0.3;
 /** In heights of a line, from its middle. */
 const FARTHEST_EDGE = 0.9;
 /** More or less than the usual one of a page. */
 const [SAME_SIZE, OTHER_SIZE] = [0.015, 0.12];
+/** In characters, up and down: lines of one paragraph or table. */
+const NEARBY = 3.5;
+/** What it may cost to set a cell as narrowly as those beside it: below a seal, much of a cell is not read. */
+const CELL = 3.5;
 /** In characters: from where the ink is cut to a gap that was meant. */
 const NEAR_CUT = 0.15;
 // In characters, of ink that was not recognised.
@@ -162,17 +170,26 @@ function tokensOf(word: ScannedWord, lineHeight: number): Token[] {
  */
 export function signsInInk(words: readonly ScannedWord[], ink: Ink): ScannedWord[] {
   const tilt = tiltOf(ink);
-  const lines = linesOf(words, tilt).map((line) => layLine(line, tilt, ink));
-  const sizes = lines.flatMap(({ signs, size }) => (size ? signs.map(() => size) : []));
-  return lines.flatMap(({ signs, again }) => again?.(median(sizes)) ?? signs);
+  const lines = linesOf(words, tilt).map((line) => ({ ...line, ...layLine(line, tilt, ink) }));
+  const sizeOf = (some: typeof lines) =>
+    median(some.flatMap(({ signs, size }) => (size ? signs.map(() => size) : [])));
+  const usual = sizeOf(lines);
+  return lines.flatMap((line) => {
+    const within = (heights: number) =>
+      lines.filter((one) => one !== line && Math.abs(one.middle - line.middle) < heights * usual);
+    return line.again?.({ usual, near: sizeOf(within(NEARBY)), beside: sizeOf(within(0.5)) }) ?? line.signs;
+  });
 }
 
 interface LaidLine {
   readonly signs: readonly ScannedWord[];
   /** Of a character, in points. */
   readonly size?: number;
-  /** Most lines of a page are set alike, which tells of a sign that was read twice or not at all. */
-  readonly again?: (size: number) => readonly ScannedWord[];
+  /**
+   * Most lines of a page are set alike, and so are the cells of a row and lines that stand together. That tells of a sign that was
+   * read twice or not at all.
+   */
+  readonly again?: (sizes: Readonly<Record<"usual" | "near" | "beside", number>>) => readonly ScannedWord[];
 }
 
 function layLine(line: TextLine, tilt: number, ink: Ink): LaidLine {
@@ -266,11 +283,20 @@ function layLine(line: TextLine, tilt: number, ink: Ink): LaidLine {
   return {
     signs: placed(best, best.size),
     size: best.size / scale,
-    again: (size) => {
-      const difference = Math.abs((size * scale) / best.size - 1);
-      if (difference < SAME_SIZE || difference > OTHER_SIZE) return placed(best, best.size);
-      const usual = lay(size * scale);
-      return placed(usual.cost < best.cost + MISSING ? usual : best, best.size);
+    again: ({ usual, near, beside }) => {
+      const differenceOf = (size: number) => (size * scale) / best.size - 1;
+      const isLike = Math.abs(differenceOf(usual)) < OTHER_SIZE;
+      const others: [number, number][] = [
+        [isLike ? usual : near, isLike ? MISSING : 0],
+        [beside, differenceOf(beside) < -OTHER_SIZE ? CELL : 0],
+      ];
+      const ways = others
+        .filter(([size]) => size && Math.abs(differenceOf(size)) > SAME_SIZE)
+        .map(([size, less]) => {
+          const way = lay(size * scale);
+          return { ...way, cost: way.cost - less };
+        });
+      return placed(cheapest([best, ...ways]), best.size);
     },
   };
 }
@@ -334,7 +360,8 @@ function layAlong(
         steps[here + x + 1] = 0;
       }
       if (!token) continue;
-      const without = cost + EXTRA * Math.min(1, token.width);
+      // The recogniser has hardly seen some signs, and would shift those behind them.
+      const without = cost + EXTRA * Math.min(1, token.width) * Math.max(LEAST_SEEN, token.confidence / 100);
       if (without < (costs[next + x] ?? 0)) {
         costs[next + x] = without;
         steps[next + x] = -1;
@@ -370,7 +397,7 @@ function layAlong(
     if (step > 0) {
       signs.push({ text: text + lost, confidence, left: x - step, right: x });
       [index, x, lost] = [index - 1, x - step, ""];
-    } else if (step < 0) [index, lost] = [index - 1, text + lost];
+    } else if (step < 0) [index, lost] = [index - 1, confidence < HARDLY_SEEN ? lost : text + lost];
     else {
       x -= 1;
       if (!columns[x]) continue;
