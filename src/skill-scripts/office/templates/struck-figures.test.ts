@@ -53,15 +53,17 @@ async function desk(text = TEXT) {
   const cwd = scratchFolder();
   await write(path.join(cwd, "a.docx"), text);
   const toCheck: Record<string, string> = {};
+  const inQuestion: unknown[] = [];
   const change = async (changes: Record<string, string>, line: string) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const [from = "", to = "", ...options] = line.split(" ");
     const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
     const answer = JSON.parse(stdout);
     Object.assign(toCheck, answer.referencesToCheck);
+    inQuestion.push(...(answer.inQuestion ?? []));
     return answer.error ?? (await read(path.join(cwd, to)));
   };
-  return Object.assign(change, { toCheck });
+  return Object.assign(change, { toCheck, inQuestion });
 }
 
 const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
@@ -149,6 +151,18 @@ test.each([
   expect(await change({ "[Picture]\n图1-2河": "", "图1-2河": "" }, "a.docx b.docx")).toBe(result);
 });
 
+test("words that begin with a small letter or a digit are no part of the number right before them", async () => {
+  const change = await desk(
+    "*a|图3-1湖|Fig. 3-1 Lake|*b|图3-2pH变化|*c|图3-32025年硝氮|Fig. 3-3 Nitrate|*d|图3-4α多样性|*e|图3-52026年总磷|见图3-5。",
+  );
+  expect(await change({ "[Picture]\n图3-1湖": "" }, "a.docx b.docx")).toBe(
+    "*b|图3-1pH变化|*c|图3-22025年硝氮|Fig. 3-2 Nitrate|*d|图3-3α多样性|*e|图3-42026年总磷|见图3-4。",
+  );
+  expect(await change({ "[Picture]\n图3-32025年硝氮": "" }, "a.docx b.docx")).toMatch(
+    /\*d\|图3-3α多样性\|\*e\|图3-42026年/,
+  );
+});
+
 test.each([
   ["counted by Word", "*a|图1-{1}湖|*b|图1-{2}河|*c|图1-{3}海|*d|图1-{4}山|"],
   ["typed", "*a|图1-1湖|*b|图1-2河|*c|图1-3海|*d|图1-4山|"],
@@ -187,8 +201,18 @@ test.each([
     `*a|${"Long ".repeat(50)}|图1湖|*b|${"Long ".repeat(50)}|图2河|End.`,
   ],
   ["a table below the caption is meant", "*a|图{1}湖|#b|End."],
+  ["each stands between two pictures", "*a|图1湖|*b|图2河|*c|注:丙。|图3海|*d"],
 ])("no picture goes where another may be meant: %s", async (_, text) => {
   const change = await desk(text);
   const thing = text.includes("#") ? "[Table]" : "[Picture]";
   expect(await change({ [`${thing}\n图1湖`]: "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
+});
+
+test("a refusal tells around which lines the pictures in question stand", async () => {
+  const change = await desk("Start.|*a|图1湖|*b|图2河|*c|End.");
+  expect(await change({ "[Picture]\n图1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
+  expect(change.inQuestion).toEqual([
+    { after: "Start.", before: "图1湖" },
+    { after: "图1湖", before: "图2河" },
+  ]);
 });

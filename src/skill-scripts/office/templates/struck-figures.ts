@@ -8,7 +8,7 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { CAPTION, captionWordsOf, isPicture, isThing } from "../word/captions.ts";
 import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
-import { bare, hasText, picturesIn, textOf } from "../word/pictures.ts";
+import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
@@ -34,12 +34,34 @@ const noSuchFigure = (phrase: string) =>
     { phrase },
   );
 
-const notCertain = (phrase: string) =>
+const notCertain = (phrase: string, inQuestion: readonly { after: string; before: string }[]) =>
   refusal(
     "FIGURE_NOT_CERTAIN",
-    'Nothing was written. Which picture or table belongs to this caption is not certain. A picture goes with make_docx.cjs: name the lines right above and right below it as "after" and "before", and write "[No picture]". Its caption then goes here as a phrase of its own, without "[Picture]".',
-    { phrase },
+    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has the lines right above and right below each: see on the page which is meant. A picture goes with make_docx.cjs, with its two lines as "after" and "before" and the text "[No picture]", and another takes its place with "![](new.png)". A caption then goes here as a phrase of its own, without "[Picture]".',
+    { phrase, inQuestion },
   );
+
+/** The lines around the nearest picture or table on each side of a caption. */
+function thingsAround(caption: Element | undefined, blocks: readonly Element[]) {
+  const place = caption ? blocks.indexOf(caption) : -1;
+  const things = [
+    blocks.slice(0, Math.max(place, 0)).findLastIndex(isThing),
+    blocks.findIndex((one, index) => index > place && isThing(one)),
+  ];
+  const lines = (some: readonly Element[]) =>
+    some
+      .flatMap((one) => (one.localName === "p" ? [one] : linesIn(one)))
+      .map(textOf)
+      .filter((line) => line.trim());
+  return things.flatMap((thing) =>
+    thing < 0
+      ? []
+      : {
+          after: lines(blocks.slice(0, thing)).at(-1) ?? "",
+          before: lines(blocks.slice(thing + 1))[0] ?? "",
+        },
+  );
+}
 
 const captionOfAnother = (phrase: string) =>
   refusal(
@@ -154,12 +176,11 @@ export async function strikeFigures(
       : [];
     const isCaption = (one: Element) =>
       captionWordsOf(one)?.number && captions.some((line) => isLineOf(line, one));
-    if (
-      isNamed &&
-      !another &&
-      (figure ? !hasNamed(phrase, figure) : bodies.flatMap(childrenOf).some(isCaption))
-    )
-      throw notCertain(phrase);
+    const blocks =
+      isNamed && !another && !(figure && hasNamed(phrase, figure)) ? bodies.flatMap(childrenOf) : [];
+    const caption = blocks.find(isCaption);
+    if (figure ? blocks.length : caption)
+      throw notCertain(phrase, thingsAround(caption ?? figure?.[0], blocks));
     return { phrase, wording, captions, fresh, isNamed, figure: another ? undefined : figure };
   });
   const arranged = new Map(

@@ -29,11 +29,11 @@ const LONGEST_LABEL = 40;
 export const typedLabels = new WeakMap<Element, string>();
 
 /**
- * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "Table A-1". Only a document with such captions tells that the second is
- * one, and that the fourth is.
+ * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1". Only a document with such captions tells that the
+ * second is one, and that those without a blank are. "图1a" is a part of one.
  */
 export const CAPTION =
-  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$)|(?<=\d)(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}]))\s*/u;
+  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$)|(?<=\d)(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}])|(?<=^\s*(?!\p{sc=Latin})\p{L}.*\d)(?=\p{Ll}(?![\s.,;:、，。)）~–-])))\s*/u;
 const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
 /** Whether words follow the number at once, as in "表1各区", but also in "图1显示各区" and "摄于2023年4月". */
 const isJoined = (line: string, [head]: RegExpExecArray) => head.length < line.length && /\d$/.test(head);
@@ -254,25 +254,46 @@ export function secondLineOf(line: Element): Element | null {
   return other === beside(line, "nextSibling") ? other : null;
 }
 
-/** Those that are captions although words follow their number at once. They stay so when the others have gone. */
-const joinedCaptions = new WeakSet<Element>();
+/** The words right behind the number of those that are captions, which stay so when the others have gone or count on. */
+const joinedWords = new WeakMap<Element, string>();
 
-/** What a "表1各区" is the document tells: Word counts it, or it has that number in another language too, or others count on. */
-function isNumbered(line: Element): boolean {
+/** "3-22025", and what else the number may be where the words behind it begin with a digit: "3-2", "3-22" and so on. */
+function waysToCut(number: string): string[] {
+  const [, chapter = "", count = ""] = /^(.*?)(\d+)$/.exec(number) ?? [];
+  return [number, ...Array.from(count.slice(1), (_, index) => chapter + count.slice(0, index + 1))];
+}
+
+/**
+ * The number of a line that begins as captions do. Where words follow it at once, as in "表1各区" and "表12025年各区", the
+ * document tells it: Word counts it, or it stands beside in another language, or others count on. Null for what is no caption.
+ */
+export function numberOf(line: Element): string | null {
   const text = wordsOf(line);
   const found = CAPTION.exec(text);
-  if (!found || !isJoined(text, found) || joinedCaptions.has(line)) return true;
-  const isCaption =
-    isCountedByWord(line, found[2]) ||
-    (["previousSibling", "nextSibling"] as const).some((side) => {
-      const other = beside(line, side);
-      const words = other?.localName === "p" ? wordsOf(other) : "";
-      return areInTwoLanguages(text, words) && CAPTION.exec(words)?.[2] === found[2];
-    }) ||
-    isOneOfRow(line, found);
-  if (isCaption) joinedCaptions.add(line);
-  return isCaption;
+  const [, , number = ""] = found ?? [];
+  if (!found || !isJoined(text, found)) return number;
+  const start = text.indexOf(number);
+  const known = joinedWords.get(line);
+  if (known && text.endsWith(known) && text.length - known.length > start)
+    return text.slice(start, text.length - known.length);
+  const around = (["previousSibling", "nextSibling"] as const).map((side) => {
+    const other = beside(line, side);
+    return other?.localName === "p" ? wordsOf(other) : "";
+  });
+  const others = [...text.split("\n").slice(1), ...around].flatMap((words) =>
+    areInTwoLanguages(text, words) ? (CAPTION.exec(words)?.[2] ?? []) : [],
+  );
+  const counted = fieldsIn(line).filter(isSequence).map(labelOf);
+  const ways = waysToCut(number);
+  const own =
+    ways.find((way) => counted.some((label) => label.endsWith(way))) ??
+    ways.find((way) => others.includes(way)) ??
+    (isCountedByWord(line, number) ? number : numberInRow(line, found, ways));
+  if (own) joinedWords.set(line, text.slice(start + own.length));
+  return own ?? null;
 }
+
+const isNumbered = (line: Element) => numberOf(line) !== null;
 
 const isCountedByWord = (line: Element, number = "") =>
   fieldsIn(line).some((field) => isSequence(field) && number.endsWith(textOfField(field)));
@@ -287,25 +308,35 @@ const isNearThing = (line: Element) =>
   });
 
 /**
- * Whether another line with this word has the next number, and it is the word that is counted: what follows the
+ * The one that other lines with this word count on from, where it is the word that is counted: what follows the
  * number is the same in all of "摄于2023年" and "摄于2024年". "第3章" and "ZK3井" are other names.
  */
-function isOneOfRow(line: Element, [, label = "", number = ""]: RegExpExecArray): boolean {
-  if (label === "第" || /^\p{sc=Latin}/u.test(label) || !isNearThing(line)) return false;
-  const [, chapter = "", count] = /^(.*?)(\d+)$/.exec(number) ?? [];
+function numberInRow(
+  line: Element,
+  [, label = "", number = ""]: RegExpExecArray,
+  ways: readonly string[],
+): string | undefined {
+  if (label === "第" || /^\p{sc=Latin}/u.test(label) || !isNearThing(line)) return undefined;
+  const [, chapter = ""] = /^(.*?)\d+$/.exec(number) ?? [];
   const named = new RegExp(`${label}\\s*(?:\\p{Lu}[.–-])?\\d+(?:[.–-]\\d+)*(?!\\d)(.?)`, "gu");
   const behind = new Set<string>();
-  let isNext = false;
+  const counts: number[][] = [];
+  let place = 0;
   for (let one = line.parentNode?.firstChild ?? null; one; one = one.nextSibling) {
+    if (one === line) place = counts.length;
     if (!one.textContent?.includes(label)) continue;
     const text = one.localName === "p" ? wordsOf(one as Element) : "";
     for (const [, sign = ""] of text.matchAll(named)) behind.add(sign);
     const found = captionIn(text);
     const other = found?.[1] === label && found[2]?.startsWith(chapter) && found[2].slice(chapter.length);
-    if (other && Math.abs(Number(other) - Number(count)) === 1) isNext = true;
-    if (isNext && behind.size > 1) return true;
+    if (other && one !== line) counts.push(waysToCut(other).map(Number));
   }
-  return false;
+  const isBetween = (count: number) =>
+    (counts[place - 1] ?? [0]).includes(count - 1) && (counts[place]?.includes(count + 1) ?? true);
+  const isNext = (count: number) => counts.some(([one = 0]) => Math.abs(one - count) === 1);
+  if (behind.size < 2 || !counts.length) return undefined;
+  const countOf = (way: string) => Number(way.slice(chapter.length));
+  return ways.find((way) => isBetween(countOf(way)) || (way === number && isNext(countOf(way))));
 }
 
 /** Of a line that begins as captions do, wherever it stands. */
@@ -317,7 +348,8 @@ export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | 
     mark ||
     (number &&
       (!(text.length > head.length && SENTENCE_END.test(text)) || isCountedByWord(paragraph, number)));
-  return isCaption && isNumbered(paragraph) ? { label, number } : null;
+  const own = isCaption ? numberOf(paragraph) : null;
+  return own === null ? null : { label, number: own };
 }
 
 /** More text is none that belongs to a picture. */
@@ -328,7 +360,7 @@ const FIRST_PART = /^\s*[(（]?a[)）]/i;
 const LATER_PART = /^\s*[(（]?[b-z][)）]/i;
 
 /** The lines above it, up to the first of the pictures that they stand below. */
-function linesBelowPictures(caption: Element): Element[] {
+export function linesBelowPictures(caption: Element): Element[] {
   const numbered = (one: Element | null) => {
     const words = one && captionWordsOf(one);
     return words?.number ? words : null;
@@ -382,7 +414,7 @@ function areBelow(caption: Element, label: string): boolean | undefined {
  * The pictures above this caption with the lines between, such as "(a) Before  (b) After" or "Note: …". Nothing where it stands
  * right below them, and for "Invoice 12" below a logo and an address.
  */
-export function picturesAndLinesOver(caption: Element): Element[] {
+function picturesAndLinesOver(caption: Element): Element[] {
   const over = linesBelowPictures(caption);
   if (!over.length) return [];
   const isBelow = areBelow(caption, captionWordsOf(caption)?.label ?? "");

@@ -14,7 +14,15 @@ import {
   textOfPiece,
 } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
-import { asClause, headingsOf, isSequence, isStillCaption, numberAlone, styleOf } from "./captions.ts";
+import {
+  asClause,
+  headingsOf,
+  isSequence,
+  isStillCaption,
+  numberAlone,
+  numberOf,
+  styleOf,
+} from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
 import { type NamedList, TAKEN_OUT } from "./named-numbers.ts";
@@ -102,7 +110,9 @@ function numberedIn(
     const found = formula ?? (isCaption ? OF_CAPTION.exec(line) : null);
     if (!found) continue;
     const [whole, chapter = "", joint = "", last, alone] = found;
-    const count = last ?? alone ?? "";
+    const digits = last ?? alone ?? "";
+    const [own = ""] = /\d+$/.exec((isCaption && numberOf(paragraph)) || "") ?? [];
+    const count = own && digits.startsWith(own) ? own : digits;
     const start = found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
     const kind = formula ? "" : whole.slice(0, start - found.index).trim();
     const ofKind = counts.get(kind) ?? new Map<Element | string | null, number>();

@@ -36,6 +36,16 @@ test.each([
     "*|注:甲。|图1湖|*|注:乙。|图2河|*|注:丙。|图3海|Text.",
     ["*|注:甲。|图1湖", "*|注:乙。|图2河", "*|注:丙。|图3海"],
   ],
+  [
+    "other figures tell on which side captions stand where a picture is on both",
+    "*|图1湖|*|图2河|*|(a) 左|图3海|*|Text.|*|图4山",
+    ["*|图1湖", "*|图2河", "*|(a) 左|图3海", "*", "*|图4山"],
+  ],
+  [
+    "nobody can tell it where both sides fit",
+    "*|Figure 1. Pond|*|Figure 2. Lake|*|(a) Dry|Figure 3. Sea|*|Text.",
+    ["*", "Figure 1. Pond", "*", "Figure 2. Lake", "*", "Figure 3. Sea", "*"],
+  ],
   ["dates that are no numbers of figures", "*|摄于2023年4月|*|摄于2024年8月|Text.", ["*", "*"]],
   ["the title of an invoice below a logo", "*|Ann Lee|Bay Road 3|Invoice 12|Dear Bo,", ["*"]],
 ])("lines between pictures and their caption belong to the figure: %s", (_, text, figures) => {

@@ -2,17 +2,16 @@
 import type { Element } from "@xmldom/xmldom";
 import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
 import {
-  CAPTION,
   captionLineOf,
   captionWordsOf,
   isPicture,
   isSequence,
+  linesBelowPictures,
   otherLanguageOf,
-  picturesAndLinesOver,
   secondLineOf,
 } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
-import { hasText, textOf } from "./pictures.ts";
+import { hasText } from "./pictures.ts";
 
 /** "Invoice 12" above the rows of an old invoice is no caption: it is neither counted by Word nor one of several. */
 export function captionsIn(blocks: readonly Element[]): Set<Element> {
@@ -28,106 +27,169 @@ export function captionsIn(blocks: readonly Element[]): Set<Element> {
   return new Set([...found].flatMap((caption) => [caption, otherLanguageOf(caption) ?? caption]));
 }
 
-const isThing = (block: Element | undefined) =>
-  block !== undefined && (block.localName === "tbl" || isPicture(block));
+/** Pictures below each other, or one table. */
+type Thing = readonly number[];
 
-/** What stands below a caption, which may go on in another language. */
-const blockBelow = (blocks: readonly Element[], index: number) =>
-  blocks[index + (secondLineOf(blocks[index] as Element) ? 2 : 1)];
+/** What stands above or below a caption and may belong to it, with the lines between. */
+interface Link {
+  readonly things: readonly Thing[];
+  readonly places: readonly number[];
+}
 
-/**
- * Where the document has the captions with such a word: above what they name (more than 0) or below it (less). Those tell
- * it that stand beside one thing alone.
- */
-function sidesOf(blocks: readonly Element[], captions: ReadonlySet<Element>) {
-  const labelOf = (caption: Element) => CAPTION.exec(textOf(caption))?.[1] ?? "";
-  const sides = new Map<string, number>();
-  for (const [index, block] of blocks.entries()) {
-    const above = blocks[index - 1];
-    if (!captions.has(block) || (above && otherLanguageOf(block) === above)) continue;
-    if (picturesAndLinesOver(block).length) continue;
-    const side = Number(isThing(blockBelow(blocks, index))) - Number(isThing(above));
-    sides.set(labelOf(block), (sides.get(labelOf(block)) ?? 0) + side);
-  }
-  return (caption: Element) => sides.get(labelOf(caption)) ?? 0;
+interface Caption {
+  readonly lines: readonly number[];
+  readonly label: string;
+  readonly links: readonly [above: Link | null, below: Link | null];
+  /** The nearest pictures, whatever text is between. */
+  readonly far: readonly [above: Thing | null, below: Thing | null];
 }
 
 export interface Unit {
-  readonly places: number[];
-  isCaptioned: boolean;
+  readonly places: readonly number[];
+  readonly isCaptioned: boolean;
 }
+
+const isThing = (block: Element | undefined) =>
+  block !== undefined && (block.localName === "tbl" || isPicture(block));
+
+function thingsIn(blocks: readonly Element[]): Thing[] {
+  const things: number[][] = [];
+  let last = -1;
+  for (const [place, block] of blocks.entries()) {
+    if (isPicture(block) && isPicture(blocks[last] ?? null)) things.at(-1)?.push(place);
+    else if (isThing(block)) things.push([place]);
+    if (isThing(block) || hasText(block) || hasOtherThanText(block)) last = place;
+  }
+  return things;
+}
+
+/** With those that stand beside nothing, as their picture may be the one that another seems to have. */
+function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, things: readonly Thing[]) {
+  const places = new Map(blocks.map((block, place) => [block, place]));
+  const thingAt = new Map(things.flatMap((thing) => thing.map((place) => [place, thing] as const)));
+  const words = blocks.map((block) => (isThing(block) ? null : captionWordsOf(block)));
+  const labels = new Set(
+    blocks.flatMap((block, place) => (captions.has(block) && words[place]?.label) || []),
+  );
+  const isNumbered = (place: number) => Boolean(words[place]?.number);
+  const farFrom = (start: number, step: number) => {
+    let place = start + step;
+    while (place in blocks && !isThing(blocks[place]) && !isNumbered(place)) place += step;
+    const thing = thingAt.get(place);
+    return thing && isPicture(blocks[place] ?? null) ? thing : null;
+  };
+  const found: Caption[] = [];
+  for (const [place, block] of blocks.entries()) {
+    const { label = "" } = words[place] ?? {};
+    if (!(captions.has(block) || (isNumbered(place) && labels.has(label)))) continue;
+    if (found.at(-1)?.lines.includes(place)) continue;
+    const last = place + Number(secondLineOf(block) !== null);
+    const isInList = [place - 1, last + 1].some((one) => isNumbered(one) && words[one]?.label === label);
+    if (isInList && !captions.has(block)) continue;
+    const beside = (one: number): Link | null => {
+      const thing = thingAt.get(one);
+      return thing ? { things: [thing], places: thing } : null;
+    };
+    const over = linesBelowPictures(block).flatMap((one) => places.get(one) ?? []);
+    const overLines: Link | null = over.length
+      ? {
+          things: [...new Set(over.flatMap((one) => [thingAt.get(one) ?? []]))].filter((one) => one.length),
+          places: over,
+        }
+      : null;
+    found.push({
+      lines: last > place ? [place, last] : [place],
+      label: isNumbered(place) ? label : `${label}:`,
+      links: [beside(place - 1) ?? overLines, beside(last + 1)],
+      far: [farFrom(place, -1), farFrom(last, 1)],
+    });
+  }
+  return found;
+}
+
+type Layout = ReadonlyMap<Caption, Link>;
+
+/** Each way to place the captions, all with one word on the same side. No thing has two. */
+function layoutsOf(captions: readonly Caption[], taken: ReadonlySet<Thing>): Layout[] {
+  const labels = [...new Set(captions.map(({ label }) => label))];
+  return Array.from({ length: 2 ** labels.length }, (_, sides) => {
+    const links = captions.flatMap((caption) => {
+      const link = caption.links[(sides >> labels.indexOf(caption.label)) % 2 ? 1 : 0];
+      return link ? [[caption, link] as const] : [];
+    });
+    const owners = new Map<Thing, number>();
+    for (const thing of links.flatMap(([, { things }]) => things))
+      owners.set(thing, (owners.get(thing) ?? 0) + 1);
+    const isFree = (thing: Thing) => owners.get(thing) === 1 && !taken.has(thing);
+    return new Map(links.filter(([, { things }]) => things.every(isFree)));
+  });
+}
+
+/**
+ * What each caption belongs to, where only one way gives the most of them their things. Where pictures follow each other
+ * without text between, both sides may fit, and nobody can tell.
+ */
+function placed(captions: readonly Caption[], taken: ReadonlySet<Thing>): Layout {
+  const layouts = layoutsOf(captions, taken);
+  const most = Math.max(...layouts.map(({ size }) => size));
+  const best = layouts.filter(({ size }) => size === most);
+  const owners = new Map<Thing, Set<Caption>>();
+  for (const [caption, { things }] of best.flatMap((layout) => [...layout]))
+    for (const thing of things) owners.set(thing, (owners.get(thing) ?? new Set()).add(caption));
+  // A long text may part each from its own picture, and then the next one's stands right beside it.
+  const isOfAnother = ({ label, far }: Caption, { things }: Link) => {
+    const own = captions.filter((one) => one.label === label);
+    const near = Math.max(...best.map((layout) => own.filter((one) => layout.has(one)).length));
+    return far.some((thing, side) => {
+      const all = new Set(own.flatMap((one) => one.far[side] ?? []));
+      return all.size > near && !(thing && things.includes(thing));
+    });
+  };
+  return new Map(
+    captions.flatMap((caption) => {
+      const [link, another] = new Set(best.flatMap((layout) => layout.get(caption) ?? []));
+      const isCertain = link?.things.every((thing) => owners.get(thing)?.size === 1);
+      return link && !another && isCertain && !isOfAnother(caption, link) ? [[caption, link] as const] : [];
+    }),
+  );
+}
+
+/** More words than these are tried one by one, as each doubles the ways. */
+const MOST_TOGETHER = 8;
 
 /**
  * The places of each table and of pictures below each other with their caption, which may stand above or below, and the
- * lines between them.
+ * lines between them. Where it is not certain what a caption belongs to, both are left alone.
  */
 export function unitsOf(blocks: readonly Element[]): Unit[] {
-  const captions = captionsIn(blocks);
-  const sideOf = sidesOf(blocks, captions);
-  const units: (Unit & { isOpen: boolean })[] = [];
-  for (const [index, block] of blocks.entries()) {
-    const [first] = picturesAndLinesOver(block);
-    const start = first ? blocks.indexOf(first) : -1;
-    const above = start < 0 ? [] : units.filter(({ places }) => (places.at(-1) ?? 0) >= start);
-    if (start >= 0 && above.every(({ places }) => (places[0] ?? 0) >= start)) {
-      units.splice(units.length - above.length);
-      const places = [...blocks.keys()].slice(start, index + 1);
-      units.push({ places, isCaptioned: true, isOpen: false });
-      for (const line of [block, otherLanguageOf(block) ?? block]) captions.add(line);
-      continue;
-    }
-    const unit = units.at(-1);
-    const isNext = unit?.places.at(-1) === index - 1;
-    const isCaption = captions.has(block);
-    const last = unit?.places.at(-1) ?? index;
-    const isBelowOther =
-      !unit?.isCaptioned &&
-      [blocks[last] ?? null, block].every(isPicture) &&
-      !blocks.slice(last + 1, index).some((one) => hasText(one) || hasOtherThanText(one));
-    if (unit && (isCaption ? isNext && otherLanguageOf(block) === blocks[last] : isBelowOther)) {
-      unit.places.push(index);
-      continue;
-    }
-    const isOfNext = () =>
-      isThing(blockBelow(blocks, index)) && (sideOf(block) || (unit?.isCaptioned ? 1 : -1)) > 0;
-    const belongsAbove = isCaption ? !unit?.isOpen && !isOfNext() : isThing(block) && unit?.isOpen;
-    if (unit && isNext && belongsAbove) {
-      unit.places.push(index);
-      [unit.isCaptioned, unit.isOpen] = [true, false];
-    } else if (isCaption || isThing(block))
-      units.push({ places: [index], isCaptioned: isCaption, isOpen: isCaption });
+  const [own, things] = [captionsIn(blocks), thingsIn(blocks)];
+  const captions = linksIn(blocks, own, things);
+  const labels = [...new Set(captions.map(({ label }) => label))];
+  const numbered = labels.filter((label) => !label.endsWith(":"));
+  const together = numbered.slice(0, MOST_TOGETHER);
+  const [layout, taken] = [new Map<Caption, Link>(), new Set<Thing>()];
+  for (const some of [
+    together,
+    ...[...numbered, ...labels].filter((one) => !together.includes(one)).map((one) => [one]),
+  ]) {
+    const ofLabels = captions.filter(({ label }) => some.includes(label));
+    for (const [caption, link] of placed(ofLabels, taken)) layout.set(caption, link);
+    for (const caption of ofLabels)
+      for (const link of layout.has(caption) ? [layout.get(caption)] : caption.links)
+        for (const thing of link?.things ?? []) taken.add(thing);
   }
-  return partDoubtful(blocks, units);
-}
-
-/**
- * Each caption may seem to stand above its picture where a long text parts it from its own, which stands above that. Then the
- * first picture is left without a caption and the last caption without a picture, and nobody can tell what belongs together.
- */
-function partDoubtful(blocks: readonly Element[], units: readonly Unit[]): Unit[] {
-  const blockAt = (place = -1) => blocks[place] ?? null;
-  const labelOf = ({ places: [first] }: Unit) => captionWordsOf(blockAt(first) as Element)?.label;
-  const seemsAbove = ({ places: [first, ...others] }: Unit) =>
-    !isPicture(blockAt(first)) && others.length > 0 && isPicture(blockAt(others.at(-1)));
-  const above = units.filter(seemsAbove);
-  const [lone] = units.filter(({ isCaptioned, places }) => !isCaptioned && isPicture(blockAt(places[0])));
-  const labels = new Set(above.map(labelOf));
-  if (!above.length || !lone) return [...units];
-  const inUnits = new Set(units.flatMap(({ places }) => (places.length > 1 ? places : [])));
-  const left = new Set(
-    blocks.flatMap((block, place) => {
-      const words = inUnits.has(place) ? null : captionWordsOf(block);
-      return words?.number && labels.has(words.label) ? words.label : [];
-    }),
+  const units = [...layout].map(([{ lines }, { places }]) =>
+    [...places, ...lines].sort((one, other) => one - other),
   );
-  return units.flatMap((unit) => {
-    if (!seemsAbove(unit) || !left.has(labelOf(unit) ?? "")) return unit;
-    const isShown = (place: number) => isPicture(blockAt(place));
-    return [
-      { places: unit.places.filter((place) => !isShown(place)), isCaptioned: true },
-      { places: unit.places.filter(isShown), isCaptioned: false },
-    ];
-  });
+  const inUnits = new Set(units.flat());
+  const isLeft = (places: readonly number[]) => !places.some((place) => inUnits.has(place));
+  const alone = captions.flatMap(({ lines }) =>
+    isLeft(lines) && lines.some((place) => own.has(blocks[place] as Element)) ? [lines] : [],
+  );
+  return [
+    ...[...units, ...alone].map((places) => ({ places, isCaptioned: true })),
+    ...things.filter(isLeft).map((places) => ({ places, isCaptioned: false })),
+  ].sort((one, other) => (one.places[0] ?? 0) - (other.places[0] ?? 0));
 }
 
 export const figuresIn = (blocks: readonly Element[]): Element[][] =>

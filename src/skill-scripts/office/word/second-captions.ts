@@ -9,9 +9,9 @@ import {
   CAPTION,
   captionLineOf,
   isSequence,
+  numberOf,
   secondLineOf,
   typedLabels,
-  wordsOf,
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
@@ -34,7 +34,8 @@ function secondsOf(caption: Element): Second[] {
   const [first = ""] = linesOfParagraph(caption).split("\n");
   return [caption, ...(below ? [below] : [])].flatMap((paragraph) =>
     [...linesOfParagraph(paragraph).matchAll(/[^\n]+/g)].flatMap(({ 0: line, index }) => {
-      const [, label = "", number = ""] = CAPTION.exec(line) ?? [];
+      const [, label = "", digits = ""] = CAPTION.exec(line) ?? [];
+      const number = (index === 0 && numberOf(paragraph)) || digits;
       const start = index + line.indexOf(number);
       return areInTwoLanguages(first, line) ? [{ paragraph, label, number, start }] : [];
     }),
@@ -67,7 +68,7 @@ export async function watchSecondCaptions(
   const before = new Map(
     [...captionsIn(text)].map(([caption, seconds]) => [
       caption,
-      { number: numberIn(wordsOf(caption)), ofOthers: ofSeconds(seconds) },
+      { number: numberOf(caption) ?? "", ofOthers: ofSeconds(seconds) },
     ]),
   );
   return (tracking) => {
@@ -78,7 +79,7 @@ export async function watchSecondCaptions(
       return piecesAndBreaksOf(paragraph).map(typedIn).join("").charAt(place) !== " ";
     };
     return [...captionsIn(text)].flatMap(([caption, seconds]) => {
-      const now = numberIn(wordsOf(caption));
+      const now = numberOf(caption) ?? "";
       const known = before.get(caption);
       const was = known?.number ?? numberIn(typedLabels.get(caption) ?? "");
       // Word counts each language by itself, and a caption may have gone in one of them.
