@@ -21,8 +21,11 @@ const JOINED = String.raw`\s*[^\p{L}\p{N}\s.。！？!?,，、;；]\s*`;
 const PART = String.raw`(?:\s?\p{Ps}\p{sc=Latin}\p{Pe}|\s?\p{sc=Latin}(?!\p{sc=Latin}))?`;
 const IS_RANGE = new RegExp(String.raw`^[^\p{N},，、;；]*[${DASH}至到][^\p{N},，、;；]*$`, "u");
 const IS_LIST = /[,，、;；&/]/u;
+const [ALSO_IN_CHINESE, ALSO] = ["和与與及或", "and|or|und|oder"];
+/** None is meant that stands between the two. */
+const IS_PAIR = new RegExp(String.raw`[${ALSO_IN_CHINESE}]|\s(?:${ALSO})\s`, "u");
 /** Between two figures of a chapter. Behind any other word, as in "图3.5中3个样地" and "图3.5为3.2 m", a number is none. */
-const AND = String.raw`\s*(?:[和与與及或至到]|(?:and|or|to|und|oder|bis)\s+)`;
+const AND = String.raw`\s*(?:[${ALSO_IN_CHINESE}至到]|(?:${ALSO}|to|bis)\s+)`;
 const MARK_IN_CHAPTER = String.raw`\s*[,，、;；&/${DASH}]\s*`;
 const IS_AND = new RegExp(`^${AND}`, "u");
 const IS_DASH = new RegExp(`^[${DASH}]$`, "u");
@@ -316,7 +319,7 @@ function resolve({
       ? lengthOf(left[0], left.at(-1)) - left.length === b.count - a.count - inside.length
       : lengthOf(left[0], left.at(-1)) === lengthOf();
     if (!first.now || !last.now || !isWhole) isSame = false;
-    if (isRange || !isWhole) for (const one of inside) all.add(one);
+    if (isRange || !(isWhole || IS_PAIR.test(between))) for (const one of inside) all.add(one);
     if (!isRange) continue;
     [shown[index - 1], shown[index]] = [left[0]?.now ?? "", left.at(-1)?.now ?? ""];
   }

@@ -821,6 +821,48 @@ test.each<{
     numbersToRenew: { 第三条: "第二条", "第三条 (二)": "(一)" },
     toCheck: { "按[第三条第(二)]项支付。": "第三条 → 第二条, (二) → (一)" },
   },
+  {
+    what: "item whose article has another number too, or a neighbour,",
+    lines: [
+      ...["第一条 标的", "一批。", "第二条 付款", "(一)押金;", "(二)租金。", "依前条付款。"],
+      ...["第三条 违约", "逾期支付第二条第(二)项的，依上条和前两条处理。"],
+    ].map((text) => [-1, text]),
+    changes: {
+      "第二条 付款": "第二条 保险\n由乙方购买。\n第三条 付款",
+      "(一)押金;": "(一)押金;\n(二)预付款;",
+    },
+    numbersChanged: { 第二条: "第三条" },
+    numbersToRenew: { 第三条: "第四条", "第三条 (二)": "(三)" },
+    toCheck: {
+      "逾期支付[第二条第(二)]项的，依上条和前两条处理。": "第二条 → 第三条, (二) → (三)",
+      "依[前条]付款。": "第一条",
+      "逾期支付第二条第(二)项的，依上条和[前两条]处理。": "第一条 → 第一条, 第二条 → 第三条",
+    },
+  },
+  {
+    what: "item that has the words of another, whose own have moved or are gone,",
+    lines: [
+      ...["第一条 工程", "(一)拆墙;", "(二)地砖;", "(三)吊顶;", "(四)水电;", "(五)粉刷。"],
+      ...["第二条 价款", "第一条第(二)项95元，第一条第(三)项140元，第一条第(四)和(五)项另议。"],
+    ].map((text) => [-1, text]),
+    changes: {
+      "(二)地砖;": "(二)吊顶;",
+      "(三)吊顶;": "(三)地砖;",
+      "(四)水电;": "(四)粉刷。",
+      "(五)粉刷。": "",
+    },
+    numbersChanged: {
+      "第一条 (二)": "(三)",
+      "第一条 (三)": "(二)",
+      "第一条 (四)": "taken out",
+      "第一条 (五)": "(四)",
+    },
+    toCheck: {
+      "[第一条第(二)]项95元，第一条第(三)项140元，第一": "(二) → (三)",
+      "第一条第(二)项95元，[第一条第(三)]项140元，第一条第(四)和(五)项另议": "(三) → (二)",
+      "二)项95元，第一条第(三)项140元，[第一条第(四)和(五)]项另议。": "(四) → taken out, (五) → (四)",
+    },
+  },
 ])("each place that may name a $what with another number is shown, however it is written", async (one) => {
   const { change } = await desk(() => counting(one.kinds ?? [], one.lines));
   for (const option of ["", " --track Ann"]) {
@@ -832,6 +874,8 @@ test.each<{
       referencesToCheck: one.toCheck,
     });
   }
+  // What was there before is right again.
+  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("referencesToCheck");
 });
 
 test("a source that is cited for the first time goes on being the one that is cited", async () => {

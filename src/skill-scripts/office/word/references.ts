@@ -29,6 +29,7 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import { movedWords } from "./moved-words.ts";
 import {
   type NamedList,
   namedIn,
@@ -37,10 +38,11 @@ import {
   TAKEN_OUT,
   withUnnumbered,
 } from "./named-numbers.ts";
+import { neighboursChanged } from "./neighbours.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
-import { countedOn, typedClausesIn } from "./typed-clauses.ts";
+import { asBefore, countedOn, typedClausesIn } from "./typed-clauses.ts";
 import {
   ADDED,
   type CountedText,
@@ -260,34 +262,50 @@ export async function watchReferences(
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
-    const places = tracking
+    const broughtBack = tracking
       ? bringBackClauses(await file.part(MAIN), tracking, before.texts)
       : new Map<string, string>();
     const parts = await textPartsOf(file);
-    for (const part of places.size ? parts : []) rename(part, places);
+    for (const part of broughtBack.size ? parts : []) rename(part, broughtBack);
     const targets = new Map(before.targets);
-    for (const [name, back] of places) {
+    for (const [name, back] of broughtBack) {
       const target = before.targets.get(name);
       if (target) targets.set(back.toLowerCase(), target);
     }
     const after = await stateOf(file);
-    const toCheck = new Map<string, string>();
+    // One place may name several things, as "第二条第(二)项" does.
+    const toCheck = new Map<string, Set<string>>();
+    const tell = (place: string, now: string) =>
+      toCheck.set(place, (toCheck.get(place) ?? new Set()).add(now || TAKEN_OUT));
     for (const field of after.fields) {
       const change = changeOf(field, { ...before, targets }, after, final);
       if (change?.isCertain) writeField(field, change.text, tracking);
-      else if (change) toCheck.set(placeOfField(field), change.text);
+      else if (change) tell(placeOfField(field), change.text);
     }
-    if (tracking && places.size)
+    if (tracking && broughtBack.size)
       for (const one of parts.flatMap(paragraphsIn)) bringBackStretches(one, tracking);
     const ofChapters = await followChapters(tracking);
     const captions = await renewCaptions(tracking);
-    for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) toCheck.set(place, now);
+    for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) tell(place, now);
     const present = { ...after, texts: linesOf(await textPartsOf(file)) };
     // Where no change waits any more, what was there before them all was counted without them.
     const first =
       after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
     const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
-    const typedNow = typedClausesIn(await file.part(MAIN), after.clauses, clausesTyped);
+    const moved = movedWords(before.texts, present.texts);
+    const places = new Map([...moved].map(([place, one]) => [one, place]));
+    const placeOf = (one: Element) => places.get(one) ?? one;
+    const wasAt = (place: Element) => moved.get(place) ?? place;
+    const byFormer = <T>(all: ReadonlyMap<Element, T>) =>
+      new Map([...all].map(([place, one]) => [wasAt(place), one]));
+    /** Each clause for the paragraph that it was. */
+    const standing = { ...present, clauses: byFormer(present.clauses), texts: byFormer(present.texts) };
+    const typedHere = typedClausesIn(
+      await file.part(MAIN),
+      after.clauses,
+      new Map([...clausesTyped].map(([one, clause]) => [placeOf(one), clause])),
+    );
+    const typedNow = asBefore(typedHere, wasAt);
     const { typed } = captions;
     const living = new Map([...captions.was, ...ofChapters.was]);
     const counted = new Map([...captions.now, ...ofChapters.now()]);
@@ -314,6 +332,8 @@ export async function watchReferences(
       !(/[（(]\s*$/.test(text.slice(0, start)) && formulas.has(`(${text.slice(start, end)})`));
     const named = (all: readonly Renumbered[], more: Partial<Parameters<typeof namedIn>[1]> = {}) =>
       namedIn(all, { before: before.texts, present: present.texts, ...more });
+    const namedClauses = (all: readonly Renumbered[], more: Parameters<typeof named>[1] = {}) =>
+      named(all, { present: standing.texts, ...more });
     const areBack = isRefusal && after.counts.length === 1;
     const inCaptions = (labels: ClauseNumbers, more: Parameters<typeof named>[1] = {}) =>
       areBack
@@ -332,46 +352,51 @@ export async function watchReferences(
         ? [
             ...typedReferences(
               { ...before, ...first },
-              present,
+              standing,
               (...place) => isOfClause(...place) && !isAdded(...place),
             ),
-            ...typedReferences(before, present, (...place) => isOfClause(...place) && isAdded(...place)),
+            ...typedReferences(before, standing, (...place) => isOfClause(...place) && isAdded(...place)),
           ]
-        : typedReferences(before, present, isOfClause)),
+        : typedReferences(before, standing, isOfClause)),
       ...typedReferences(
         { ...before, clauses: typedClauses },
-        { ...present, clauses: typedCounted },
-        isOfClause,
+        { ...standing, clauses: typedCounted },
+        (...place) => isOfClause(...place) && (!isRefusal || isAdded(...place)),
       ),
     ];
-    const ofNew = { before: present.texts, former: before.texts };
-    const clauses: Renumbered = { before: before.clauses, now: present.clauses, of: "clauses" };
+    const clauses: Renumbered = { before: before.clauses, now: standing.clauses, of: "clauses" };
     const typedOnes: Renumbered = { before: typedClauses, now: typedCounted, of: "clauses" };
     // Whoever renumbers clauses by hand has written the new references by the new numbers.
     const areRenumbered = [...typedClauses].some(
       ([one, { label }]) => (typedNow.get(one)?.label ?? label) !== label,
     );
-    const ofNewTexts = [
-      ...writtenAnew(
-        eachIn(inCaptions(was, ofNew)),
-        { ...before, clauses: was },
-        { ...present, clauses: counted },
-        true,
-      ),
-      ...writtenAnew(
-        [
-          ...eachIn(named(areRenumbered ? [clauses] : [clauses, typedOnes], ofNew)),
-          ...typedReferences({ ...before, texts: present.texts }, present, isOfClause, before.texts),
-        ],
-        { ...before, clauses: new Map([...before.clauses, ...typedClauses]) },
-        { ...present, clauses: new Map([...present.clauses, ...typedCounted]) },
-      ),
-    ];
+    const newNamingCaptions = writtenAnew(
+      eachIn(inCaptions(was, { before: present.texts, former: before.texts })),
+      { ...before, clauses: was },
+      { ...present, clauses: counted },
+      true,
+    );
+    const allBefore = { ...before, clauses: new Map([...before.clauses, ...typedClauses]) };
+    const allNow = { ...standing, clauses: new Map([...standing.clauses, ...typedCounted]) };
+    const newNamingClauses = writtenAnew(
+      [
+        ...eachIn(
+          namedClauses(areRenumbered ? [clauses] : [clauses, typedOnes], {
+            before: standing.texts,
+            former: before.texts,
+          }),
+        ),
+        ...typedReferences({ ...before, texts: standing.texts }, standing, isOfClause, before.texts),
+      ],
+      allBefore,
+      allNow,
+    );
     const clausesBefore = (first || before).clauses;
-    const renumbered: Renumbered[] = [{ ...clauses, before: clausesBefore }, typedOnes];
+    // What was typed before the changes that are refused is right again.
+    const renumbered = [{ ...clauses, before: clausesBefore }, ...(isRefusal ? [] : [typedOnes])];
     const unnumbered: Renumbered = {
       before: withUnnumbered(clausesBefore, before.texts),
-      now: withUnnumbered(present.clauses, present.texts),
+      now: withUnnumbered(standing.clauses, standing.texts),
       of: "paragraphs without a number",
     };
     const followed = renewNamed(
@@ -384,38 +409,45 @@ export async function watchReferences(
         (one) =>
           one.paragraph === paragraph &&
           one.end >= number.end &&
-          !/\p{N}/u.test(present.texts.get(paragraph)?.shown.slice(number.end, one.end) ?? ""),
+          !/\p{N}/u.test(standing.texts.get(paragraph)?.shown.slice(number.end, one.end) ?? ""),
       );
     const otherwiseNamed = [
-      ...named([...renumbered, unnumbered], first ? { isMeant: (...place) => !isAdded(...place) } : {}),
-      ...(first ? named([clauses], { isMeant: isAdded }) : []),
+      ...namedClauses(
+        [...renumbered, unnumbered],
+        first ? { isMeant: (...place) => !isAdded(...place) } : {},
+      ),
+      ...(first ? namedClauses([clauses], { isMeant: isAdded }) : []),
+      ...(isRefusal ? namedClauses([typedOnes], { isMeant: isAdded }) : []),
     ].filter(
       ({ paragraph, start, numbers }) =>
         numbers.some(
           (one) => one.isTyped && one.things.some(({ was, now }) => was !== now) && !isTold(paragraph, one),
         ) &&
         // Its own number is told with the others that have to follow.
-        !(typedCounted.has(paragraph) && !present.texts.get(paragraph)?.shown.slice(0, start).trim()),
+        !(typedCounted.has(paragraph) && !standing.texts.get(paragraph)?.shown.slice(0, start).trim()),
     );
-    const placeOfClause = (one: TypedReference) => {
-      const place = followed.placeNow(one);
-      return one.article ? one.article + place.slice(place.indexOf("[")) : place;
-    };
-    // One place may name an article and its item, and both may have changed.
-    const hints = new Map<string, Set<string>>();
-    for (const [place, now] of [
-      ...[...otherwiseNamed, ...ofNewTexts].map((one) => [followed.placeNow(one), one.now] as const),
-      ...ofClauses.map((one) => [placeOfClause(one), one.now] as const),
-      ...followed.toCheck,
-    ])
-      hints.set(place, (hints.get(place) ?? new Set()).add(now || TAKEN_OUT));
-    for (const [place, all] of hints) toCheck.set(place, [...all].join(", "));
+    for (const one of newNamingCaptions) tell(followed.placeNow(one), one.now);
+    for (const one of [
+      ...otherwiseNamed,
+      // A text that is back isn't new.
+      ...(areBack ? [] : newNamingClauses),
+      ...ofClauses,
+      ...(isRefusal ? [] : neighboursChanged(allBefore, allNow)),
+    ]) {
+      const place = followed.placeNow({ ...one, paragraph: placeOf(one.paragraph) });
+      const article = "article" in one ? one.article : "";
+      tell(article ? article + place.slice(place.indexOf("[")) : place, one.now);
+    }
+    for (const [place, now] of followed.toCheck) tell(place, now);
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))
-      if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
+      if (!toCheck.has(place) && (final || !(place in dead))) tell(place, now);
     const isOld = contents.renew(after.clauses, tracking);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
-    const [listed, renewed] = [listOf([...toCheck]), listOf(followed.renewed)];
+    const [listed, renewed] = [
+      listOf([...toCheck].map(([place, all]) => [place, [...all].join(", ")])),
+      listOf(followed.renewed),
+    ];
     const changed = listOf(
       numbersChanged(
         [
@@ -428,7 +460,7 @@ export async function watchReferences(
       ),
     );
     const toRenew = listOf(
-      numbersChanged([{ before: typedNow, now: typedCounted, of: "clauses" }], present.texts),
+      numbersChanged([{ before: typedNow, now: typedCounted, of: "clauses" }], standing.texts),
     );
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();

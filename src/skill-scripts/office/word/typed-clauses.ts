@@ -42,6 +42,10 @@ function textWithTabs(paragraph: Element): string {
     .join("");
 }
 
+/** What a clause is known by wherever it stands: neither its number nor the mark at its end goes along with it. */
+export const wordsBehindNumber = (line: string): string =>
+  line.slice((NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length).replace(/[^\p{L}\p{N}]+/gu, "");
+
 /** Null for a line that is no clause. */
 function numberOf(paragraph: Element) {
   const line = textWithTabs(paragraph);
@@ -130,6 +134,18 @@ export function typedClausesIn(
   }
   return clauses;
 }
+
+/** The same clauses, each for the paragraph that it was `before`. */
+export const asBefore = (
+  clauses: ReadonlyMap<Element, TypedClause>,
+  before: (paragraph: Element) => Element,
+): Map<Element, TypedClause> =>
+  new Map(
+    [...clauses].map(([one, clause]) => [
+      before(one),
+      { ...clause, article: clause.article && before(clause.article) },
+    ]),
+  );
 
 /** What they should be called `now` that others stand before them, or don't any more, unless somebody has renumbered them. */
 export function countedOn(
