@@ -96,7 +96,7 @@ export class CommandChanges {
         })
         .then(async (unclear) => {
           // The user may look before the turn ends, and would take back what a colleague has pushed.
-          await this.#parts.review.endCommitted(sessionId);
+          await this.#parts.review.endCommitted(sessionId, turnId);
           return unclear;
         })
         .catch((error) => {
