@@ -51,12 +51,20 @@ export function noteCopy(copy: string, originals: readonly string[], sessionId =
   latest = files;
 }
 
-/** Whether copies of it, or of what lay in it, are still there. */
-export const hasCopies = (place: string): boolean =>
-  notedSoFar().some(
-    ({ copy, originals }) =>
-      originals.some((original) => isFolderOrInside(realPathOf(place), original)) && existsSync(copy),
-  );
+/** For what is gone: what was made of it, or of what lay in it, is as private as `others` too from now on. */
+export function keepCopiesPrivate(place: string, others: readonly string[]): void {
+  const isIt = (file: string) => isFolderOrInside(realPathOf(place), file);
+  const before = notedSoFar();
+  if (!before.some(({ copy, originals }) => [copy, ...originals].some(isIt))) return;
+  const more = others.map(realPathOf);
+  latest = before
+    // Another file may have its name.
+    .filter(({ copy }) => !isIt(copy))
+    .map((file) =>
+      file.originals.some(isIt) ? { ...file, originals: distinct([...file.originals, ...more]) } : file,
+    );
+  document.write({ files: latest });
+}
 
 /** A conversation that begins as a copy of another holds what was attached to that. */
 export function shareCopies(sessionId: string, copyId: string): void {

@@ -1,6 +1,7 @@
-import { type ExecFileException, execFile } from "node:child_process";
+import { type ExecFileException, execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { createInterface } from "node:readline";
 import { LOCKED_PDF, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
@@ -52,6 +53,34 @@ export async function extractFileText(
   }
 }
 
+/** The texts of several files in their order, each once it is read, by one program. Empty for what can't be read. */
+export async function* extractTexts(filePaths: readonly string[]): AsyncGenerator<string, void> {
+  const child = spawn(process.execPath, scriptArguments(...filePaths), {
+    env: scriptVariables(),
+    stdio: ["ignore", "pipe", "ignore"],
+    windowsHide: true,
+  });
+  const end = () => {
+    if (child.exitCode === null) void killProcessTree(child.pid ?? 0, { graceMs: 0 });
+  };
+  const timer = setTimeout(end, EXTRACT_TIMEOUT_MS);
+  child.on("error", end);
+  try {
+    for await (const line of createInterface({ input: child.stdout })) yield textOf(parseAnswer(line)?.text);
+  } finally {
+    clearTimeout(timer);
+    end();
+  }
+}
+
+const scriptArguments = (...filePaths: readonly string[]): string[] => [
+  `--max-old-space-size=${MAX_HEAP_MEGABYTES}`,
+  extractorScriptPath(),
+  ...filePaths,
+];
+
+const scriptVariables = () => Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]));
+
 function plainText(bytes: Buffer): ExtractedText {
   const text = decodeText(bytes);
   return isPlainText(text)
@@ -66,18 +95,17 @@ async function runScript(
   filePath: string,
   { signal, told = "", env }: ExtractOptions,
 ): Promise<ExtractedText> {
-  const script = extractorScriptPath();
-  if (!existsSync(script)) return { ok: false, error: "EXTRACTOR_MISSING" };
+  if (!existsSync(extractorScriptPath())) return { ok: false, error: "EXTRACTOR_MISSING" };
   const options = {
     env: {
-      ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
+      ...scriptVariables(),
       [PASSWORD_TEXT_VARIABLE]: told.slice(-MAX_PASSWORD_TEXT),
       ...env,
     },
     maxBuffer: MAX_EXTRACT_OUTPUT_BYTES,
     windowsHide: true,
   } as const;
-  const args = [`--max-old-space-size=${MAX_HEAP_MEGABYTES}`, script, filePath];
+  const args = scriptArguments(filePath);
   return await new Promise((resolve) => {
     let wasEnded = false;
     const end = () => {

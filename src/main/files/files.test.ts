@@ -556,32 +556,84 @@ it("knows the next wages of a small firm by its people, and leaves other lists, 
   expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["december.csv"] });
 });
 
-it("closes what was printed of a private file, and no other pages of its name", async () => {
+it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
-  for (const name of ["Wages/old", "Bank", "Bills"]) mkdirSync(at(name), { recursive: true });
-  writeFileSync(at("Wages/2026-11.csv"), "Ann Lee,2750,410\nBob Ray,2350,300\n");
-  // Another firm's, with the same name.
-  writeFileSync(at("Wages/old/2026-11.csv"), "Cleo Fox,1980,210\nDan Orr,1870,190\n");
+  const firms = ["Ann Lee,2750,410\nBob Ray,2350,300\n", "Cleo Fox,1980,210\n", "Dan Orr,1870,190\n"];
+  for (const [firm, wages] of firms.entries()) {
+    for (const name of [`Wages/${firm}`, `Bank/${firm}`, `Bills/${firm}`])
+      mkdirSync(at(name), { recursive: true });
+    writeFileSync(at(`Wages/${firm}/2026-11.csv`), wages);
+  }
   writeFileSync(at(".ignore"), "# private\nWages\n");
-  readPagesWith(async (place) => readFileSync(place, "utf8"));
-  onTestFinished(() => readPagesWith(async () => ""));
+  readPagesWith(async function* (places) {
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 5000);
   await lookForPrivateCopies(folder);
   await pause(20);
-  const printed = "Ann Lee  2,750.00  410.00\nBob Ray  2,350.00  300.00";
-  writeFileSync(at("Bank/2026-11.pdf"), printed);
-  writeFileSync(at("Bills/2026-11.pdf"), "Electricity for Ann Lee: 96.20");
-  writeFileSync(at("2026-11.pdf"), "Cleo Fox  1,980.00  210.00\nDan Orr  1,870.00  190.00");
+  const printed = (wages = "") => wages.replace(/(\d)(\d{3})/g, "$1,$2.00").replaceAll(",", "  ");
+  for (const [firm, wages] of firms.entries()) {
+    writeFileSync(at(`Bank/${firm}/2026-11.pdf`), printed(wages));
+    writeFileSync(at(`Bills/${firm}/2026-11.pdf`), "Electricity for Ann Lee: 96.20");
+  }
+  const bank = ["Bank/0/2026-11.pdf", "Bank/1/2026-11.pdf", "Bank/2/2026-11.pdf"];
   const { closed, alike } = await lookForPrivatePlaces(folder);
-  expect([closed, [...alike].sort()]).toEqual([[], ["2026-11.pdf", "Bank/2026-11.pdf"]]);
+  expect([closed, [...alike].sort()]).toEqual([[], bank]);
 
   // What the user opens may be printed anew.
   writeFileSync(at(".ignore"), "# private\nWages\n");
   await lookForPrivateCopies(folder);
   await pause(20);
-  rmSync(at("Bank/2026-11.pdf"));
-  writeFileSync(at("Bank/2026-11.pdf"), `${printed}\nPage 1`);
+  rmSync(at("Bank/0/2026-11.pdf"));
+  writeFileSync(at("Bank/0/2026-11.pdf"), `${printed(firms[0])}\nPage 1`);
   expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+});
+
+it("closes pages of a private file's name until they have been read, and for good where they hold no text", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  for (const name of ["Wages", "Bank", "Bills", "Scans"]) mkdirSync(at(name), { recursive: true });
+  writeFileSync(at("Wages/11.csv"), "Ann Lee,2750,410\n");
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  let goOn: (() => void) | undefined;
+  const isTime = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  readPagesWith(async function* (places) {
+    await isTime;
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 0);
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  writeFileSync(at("Bank/11.pdf"), "Ann Lee  2,750.00  410.00");
+  writeFileSync(at("Bills/11.pdf"), "Electricity: 96.20");
+  writeFileSync(at("Scans/11.pdf"), "");
+  const { alike } = await lookForPrivatePlaces(folder);
+  expect([...alike].sort()).toEqual(["Bank/11.pdf", "Bills/11.pdf", "Scans/11.pdf"]);
+  goOn?.();
+  const list = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
+  await expect.poll(list).toEqual(["# private", "Bank/11.pdf", "Scans/11.pdf", "Wages"]);
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+});
+
+it("closes a mail with a private file, as it is, among what is attached", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("loan.bin"), Buffer.from([0, 255, 7, 13, 10, 61, 8]));
+  writeFileSync(at("terms.bin"), Buffer.from([0, 255, 7, 13, 10, 61, 9]));
+  writeFileSync(at(".ignore"), "# private\nloan.bin\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  for (const name of ["loan", "terms"]) {
+    const part = (type: string, text: string) => `--x\r\nContent-Type: ${type}\r\n${text}\r\n`;
+    const attached = `Content-Transfer-Encoding: base64\r\n\r\n${readFileSync(at(`${name}.bin`), "base64")}`;
+    writeFileSync(
+      at(`${name}.eml`),
+      `Subject: Papers\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n${part("text/plain", "\r\nHi Sue")}${part("application/octet-stream; name=a", attached)}--x--\r\n`,
+    );
+  }
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["loan.eml"] });
 });
 
 it("takes off the list what it has put there, once that is gone or has moved on, and knows it when it comes back", async () => {
@@ -608,6 +660,43 @@ it("takes off the list what it has put there, once that is gone or has moved on,
   expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
   renameSync(bin, at("draft.txt"));
   expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: ["draft.txt"] });
+});
+
+it("judges by what it holds what has got the name of a private copy, and keeps closed what was made of that", async () => {
+  const data = dataFolderForTest();
+  const folder = path.join(data, "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = () => readFileSync(at(".ignore"), "utf8");
+  mkdirSync(at("Private"), { recursive: true });
+  const wages = "Ann Lee,2750,410\nBob Ray,2350,300\nCleo Fox,1980,210\n";
+  writeFileSync(at("Private/wages.csv"), wages);
+  writeFileSync(at("Private/scan.pdf"), `%PDF-${"\0".repeat(1000)}`);
+  writeFileSync(at(".ignore"), "# private\nPrivate\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  for (const name of ["Scan 1.csv", "Scan 2.csv", "Scan 3.csv"]) cpSync(at("Private/wages.csv"), at(name));
+  cpSync(at("Private/scan.pdf"), at("Scan 4.pdf"));
+  await lookForPrivatePlaces(folder);
+  await lookForPrivateCopies(folder);
+  expect(list()).toBe("# private\nPrivate\nScan 1.csv\nScan 2.csv\nScan 3.csv\nScan 4.pdf\n");
+  const log = path.join(data, "job.log");
+  writeFileSync(log, "Ann Lee");
+  noteCopy(log, [at("Scan 1.csv")]);
+
+  await pause(20);
+  for (const name of ["Scan 1.csv", "Scan 2.csv", "Scan 4.pdf"]) rmSync(at(name));
+  writeFileSync(at("Scan 1.csv"), "Foam,12,88\nGlue,3,17\n");
+  writeFileSync(at("Scan 2.csv"), wages.replace("2750", "2810"));
+  writeFileSync(at("Scan 4.pdf"), `%PDF-${"\0".repeat(3000)}`);
+  renameSync(at("Scan 3.csv"), at("Private/3.csv"));
+  // A command begins before the next message.
+  await followPrivatePlaces(folder);
+  expect(findPrivatePlaces(folder).places).toContain(realPathOf(at("Scan 1.csv")));
+  // Only the user knows what a scan is.
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: ["Scan 4.pdf"] });
+  expect(list()).toBe("# private\nPrivate\nScan 2.csv\nScan 4.pdf\n");
+  expect(findPrivatePlaces(folder).places).toContain(realPathOf(log));
+  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
 it("knows a private file by what was last saved in its place, though nobody has looked since", async () => {

@@ -108,6 +108,12 @@ export function mayBeCorrected(earlier: KeptMarks, now: Marks): boolean {
   return same > 0 && (same + 1) * 2 >= all.length;
 }
 
+/** Whether a file has next to nothing in common with what stood in its place before. */
+export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
+  const ones = [...numbersIn(earlier.phrases)];
+  return now.phrases.size > 0 && ones.filter((mark) => now.phrases.has(mark)).length * 10 < ones.length;
+}
+
 type TableMarks = Pick<Marks, "rows" | "accounts">;
 
 /** Whether a table holds most rows of another one, or is about most of the same people, not counting what is `known` to everybody. */

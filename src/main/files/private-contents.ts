@@ -65,11 +65,17 @@ export function writeContents(now: Contents): void {
 }
 
 /** Of what leaves the list because it is nowhere: it may come back out of the bin. */
-export function keepAsGone(place: string): void {
+export const keepAsGone = (place: string): void =>
+  changeContents(place, (content) => [{ ...content, isGone: true }]);
+
+/** Of what leaves the list because it was nothing private. */
+export const forgetContents = (place: string): void => changeContents(place, () => []);
+
+function changeContents(place: string, change: (content: Content) => Content[]): void {
   const { files, opened } = readContents();
   const above = new Map([[place.normalize(), 0]]);
-  const now = Object.entries(files).map(
-    ([file, content]) => [file, placeAbove(above, file) ? { ...content, isGone: true } : content] as const,
+  const now = Object.entries(files).flatMap(([file, content]) =>
+    (placeAbove(above, file) ? change(content) : [content]).map((changed) => [file, changed] as const),
   );
   writeContents({ files: Object.fromEntries(now), opened });
 }
@@ -196,7 +202,10 @@ export class Reader {
     });
   }
 
-  digestIn({ place, stats }: FoundFile, entry: ZipEntry): Promise<string> {
+  digestIn(
+    { place, stats }: FoundFile,
+    entry: Pick<ZipEntry, "name" | "declaredBytes" | "read">,
+  ): Promise<string> {
     const size = entry.declaredBytes;
     return this.#once(`${stats.size}:${stats.mtimeMs}:${place}:${entry.name}`, async () => {
       if (size > this.#left) return undefined;

@@ -16,19 +16,24 @@ import {
   realPathOf,
   statOrNull,
 } from "../base/index.ts";
-import { hasCopies, noteCopy, userDataPath, userFolders } from "../config/index.ts";
+import { keepCopiesPrivate, noteCopy, userDataPath, userFolders } from "../config/index.ts";
 import { findMovedFiles, readPhrases, type SearchedFolders, standsElsewhere } from "./moved-private-files.ts";
+import { isSomethingElse, marksOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
   closedPlaces,
+  forgetContents,
+  identityIn,
   keepAsGone,
   type ListedPlace,
   type NamedPlace,
   placeAbove,
+  Reader,
   readContents,
 } from "./private-contents.ts";
 import { findCopiesElsewhere, findPrivateCopies, withWholeFolders } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
+import { takeUnread } from "./saved-as.ts";
 
 const MOST_LOOKED_AT = 20_000;
 /** Other programs fill them with very many files, and none of the user's. */
@@ -181,27 +186,78 @@ function foldersBeside(workspaces: readonly string[]): Required<SearchedFolders>
 async function closeCopies(workspace: string): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
+    await noteReplaced(folders);
     const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
-    for (const { folder, name } of copies) {
-      addToList(folder, name);
-      closed.add(name);
-    }
+    for (const { folder, name } of copies) if (addToList(folder, name)) closed.add(name);
+    const unread = takeUnread();
     for (const { folder, name, original } of similar) {
-      addToList(folder, name);
-      alike.push({ name, original });
+      if (addToList(folder, name)) alike.push({ name, original });
+      void unread?.get(path.join(folder, name))?.then((isPrivate) => {
+        if (!isPrivate) void openAgain(folder, name);
+      });
     }
+    if (unread) for (const line of linesIn(folders).filter(isReplaced())) takeOffList(line);
   } catch (error) {
     getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
   }
 }
 
-function listedIn(folders: readonly string[]): ListedPlace[] {
-  const known = document.readOr({});
+/** Of what was closed until it had been read, and is nothing private. */
+async function openAgain(folder: string, name: string): Promise<void> {
+  try {
+    await inOrder(false, async () => {
+      forgetContents(path.join(folder, name));
+      takeOffList({ folder, name, isOwn: true });
+    });
+  } catch (error) {
+    getLogger("files").warn("%s stays closed: %s", name, errorMessage(error));
+  }
+}
+
+interface ListLine extends ListedPlace {
+  /** Whether the application has put it there, and not the user. */
+  readonly isOwn: boolean;
+}
+
+function linesIn(folders: readonly string[], known = document.readOr({})): ListLine[] {
   return folders.flatMap((folder) =>
     privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
-      return { folder, name, since: known[folder]?.[name]?.since ?? listedAt(folder) };
+      const { since = listedAt(folder), isOwn = followed.has(path.join(folder, name)) } =
+        known[folder]?.[name] ?? {};
+      return { folder, name, since, isOwn };
     }),
   );
+}
+
+/** Without those where something else stands now, which is judged like all that is new. Until then the list keeps it closed. */
+function listedIn(folders: readonly string[]): ListLine[] {
+  const isJudgedAnew = isReplaced();
+  return linesIn(folders).filter((line) => !isJudgedAnew(line));
+}
+
+function isReplaced(): (line: ListLine) => boolean {
+  const { files } = readContents();
+  return ({ folder, name, isOwn }) => isOwn && files[path.join(folder, name)]?.isGone === true;
+}
+
+/** Another file may have got the name of one that the application has closed. The user's own lines hold for any. */
+async function noteReplaced(folders: readonly string[]): Promise<void> {
+  const { files } = readContents();
+  const reader = new Reader();
+  for (const { folder, name, isOwn } of listedIn(folders)) {
+    const place = path.join(folder, name);
+    const earlier = isOwn && files[place];
+    const stats = earlier ? await lstat(place).catch(() => null) : null;
+    // An empty one is still being written.
+    if (!earlier || !stats?.isFile() || !stats.size || stats.ctimeMs === earlier.changedAt) continue;
+    if ((await reader.digestOf(place, stats)) === earlier.digest) continue;
+    const same = Object.values(files).find(({ digest, marks }) => marks && digest === earlier.digest);
+    const now = await marksOf(place);
+    if (same?.marks && isSomethingElse(same.marks, now)) keepAsGone(place);
+    // Nobody can tell what a new scan is.
+    else if (now.phrases.size === 0 && identityIn(stats) !== earlier.identity)
+      alike.push({ name, original: "" });
+  }
 }
 
 const listedAt = (folder: string): number => statOrNull(path.join(folder, PASSED_OVER_LIST))?.mtimeMs ?? 0;
@@ -219,10 +275,6 @@ function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise
   return result;
 }
 
-interface LeftPlace extends ListedPlace {
-  readonly isOwn: boolean | undefined;
-}
-
 async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
   const begunAt = Date.now();
   latestWorkspace = workspace;
@@ -234,22 +286,18 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
     const note = (folder: string, name: string, place: KnownPlaces[string][string]) => {
       now[folder] = { ...now[folder], [name]: place };
     };
-    const left = new Map<string, LeftPlace>();
-    for (const folder of folders) {
-      for (const name of privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)))) {
-        const identity = await identityOf(path.join(folder, name));
-        const before = known[folder]?.[name];
-        const since = before?.since ?? listedAt(folder);
-        const isOwn = before?.isOwn || followed.has(path.join(folder, name)) || undefined;
-        if (identity) note(folder, name, { identity, since, isOwn });
-        const isNew = identity && !before && !followed.has(path.join(folder, name));
-        if (isNew) {
-          listed.set(path.join(folder, name), folder);
-          fresh.push(path.join(folder, name));
-        }
-        // Something new may stand there already, as this year's table in the place of last year's.
-        if (before && before.identity !== identity) left.set(before.identity, { folder, name, since, isOwn });
+    const left = new Map<string, ListLine>();
+    for (const line of linesIn(folders, known)) {
+      const { folder, name, since, isOwn } = line;
+      const identity = await identityOf(path.join(folder, name));
+      const before = known[folder]?.[name];
+      if (identity) note(folder, name, { identity, since, isOwn });
+      if (identity && !before && !isOwn) {
+        listed.set(path.join(folder, name), folder);
+        fresh.push(path.join(folder, name));
       }
+      // Something new may stand there already, as this year's table in the place of last year's.
+      if (before && before.identity !== identity) left.set(before.identity, line);
     }
     const isUnsought = (identity: string) => !sought.has(identity);
     const hasNews = fresh.length > 0 || [...left.keys()].some(isUnsought);
@@ -260,9 +308,8 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
       for (const { folder, name, identity } of await find(folders, wanted)) {
         const from = left.get(identity);
         if (folders.includes(folder)) {
-          addToList(folder, name);
-          note(folder, name, { identity, since: from?.since ?? 0 });
-          closed.add(name);
+          if (addToList(folder, name)) closed.add(name);
+          note(folder, name, { identity, since: from?.since ?? 0, isOwn: true });
           if (from && !now[from.folder]?.[from.name]) takeOffList(from);
         } else if (from) {
           // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.
@@ -305,19 +352,17 @@ async function haveChanged(): Promise<boolean> {
 /** What lies in a private folder is on no list by its own name. */
 async function followFiles(folders: readonly string[], begunAt: number): Promise<void> {
   hasSaves = false;
+  await noteReplaced(folders);
   const groups = [{ folders }, foldersBeside(folders)];
   const { found, others } = await findMovedFiles(listedIn(folders), SKIPPED_NAMES, groups);
   const isHere = ({ place }: { readonly place: string }) => folders.some((folder) => isPathIn(folder, place));
   const here = found.filter(isHere);
   const sure = here.flatMap(({ place, isSure }) => (isSure ? place : []));
-  for (const { folder, name } of withWholeFolders(folders, sure, others)) {
-    addToList(folder, name);
-    closed.add(name);
-  }
+  for (const { folder, name } of withWholeFolders(folders, sure, others))
+    if (addToList(folder, name)) closed.add(name);
   for (const { place, original } of here.filter(({ isSure }) => !isSure))
     for (const { folder, name } of withWholeFolders(folders, [place], others)) {
-      // One may be like several that are gone.
-      if (!alike.some((other) => other.name === name)) addToList(folder, name, false);
+      addToList(folder, name, false);
       alike.push({ name, original });
     }
   // A folder that was moved there is closed as a whole.
@@ -376,25 +421,34 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
   return found.values();
 }
 
-/** What only may be private takes nothing out of the logs of jobs, for which nobody is asked. */
-function addToList(folder: string, name: string, isSure = true): void {
-  followed.add(path.join(folder, name));
-  if (isSure) fresh.push(path.join(folder, name));
+/** False for what is on it already. What only may be private takes nothing out of the logs of jobs, for which nobody is asked. */
+function addToList(folder: string, name: string, isSure = true): boolean {
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
+  if (privateNamesIn(text).some((other) => isPathIn(other, name))) return false;
+  followed.add(path.join(folder, name));
+  if (isSure) fresh.push(path.join(folder, name));
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";
   appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${lineOf(name)}\n`);
+  return true;
 }
 
 /** Searches take these signs for a pattern. */
 const lineOf = (name: string): string => name.replace(/[*?[\]!#\\]/g, "\\$&");
 
 /** Another file may get the name, and nobody would know why it is private. What the user has written there stays. */
-function takeOffList({ folder, name, isOwn }: LeftPlace): void {
+function takeOffList({ folder, name, isOwn }: Omit<ListLine, "since">): void {
+  if (!isOwn) return;
   const place = path.join(folder, name);
-  // They are private for as long as this is.
-  if (!isOwn || hasCopies(place)) return;
+  const others = linesIn(findPrivatePlaces(folder).workspaces).filter((line) => !line.isOwn);
+  keepCopiesPrivate(
+    place,
+    others.map((line) => path.join(line.folder, line.name)),
+  );
   followed.delete(place);
+  // Nobody need be told of it.
+  closed.delete(name);
+  alike = alike.filter((one) => one.name !== name);
   keepAsGone(place);
   const list = path.join(folder, PASSED_OVER_LIST);
   const lines = readTextIfAny(list).split("\n");

@@ -3,27 +3,43 @@
  * private one is therefore closed until the user says otherwise. Rows tell it surely: a list of who was there has the same names as
  * the wages, and a catalogue the same products as the prices, but neither has a whole row of them. Letters and other written pages
  * share most of their sentences with each other, so nothing is told by those. What an office program prints into a PDF file gets the
- * name of the original, and the same words tell it from others of that name.
+ * name of the original, so a file of that name is closed until it has been read, and its own words tell whether it stays so.
  * Where every row of the wages has changed, or there are two or three only, the numbers of the people's accounts tell them.
  */
+import { readFile } from "node:fs/promises";
 import path from "node:path";
+import type { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
+import type { AttachmentStream, MessageText } from "mailparser";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { holdsMostOf, keptOf, marked, marksOf, numbersIn, showMostOf } from "./phrases.ts";
-import { bornAt, type Content, type Contents, type FoundFile } from "./private-contents.ts";
+import { bornAt, type Content, type Contents, type FoundFile, Reader } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
 
 const TABLES = /\.(?:xls[xm]|ods|[ct]sv)$/i;
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
-/** Each by a program of its own, all at once. */
-const MOST_READ = 4;
 
-/** Answers with the text of a PDF file, and with nothing if that takes longer than a turn may wait. */
-export type PageReader = (place: string) => Promise<string>;
-let readPages: PageReader = async () => "";
-export function readPagesWith(reader: PageReader): void {
+/** Answers with the text of each PDF file in turn. It is empty where none could be read. */
+export type PageReader = (places: readonly string[]) => AsyncGenerator<string, void>;
+let readPages: PageReader = async function* () {
+  yield "";
+};
+let waitsForPages = 0;
+/** A turn waits for `milliseconds`. What has not been read by then is closed until it is. */
+export function readPagesWith(reader: PageReader, milliseconds: number): void {
   readPages = reader;
+  waitsForPages = milliseconds;
+}
+
+let unread: Map<string, Promise<boolean>> | undefined;
+/** By their places, and whether they turned out to be private. Undefined if nothing was compared since the last call. */
+export function takeUnread(): ReadonlyMap<string, Promise<boolean>> | undefined {
+  const all = unread;
+  unread = undefined;
+  return all;
 }
 
 const lookedAtFile = () => userDataPath("private-copies-looked-at");
@@ -49,6 +65,7 @@ export async function findSimilarFiles(
     readonly begunAt: number;
   },
 ): Promise<SimilarFile[]> {
+  unread = new Map();
   const lookedAt = Number(readTextIfAny(lookedAtFile())) || begunAt;
   writeFileAtomic(lookedAtFile(), String(begunAt), { isExpendable: true });
   const isNew = ({ stats }: FoundFile) => bornAt(stats) > lookedAt;
@@ -56,22 +73,18 @@ export async function findSimilarFiles(
   if (come.length === 0) return [];
   const known = new Set([...opened.values()].flatMap((rows) => [...numbersIn(rows)]));
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
-  const printed = await findPrinted(
-    come,
-    secret.map(([place]) => place),
-    known,
-  );
+  const places = secret.map(([place]) => place);
+  const found = [...(await findMails(come, secret)), ...(await findPrinted(come, places, known))];
   const tables = all.filter(({ place }) => TABLES.test(place));
   const newest = tables
     .filter(isNew)
     .sort((one, other) => bornAt(other.stats) - bornAt(one.stats))
     .slice(0, MOST_COMPARED);
-  if (newest.length === 0) return printed;
+  if (newest.length === 0) return found;
   const originals = secret.flatMap(([place, { marks }]) =>
     marks?.rows ? { place, rows: numbersIn(marks.rows), accounts: numbersIn(marks.accounts ?? "") } : [],
   );
   const earlier = new Set(tables.filter((file) => !isNew(file)));
-  const found = [...printed];
   for (const file of newest) {
     const marks = await marksOf(file.place);
     const isLike = (original: (typeof originals)[number]) => holdsMostOf(original, marks, known);
@@ -89,6 +102,41 @@ export async function findSimilarFiles(
   return found;
 }
 
+/** An unchanged private file that came with a mail, or goes out with it. */
+async function findMails(
+  all: readonly FoundFile[],
+  secret: readonly (readonly [string, Content])[],
+): Promise<SimilarFile[]> {
+  const reader = new Reader();
+  const originals = new Map(secret.map(([place, { digest }]) => [digest, place]));
+  const sizes = new Set(secret.map(([, { size }]) => size));
+  const found: SimilarFile[] = [];
+  for (const mail of all.filter(({ place }) => /\.eml$/i.test(place)).slice(0, MOST_COMPARED)) {
+    for (const [at, content] of (await attachedTo(mail.place).catch(() => [])).entries()) {
+      if (!sizes.has(content.length)) continue;
+      const part = { name: `${at}`, declaredBytes: content.length, read: async () => content };
+      const original = originals.get(await reader.digestIn(mail, part));
+      if (!original) continue;
+      found.push({ ...mail, original, marks: null });
+      break;
+    }
+  }
+  return found;
+}
+
+async function attachedTo(mail: string): Promise<Buffer[]> {
+  const { createMailParser } = await import("../base/mail-parser.ts");
+  const parser = createMailParser();
+  parser.end(await readFile(mail));
+  const attached: Buffer[] = [];
+  for await (const part of parser as AsyncIterable<AttachmentStream | MessageText>) {
+    if (part.type === "text") continue;
+    attached.push(await buffer(part.content as Readable));
+    part.release?.();
+  }
+  return attached;
+}
+
 async function findPrinted(
   all: readonly FoundFile[],
   originals: readonly string[],
@@ -101,25 +149,35 @@ async function findPrinted(
   const sources = originals
     .filter((place) => !isPages({ place }))
     .map((place) => ({ place, name: nameOf(place), mark: [...marked([place])][0] ?? 0 }));
-  const named = pages.flatMap((file) => {
-    const name = nameOf(file.place);
-    // Several firms may have one of that name. The user may have opened what was printed of one, and prints it anew.
-    const alike = sources.filter((source) => source.name === name && !known.has(source.mark));
-    return alike.length > 0 ? { file, alike } : [];
-  });
-  const printedFrom = await Promise.all(
-    named.slice(0, MOST_READ).map(async ({ file, alike }) => {
-      const text = await readPages(file.place);
-      for (const source of text ? alike : []) if (await showMostOf(text, source.place)) return source;
-      return null;
-    }),
-  );
-  // The others came with them, as a folder of contracts that is printed at once.
-  const areMost = printedFrom.filter(Boolean).length * 2 > printedFrom.length;
-  return named.flatMap(({ file, alike }, at) => {
-    const source = at < MOST_READ ? printedFrom[at] : areMost && alike[0];
+  const named = pages
+    .map((file) => {
+      const name = nameOf(file.place);
+      // Several firms may have one of that name. The user may have opened what was printed of one, and prints it anew.
+      return { file, alike: sources.filter((source) => source.name === name && !known.has(source.mark)) };
+    })
+    .filter(({ alike }) => alike.length > 0)
+    // One large scan takes longer than all others.
+    .sort((one, other) => one.file.stats.size - other.file.stats.size);
+  if (named.length === 0) return [];
+  const texts = readPages(named.map(({ file }) => file.place));
+  const late = pause(waitsForPages, undefined, { ref: false });
+  const found = named.map(async ({ file, alike }): Promise<SimilarFile[]> => {
+    const [first] = alike;
+    const finding = texts.next().then(
+      async ({ value: text }) => {
+        for (const source of text ? alike : []) if (await showMostOf(text ?? "", source.place)) return source;
+        // Nobody can tell what a page without text is.
+        return text ? undefined : first;
+      },
+      () => first,
+    );
+    const isLate = await Promise.race([finding.then(() => false), late.then(() => true)]);
+    if (isLate) unread?.set(file.place, finding.then(Boolean));
+    const source = isLate ? first : await finding;
     if (!source) return [];
     const marks = keptOf({ phrases: new Set(), rows: new Set([source.mark]), accounts: new Set() });
-    return { ...file, original: source.place, marks };
+    return [{ ...file, original: source.place, marks }];
   });
+  void texts.return();
+  return (await Promise.all(found)).flat();
 }

@@ -1,6 +1,6 @@
 import { type ChannelContext, registerFileChannels } from "../../channels/index.ts";
 import { fileStagingDir } from "../../config/index.ts";
-import { extractFileText, jpegOfPhonePhoto } from "../../documents/index.ts";
+import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
   FileStagingManager,
   guardPrivatePlaces,
@@ -13,18 +13,15 @@ import type { MediaArea } from "./media.ts";
 import type { TurnsArea } from "./turns.ts";
 import type { WorkspaceVersionsArea } from "./workspace-versions.ts";
 
-/** A turn waits for this, and pictures of pages take much longer. */
-const MOST_READING_MS = 5000;
+/** Pictures of pages take much longer. */
+const MOST_WAITING_MS = 5000;
 
 export function wireFiles(
   app: Application & ChannelContext & TurnsArea & MediaArea & WorkspaceVersionsArea,
 ): void {
   const staging = new FileStagingManager(fileStagingDir(), jpegOfPhonePhoto);
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
-  readPagesWith(async (place) => {
-    const read = await extractFileText(place, { signal: AbortSignal.timeout(MOST_READING_MS) });
-    return read.ok ? read.text : "";
-  });
+  readPagesWith(extractTexts, MOST_WAITING_MS);
   const workspace = app.projects.getActive()?.path;
   app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
   app.lifeCycle.when("windowOpen", "private places", () => {
