@@ -2,7 +2,7 @@ import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { callThatChanged, lastChangeOf, leftTimeToWrite, namesFile } from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, factsOf, isOpen, nameIn } from "./file-change.ts";
+import { type Change, type FileBefore, factsOf, isOpen, nameIn } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import {
   contentIfReadable,
@@ -104,22 +104,35 @@ export class FolderChanges {
       if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };
-    const compareAgain: Search["compareAgain"] = async (location, findOthers) => {
+    const compareAgain: Search["compareAgain"] = async (location, findOthers, found) => {
       const change = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
-      const { original, accepted, rewritten, entry } = change ?? {};
       const after = contentIfReadable(location);
-      const isAsLeft = after && entry?.userWork !== "between" && digestOf(after) === entry?.digest;
-      if (!change || !isAsLeft || accepted || rewritten || original?.content === undefined) return;
-      const others = await findOthers(original.content, after);
-      if (!others) return;
-      const { content } = others;
+      if (!change || !after || digestOf(after) !== change.entry.digest) return;
+      const facts = factsOf(change);
+      const withOthers = async <Earlier extends FileBefore | undefined>(
+        earlier: Earlier,
+        ...more: readonly FileContent[]
+      ) => {
+        const begun = earlier?.content === undefined ? [] : [earlier.content, ...more];
+        const others = await findOthers(begun, after);
+        if (!others) return earlier;
+        return others.content ? { content: others.content, mode: earlier?.mode } : null;
+      };
+      const original = await withOthers(facts.original, ...(found === undefined ? [] : [found]));
+      const accepted = await withOthers(facts.accepted);
+      const isSame = original === facts.original && accepted === facts.accepted;
+      // Meanwhile a tool may have written there, or the user has taken the change back.
+      if (isSame || !this.#parts.records.ofTurn(sessionId, turnId).includes(change)) return;
+      // Nothing goes back to what nobody can tell from others' work.
+      const isUnclear = accepted === null;
+      const before = (isOpen(change) && accepted) || original;
       this.#parts.records.record(
         sessionId,
         {
-          ...factsOf(change),
-          original: content ? { content, mode: original.mode } : null,
-          originalDigest: digestOf(content),
-          ...{ before: content, after },
+          ...facts,
+          original: isUnclear ? null : original,
+          originalDigest: original === facts.original ? facts.originalDigest : digestOf(original?.content),
+          ...{ accepted: accepted ?? undefined, before: isUnclear ? undefined : before?.content, after },
         },
         change,
       );

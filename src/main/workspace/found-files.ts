@@ -99,8 +99,8 @@ const LOOKED_AT_IN_A_ROUND = 100;
 /** Of what git ignores, a build changes more of one kind, such as object files. */
 const MOST_OF_A_KIND = 20;
 
-/** What `original` and what the turn has found in a file have in common with others' work in it. */
-type FindOthers = (original: FileContent, after: Buffer) => ReturnType<typeof othersWorkIn>;
+/** What others have in a file that may have begun with any of these contents. */
+type FindOthers = (begun: readonly FileContent[], after: Buffer) => ReturnType<typeof othersWorkIn>;
 
 export interface Search extends EndedWork {
   /** When the turn began to work. */
@@ -110,8 +110,11 @@ export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
   /** Told where something has brought back what the user had there. False where more has happened to the file since. */
   noteBack?(location: string, users: Buffer): boolean;
-  /** Told of each file of which the turn has a change already, at its end: what others had of it may have come in since. */
-  compareAgain?(location: string, findOthers: FindOthers): Promise<void>;
+  /**
+   * Told of each file of which the turn has a change already: what others had of it may have come in since. `found` is the file
+   * as the turn has found it.
+   */
+  compareAgain?(location: string, findOthers: FindOthers, found: FileContent | undefined): Promise<void>;
   /** Whether the assistant's calls or jobs were at work then. */
   isOwnTime?(time: number): boolean;
   /** Whether the turn has a change of it already. */
@@ -205,7 +208,7 @@ export async function findChangedFiles(
     .filter(({ isKept, movedTo, copy }) => isKept && !movedTo && !copy)
     .slice(0, COMPARED_FILES)
     .map((file) => file.path);
-  const again = (isRunning ? [] : different)
+  const again = different
     .filter(({ path: file, isKept }) => isKept && isRecorded(path.join(folder, file)))
     .slice(0, COMPARED_FILES);
   const read = [...compared, ...again.map((file) => file.path)];
@@ -256,7 +259,9 @@ export async function findChangedFiles(
       : contentIfReadable(location);
     const stood = file.wasThere ? earlier.get(relative)?.content : null;
     const back = await othersWorkIn(versions, folder, file, { stood, after });
-    const others = back && (!back.content || noteBack(location, back.content)) ? back : undefined;
+    // What git has merged in is theirs, whatever else has happened to the file.
+    const isTheirs = !back?.content || noteBack(location, back.content) || !back.revision;
+    const others = isTheirs ? back : undefined;
     const wasThere = file.wasThere || others !== undefined;
     const before = others ? others.content : stood;
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
@@ -295,10 +300,11 @@ export async function findChangedFiles(
     });
   }
   for (const file of again)
-    await compareAgain?.(path.join(folder, file.path), (original, after) => {
-      const found = earlier.get(file.path)?.content;
-      return closestWork(versions, folder, file, { after, begun: found ? [original, found] : [original] });
-    });
+    await compareAgain?.(
+      path.join(folder, file.path),
+      (begun, after) => closestWork(versions, folder, file, { begun, after }),
+      earlier.get(file.path)?.content,
+    );
   return rest;
 }
 

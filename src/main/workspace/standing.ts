@@ -26,7 +26,7 @@ export function standingOf(change: Done, present: FileContent, committed: FileCo
   const here = replacementsIn(before, linesOf(present));
   if (!made || !there || !here) return "open";
   const isIn = (one: Replacement) => there.some((other) => holds(other, one));
-  const isOpen = (one: Replacement) => !isIn(one) && !isSame(near(one, here), near(one, there));
+  const isOpen = (one: Replacement) => !isIn(one) && isLeft(one, near(one, here), near(one, there));
   if (made.some(isOpen)) return "open";
   return made.some(isIn) ? "committed" : "away";
 }
@@ -60,5 +60,21 @@ function holds(other: Replacement, { from, to, lines }: Replacement): boolean {
 const near = ({ from, to }: Replacement, others: readonly Replacement[]): Replacement[] =>
   others.filter((other) => other.from <= to && other.to >= from);
 
-const isSame = (one: readonly Replacement[], other: readonly Replacement[]): boolean =>
-  JSON.stringify(one) === JSON.stringify(other);
+/**
+ * Whether the file has anything here that the last commit lacks. Where that has a part of the change, somebody has gone on with
+ * it since, and only the change's own lines tell: what others write beside them is not its work.
+ */
+function isLeft(one: Replacement, here: readonly Replacement[], there: readonly Replacement[]): boolean {
+  const added = (some: readonly Replacement[]) => new Set(some.flatMap(({ lines }) => lines));
+  const [present, committed] = [added(here), added(there)];
+  if (!one.lines.some((line) => line.trim() && committed.has(line)))
+    return JSON.stringify(here) !== JSON.stringify(there);
+  const lacks = (some: readonly Replacement[], at: number) =>
+    some.some(({ from, to }) => from <= at && at < to);
+  return (
+    one.lines.some((line) => present.has(line) && !committed.has(line)) ||
+    Array.from({ length: one.to - one.from }, (_, index) => one.from + index).some(
+      (at) => lacks(here, at) && !lacks(there, at),
+    )
+  );
+}

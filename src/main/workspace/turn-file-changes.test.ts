@@ -19,9 +19,9 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
-import { folderForTest } from "../../shared/testing/folders.ts";
+import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
@@ -2153,11 +2153,21 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
   const section = ["", "## Bay 4", "Ring Niamh first.", "Her number is on the door."];
   const committed = rows(...title, ...steps);
   const tools = `
-    git() { command git -c user.name=A -c user.email=a@b.test -c pull.rebase=false "$@"; }
+    git() { command git -c user.name=A -c user.email=a@b.test -c pull.rebase=false -c maintenance.auto=false "$@"; }
     EARLIER="export GIT_COMMITTER_DATE=@$(($(date +%s) - 60))"
     PULL="git pull -q ../desk main"`;
-  const sh = (line: string) =>
-    execFileSync("/bin/sh", ["-ec", `${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
+  const sh = (line: string, cwd = folder) =>
+    execFileSync("/bin/sh", ["-ec", `${tools}; ${line}`], { cwd, stdio: "pipe" });
+  const desks = folderForFile();
+  beforeAll(() => {
+    const work = path.join(desks, "work");
+    mkdirSync(work);
+    writeFileSync(path.join(work, "runbook.md"), committed);
+    sh(
+      "$EARLIER; git init -qb main; git add .; git commit -qm 1; git branch old; git clone -q . ../desk",
+      work,
+    );
+  });
   /** What a turn in which a command does this leaves up for review. */
   const review = async (turnId: string, line: string) => {
     await runTurn(turnId, () => sh(line));
@@ -2166,10 +2176,8 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     return changes.openChanges("s1").map(({ stats }) => stats);
   };
   const workBeside = (hers: string, mine: string) => {
+    cpSync(desks, folder, { recursive: true });
     folder = path.join(folder, "work");
-    mkdirSync(folder);
-    put("runbook.md", committed);
-    sh("$EARLIER; git init -qb main; git add .; git commit -qm 1; git branch old; git clone -q . ../desk");
     sh(`$EARLIER; cd ../desk; sed -i '${hers}' runbook.md; git commit -qam 2`);
     put("runbook.md", mine);
   };
@@ -2240,6 +2248,54 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     await versions.captureBaseline(folder);
     await run("bash", "t1", () => sh("$PULL; echo 1 > rota.md"));
     expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["rota.md"]);
+  });
+
+  it.each(["while the assistant is at work", "after the answer"])(
+    "also where it pulls before and after it writes there itself, and is taken back %s",
+    async (time) => {
+      const mine = "Lock the gate.";
+      workBeside("2a Tell the desk.", committed);
+      const baseline = await versions.captureBaseline(folder);
+      const pull = async (id: string) => (await run(id, "t1", () => sh("$PULL --rebase --autostash"))).calls;
+      const calls = await pull("first");
+      write("t1", "runbook.md", `${read("runbook.md")}${mine}\n`);
+      sh("cd ../desk; sed -i 's/Runbook/Runbook of the quay/' runbook.md; git commit -qam 3");
+      calls.push(...(await pull("second")));
+      if (time === "after the answer")
+        await changes.takeFolderChanges("s1", {
+          ...{ turnId: "t1", baseline: () => baseline, calls, names: () => true },
+        });
+      expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 0 }]);
+      await changes.rejectChange("s1", at("runbook.md"), anywhere);
+      expect(read("runbook.md")).toBe(rows("# Runbook of the quay", "", "Tell the desk.", ...steps));
+    },
+  );
+
+  it("also where an earlier task's line is open there, and the user has written another one since", async () => {
+    workBeside("2a Tell the desk.", committed);
+    await runTurn("t1", () => write("t1", "runbook.md", `${committed}Lock the gate.\n`));
+    put("runbook.md", `${committed}Lock the gate.\n`.replace("Runbook", "My runbook"));
+    await versions.captureBaseline(folder);
+    await run("pull", "t2", () => sh("$PULL --rebase --autostash"));
+    expect(changes.openChanges("s1").map(({ turnId }) => turnId)).toEqual(["t1"]);
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    expect(read("runbook.md")).toBe(rows("# My runbook", "", "Tell the desk.", ...steps));
+  });
+
+  it("nor is a new file that a pull has brought, once others go on with it and the power goes", async () => {
+    workBeside("2a Tell the desk.", committed);
+    sh(
+      "cd ../desk; printf '# Barriers\\nAsk Ruud.\\nOr ask me.\\n' > barriers.md; git add .; git commit -qm 3",
+    );
+    expect(await review("t1", "$PULL")).toEqual([]);
+    sh("cd ../desk; sed -i 's/Barriers/Barriers of the garage/' barriers.md; git commit -qam 4");
+    await versions.captureBaseline(folder);
+    await run("pull", "t2", () => sh("$PULL --rebase --autostash"));
+    write("t2", "barriers.md", `${read("barriers.md")}The key is in drawer 3.\n`);
+    changes.close();
+    changes = start();
+    await changes.endCommitted("s1");
+    expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 0 }]);
   });
 
   it("and what somebody has put together anew from a conflict stays", async () => {

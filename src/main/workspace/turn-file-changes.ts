@@ -205,15 +205,22 @@ export class TurnFileChanges {
     if (result?.error) throw new Error(result.error);
   }
 
-  rejectChanges(
+  /** What a command has just done is looked at first: a pull may have brought others' lines. */
+  async rejectChanges(
     sessionId: string,
     filePaths: readonly string[],
     options: RejectOptions,
   ): Promise<RevertedFile[]> {
+    await this.#commands.whenCompared();
     return this.#rejects.reject(sessionId, filePaths, options);
   }
 
-  revertTurnChanges(sessionId: string, turnId: string, options: TurnRevertOptions): Promise<RevertedFile[]> {
+  async revertTurnChanges(
+    sessionId: string,
+    turnId: string,
+    options: TurnRevertOptions,
+  ): Promise<RevertedFile[]> {
+    await this.#commands.whenCompared();
     return this.#rejects.revertTurn(sessionId, turnId, options);
   }
 
