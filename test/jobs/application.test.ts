@@ -43,11 +43,12 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
     mkdirSync(path.dirname(inWorkspace(name)), { recursive: true });
     writeFileSync(inWorkspace(name), text);
   };
-  writeInWorkspace(".ignore", "# private\nStaff\n");
+  // A folder that held something private when the job began is a mount of its own there.
+  writeInWorkspace(".ignore", "# private\nStaff\nin/old.txt\n");
+  writeInWorkspace("in/old.txt", "the first wages");
   for (const name of ["wages", "bonus"]) writeInWorkspace(`Staff/${name}.txt`, `the ${name} of Harriet Cole`);
   /** The job reads whatever comes to a folder, as a watch does. */
   async function moveOut(name: string) {
-    mkdirSync(inWorkspace("in"), { recursive: true });
     renameSync(inWorkspace(`Staff/${name}`), inWorkspace(`in/${name}`));
     const read = () => (existsSync(inWorkspace("read")) ? readFileSync(inWorkspace("read"), "utf8") : "");
     await expect.poll(read).toMatch(new RegExp(`${name}.*denied`));

@@ -22,15 +22,17 @@ export class LaterCovers {
   readonly #closed = new Map<string, string>();
   readonly #covered = new Set<string>();
   #workspace = "";
+  #hasCommands = false;
 
   constructor(surroundings: Pick<SharedSurroundings, "cover" | "uncover">) {
     this.#surroundings = surroundings;
   }
 
-  /** Call it before a command begins, which closes by itself what is there by then. */
+  /** Call it before a command begins. The first one closes by itself what is there by then, and the later ones are not alone. */
   followFor(workspace: string, found: FoundPrivatePlaces): void {
     this.#workspace = workspace;
-    this.#look(found, (place) => !this.#closed.has(place));
+    this.#look(found, !this.#hasCommands);
+    this.#hasCommands = true;
   }
 
   /** For commands that run already, of which nobody knows what was closed to them. */
@@ -44,18 +46,15 @@ export class LaterCovers {
     this.#watched.clear();
   }
 
-  #look(
-    { workspaces, lists, places, copies }: FoundPrivatePlaces,
-    isClosedAlready: (place: string) => boolean = () => false,
-  ): void {
+  #look({ workspaces, lists, places, copies }: FoundPrivatePlaces, isClosedAlready = false): void {
     // Copies are open to some conversations, and a workspace to its own commands.
     const isSame = (place: string) =>
       !copies.includes(place) && !workspaces.some((folder) => isPathIn(place, folder));
     const names = lists.length > 0 ? outermost(places).filter(isSame) : [];
     // First, so that nothing comes unseen between the two looks.
-    this.#watch(distinct(names.flatMap((name) => foldersTo(name, workspaces))));
+    this.#watch(distinct([...workspaces, ...names.flatMap((name) => foldersTo(name, workspaces))]));
     for (const name of names) {
-      if (isClosedAlready(name)) this.#closed.set(name, identityOf(name));
+      if (isClosedAlready) this.#closed.set(name, identityOf(name));
       else this.#coverIfNew(name);
     }
     for (const name of this.#closed.keys()) {

@@ -26,23 +26,32 @@ export interface SharedSurroundings {
  * What is mounted here reaches the programs that were started from here, and nothing outside. It reaches them without options
  * that it gets afterwards, so what covers a file, and lets its reader fail aloud, is made elsewhere first. There it parts from
  * the device itself: a renamed file keeps its cover, and what is laid over that would close the device too.
+ *
+ * Nor would that reach a program for which the new folder is a mount of its own, where the earlier cover is missing. So what has one is
+ * closed below it: in a bare look at its folder, which nobody else sees and which ends with its shell.
  */
 const HOLD = `mount --make-rshared /
+lay() {
+  [ ! -f "$place" ] && { [ -c "$place" ] || mountpoint -q "$place"; } &&
+    unshare --mount --propagation unchanged /bin/sh -c "$BARE" "\${place##*/}" "\${place%/*}/" "$@" || "$@" "$place"
+}
 while IFS= read -r deed && IFS= read -r place && IFS= read -r cover; do
   case $deed in
     file)
       [ -c "$cover" ] || { mount -o bind,ro,nodev /dev/null "$cover" && mount --make-private "$cover"; }
-      mount --bind "$cover" "$place" ;;
-    folder) mount -t tmpfs -o ro,mode=0444 private "$place" ;;
+      lay mount --bind "$cover" ;;
+    folder) lay mount -t tmpfs -o ro,mode=0444 private ;;
     open) while umount "$place"; do :; done ;;
   esac
 done`;
+/** Any folder would do that is a mount already: what is laid over it there shows nowhere else. */
+const BARE = 'mount --make-private /dev && mount --bind "$1" /dev && shift && exec "$@" "/dev/$0"';
 
 /**
  * Passes on to the view what is said here. Once this process has ended, or wants no more of the view, the guard says it, for as long
- * as jobs go on in there.
+ * as jobs go on in there. A system that lacks memory may end it before them.
  */
-const PASS_ON = 'read -r view && cat && exec "$@" "$view"';
+const PASS_ON = 'read -r view && cat && for try in 1 2 3 4 5; do "$@" "$view" && break; sleep 1; done';
 const GUARD = path.join(PROJECT_ROOT, "dist", "main", "job-guard.js");
 
 /** The line by which the view closes a place, or opens it again. Empty for a place that no line can name. */
@@ -87,7 +96,7 @@ const mounts = () => readFileSync("/proc/self/mountinfo", "utf8");
 async function hold({ bwrap, isRoot }: MachinePrograms, rights: readonly string[]) {
   const own = isRoot ? [] : ["--unshare-user"];
   const around = ["--unshare-net", "--dev-bind", "/", "/", "--info-fd", "3"];
-  const words = [...own, ...rights, ...around, "--", "/bin/sh", "-c", HOLD];
+  const words = [...own, ...rights, ...around, "--setenv", "BARE", BARE, "--", "/bin/sh", "-c", HOLD];
   const speaker = startSpeaker();
   // In a group of its own, as the jobs are: what ends the application from its terminal must not open anything to them.
   const holder = spawn(bwrap, words, { stdio: [speaker.stdout, "ignore", "ignore", "pipe"], detached: true });
