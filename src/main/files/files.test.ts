@@ -40,6 +40,7 @@ import {
   withLiveFilePath,
   withOpenCopies,
 } from "./index.ts";
+import { noteJobsAtWork } from "./private-copies.ts";
 
 const PNG = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAIAAAADCAYAAAC56t6BAAAAEUlEQVR4nGP4z8DwH4QZYAwAR8oH+Q2mRTkAAAAASUVORK5CYII=",
@@ -744,6 +745,45 @@ it("follows single files out of a private folder before the next command", async
   rmSync(at("Wages"), { recursive: true });
   expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
   expect(["Old/new.csv", "New/new.csv"].map(isClosed)).toEqual([true, true]);
+});
+
+it("closes what may hold the words of a private file that a job could read, and lets the job go on", async () => {
+  const data = dataFolderForTest();
+  const folder = path.join(data, "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  for (const name of ["Staff", "in"]) mkdirSync(at(name), { recursive: true });
+  for (const name of ["wages", "bonus"]) writeFileSync(at(`Staff/${name}.txt`), `the ${name} of Ann`);
+  writeFileSync(at("pay.txt"), "the pay of Bob");
+  writeFileSync(at(".ignore"), "# private\nStaff\npay.txt\n");
+  await lookForPrivatePlaces(folder);
+  noteJobsAtWork(true);
+  onTestFinished(() => noteJobsAtWork(false));
+
+  cpSync(at("Staff/wages.txt"), at("in/unread.txt"));
+  await pause(20);
+  writeFileSync(at("list"), "a bill");
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: ["in/unread.txt"], alike: [] });
+  const cases = [
+    ["bonus.txt", () => renameSync(at("Staff/bonus.txt"), at("in/bonus.txt"))],
+    ["pay.txt", () => renameSync(at("pay.txt"), at("in/pay.txt"))],
+    ["copy.txt", () => cpSync(at("Staff/wages.txt"), at("in/copy.txt"))],
+  ] as const;
+  for (const [name, bring] of cases) {
+    writeFileSync(at(`before ${name}`), "a bill");
+    await pause(20);
+    bring();
+    await pause(20);
+    writeFileSync(at(`list ${name}`), `1: ${readFileSync(at(`in/${name}`), "utf8")}`);
+    expect((await lookForPrivatePlaces(folder)).alike).toEqual([`list ${name}`]);
+    const { places, copies } = findPrivatePlaces(folder);
+    // What is a copy is not closed to those that run.
+    expect([places, copies]).toEqual(Array(2).fill(expect.arrayContaining([realPathOf(at(`list ${name}`))])));
+  }
+
+  // The user says that it may be read.
+  writeFileSync(at(".ignore"), "# private\nStaff\n");
+  expect((await lookForPrivatePlaces(folder)).alike).toEqual([]);
+  expect(findPrivatePlaces(folder).places).not.toContain(realPathOf(at("list copy.txt")));
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

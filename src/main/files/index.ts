@@ -1,4 +1,5 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
+export { lookBesideJobs } from "./arrivals.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
@@ -9,6 +10,7 @@ export {
   withOpenCopies,
 } from "./live-path.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
+export { leaveToApplication } from "./private-copies.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export {
   closeCopiesElsewhere,

@@ -22,6 +22,7 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
+import { findWritten } from "./private-copies.ts";
 import { readTextIfAny } from "./private-places.ts";
 
 /** The newest, since the application may have been closed for weeks. */
@@ -62,6 +63,7 @@ export async function findMovedFiles(
   const begunAt = Date.now();
   const lookedAt = Number(readTextIfAny(lookedAtFile())) || begunAt;
   const closed = closedPlaces(named);
+  const before = Object.entries(readContents().files);
   const { files, opened, standing } = await lookIntoPlaces(closed, { skipped, reader: new Reader() });
   const identities = new Set(standing.map(({ stats }) => identityIn(stats)));
   const gone = new Map<string, GoneFile>();
@@ -72,6 +74,12 @@ export async function findMovedFiles(
   }
   const found: SuccessorFile[] = [];
   const others: FoundFile[] = [];
+  // What stands on a list by its own name is there already by its new one.
+  const moved = new Set(before.map(([, { identity }]) => identity));
+  const earlier = new Set(before.map(([place]) => placeAbove(closed, place)));
+  const come = standing.filter(
+    ({ place, stats }) => moved.has(identityIn(stats)) && !earlier.has(placeAbove(closed, place)),
+  );
   for (const { folders, isLeftOut } of groups) {
     if (gone.size === 0) break;
     const all = await filesIn(folders, {
@@ -81,12 +89,17 @@ export async function findMovedFiles(
     others.push(...all);
     const unknown = all.filter(({ place, stats }) => {
       const original = gone.get(identityIn(stats));
-      if (original) found.push({ place, original: original.place, isSure: true });
+      if (original) {
+        found.push({ place, original: original.place, isSure: true });
+        come.push({ place, stats });
+      }
       gone.delete(identityIn(stats));
       return !original && bornAt(stats) > lookedAt;
     });
     found.push(...(await findSuccessors([...gone.values()], unknown)));
   }
+  const written = await findWritten(come, groups[0]?.folders ?? [], { closed, skipped });
+  found.push(...written.map((file) => ({ ...file, isSure: false })));
   for (const [place, content] of Object.entries(files))
     if (content.identity && !identities.has(content.identity)) files[place] = { ...content, identity: "" };
   writeContents({ files, opened: Object.fromEntries(opened) });

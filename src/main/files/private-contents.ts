@@ -3,7 +3,7 @@
  * and by its content where somebody copies it or saves it anew.
  */
 import { createHash } from "node:crypto";
-import type { Dirent, Stats } from "node:fs";
+import { constants, type Dirent, type Stats } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
@@ -16,6 +16,7 @@ const MOST_READ_BYTES = 64 * 2 ** 20;
 /** Of larger files, blocks from all over tell whether they are the same. */
 const BLOCKS = 64;
 const BLOCK_BYTES = 64 * 1024;
+const UNNOTED = constants.O_RDONLY | (constants.O_NOATIME ?? 0);
 
 const content = z.object({
   size: z.number(),
@@ -189,7 +190,8 @@ export class Reader {
   /** Empty for what can't be read now. */
   digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
     return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
-      const file = await open(place);
+      // Whether a job has read it is told by when that was. Another user's file can only be read in the ordinary way.
+      const file = await open(place, UNNOTED).catch(() => open(place));
       const block = Buffer.alloc(BLOCK_BYTES);
       try {
         return await this.#digest(size, async (start) => {

@@ -37,7 +37,7 @@ import { takeUnread } from "./saved-as.ts";
 
 const MOST_LOOKED_AT = 20_000;
 /** Other programs fill them with very many files, and none of the user's. */
-const SKIPPED_NAMES = ["node_modules", ".git", ".tovix-work"];
+export const SKIPPED_NAMES = ["node_modules", ".git", ".tovix-work"];
 /** In the home folder, of programs too. */
 const PROGRAMS_FOLDER = /^(?:\..*|Library|AppData)$/;
 

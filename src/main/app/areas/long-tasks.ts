@@ -1,6 +1,7 @@
 import { getLogger } from "../../base/index.ts";
 import { registerJobChannels } from "../../channels/index.ts";
 import { longTaskDbPath } from "../../config/index.ts";
+import { lookBesideJobs } from "../../files/index.ts";
 import {
   createLongTaskWakeHandler,
   LongTaskSupervisor,
@@ -8,19 +9,23 @@ import {
 } from "../../long-tasks/index.ts";
 import { jobsDirBeside, legacyRegistryPath } from "../../process-jobs/index.ts";
 import type { Application } from "../application.ts";
+import type { ProjectsArea } from "./projects.ts";
 import type { SessionsArea } from "./sessions.ts";
 import type { TurnsArea } from "./turns.ts";
 
 const log = getLogger("long-task");
 
-export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void {
+export function wireLongTasks(app: Application & ProjectsArea & SessionsArea & TurnsArea): void {
   const { shell, lifeCycle } = app;
   const dbPath = longTaskDbPath();
   const supervisor = new LongTaskSupervisor({
     dbPath,
     onWake: createLongTaskWakeHandler(app),
     isDeleted: (sessionId) => app.sessions.isDeleted(sessionId),
-    onActiveJobs: (jobs) => tellPage.running(jobs),
+    onActiveJobs: (jobs) => {
+      tellPage.running(jobs);
+      lookBesideJobs(app.projects.getActive()?.path ?? "", jobs.length > 0);
+    },
     onBrokenJob: (job) => tellPage.broken(job),
   });
   const tellPage = registerJobChannels(shell, supervisor);
@@ -39,6 +44,7 @@ export function wireLongTasks(app: Application & SessionsArea & TurnsArea): void
     lifeCycle.onStop("long tasks", () => {
       stopListening();
       supervisor.close();
+      lookBesideJobs("", false);
     });
   });
 }

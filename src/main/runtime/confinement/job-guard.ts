@@ -9,7 +9,13 @@ import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import { isDataFolderInUse } from "../../../shell/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
-import { findPrivatePlaces, guardPrivatePlaces, noticePrivatePlaces } from "../../files/index.ts";
+import {
+  findPrivatePlaces,
+  guardPrivatePlaces,
+  leaveToApplication,
+  lookBesideJobs,
+  noticePrivatePlaces,
+} from "../../files/index.ts";
 import { guardJobLogs } from "../../process-jobs/index.ts";
 import { LaterCovers } from "./later-covers.ts";
 import { lineFor } from "./shared-surroundings.ts";
@@ -49,12 +55,14 @@ function filesIn(folder: string): string[] {
   }
 }
 
-/** What the user keeps private, without what the application has saved of it. */
+/** What the user keeps private, without what the application has saved of it, and what jobs write themselves. */
 function findFiles(): string[] {
-  const { workspaces, places } = findPrivatePlaces(TOP);
+  const { workspaces, places, copies } = findPrivatePlaces(TOP);
   const known = workspaces.filter((folder) => folder !== TOP);
   const isOwn = (place: string) =>
-    known.some((folder) => isPathIn(folder, place)) && !place.split(path.sep).includes(WORK_FOLDER);
+    !copies.includes(place) &&
+    known.some((folder) => isPathIn(folder, place)) &&
+    !place.split(path.sep).includes(WORK_FOLDER);
   return places.filter(isOwn).flatMap(filesIn).slice(0, MOST_FILES);
 }
 
@@ -71,10 +79,13 @@ if (workspace && hasJobs()) {
     },
   });
   covers.coverAll(workspace);
+  leaveToApplication();
   let endNotice: (() => void) | undefined;
   /** An application that runs puts on the lists what has moved, and the covers follow the lists. */
   const noticeAlone = () => {
-    if (isDataFolderInUse(userDataPath())) {
+    const isAlone = !isDataFolderInUse(userDataPath());
+    lookBesideJobs(workspace, isAlone);
+    if (!isAlone) {
       endNotice?.();
       endNotice = undefined;
     } else if (!endNotice) {

@@ -1,0 +1,102 @@
+import { type FSWatcher, lstatSync, watch } from "node:fs";
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { errorMessage, getLogger } from "../base/index.ts";
+import { noteJobsAtWork } from "./private-copies.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+import { lookForPrivateCopies, SKIPPED_NAMES } from "./renamed-private-places.ts";
+
+/** Until then a job can read it. What is written in several steps is looked at again after each. */
+const REST_MS = 100;
+/** What grows for longer is a log, or the next message finds it. */
+const COMES_WITHIN_MS = 60_000;
+/** A job may make new files all the time, and the looks at them must leave the machine to others. */
+const REST_SHARE = 4;
+const MOST_REST_MS = 5000;
+/** Once more: a job may have read something just before it was closed. */
+const AGAIN_AFTER_MS = 1000;
+/** Systems give each user a limited number. */
+const MOST_WATCHED = 1000;
+
+let end: (() => void) | undefined;
+
+/**
+ * A job reads at once what comes to a workspace. As long as one runs, copies of private files are therefore looked for whenever
+ * something new has come, and not only as a turn begins.
+ */
+export function lookBesideJobs(workspace: string, areAtWork: boolean): void {
+  noteJobsAtWork(areAtWork);
+  if (areAtWork && workspace) end ??= lookAtArrivals(workspace);
+  else {
+    end?.();
+    end = undefined;
+  }
+}
+
+function lookAtArrivals(workspace: string): () => void {
+  const watchers = new Map<string, FSWatcher>();
+  const came = new Map<string, number>();
+  let restsUntil = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let again: NodeJS.Timeout | undefined;
+  let hasEnded = false;
+
+  const forget = (folder: string) => {
+    watchers.get(folder)?.close();
+    watchers.delete(folder);
+  };
+  const note = (folder: string) => (event: string, name: string | null) => {
+    const place = path.join(folder, name ?? "");
+    // A folder that is replaced takes its watcher along.
+    if (name === path.basename(folder)) forget(folder);
+    const now = Date.now();
+    if (event === "rename" && lstatSync(place, { throwIfNoEntry: false })) came.set(place, now);
+    if (now - (came.get(place) ?? 0) < COMES_WITHIN_MS)
+      timer ??= setTimeout(() => void look(), Math.max(REST_MS, restsUntil - now)).unref();
+  };
+  const look = async (isAgain = false) => {
+    const begunAt = Date.now();
+    if (!isAgain) timer = undefined;
+    for (const [place, at] of came) if (begunAt - at > COMES_WITHIN_MS) came.delete(place);
+    await watchFolders();
+    try {
+      if (!hasEnded) await lookForPrivateCopies(workspace);
+    } catch (error) {
+      getLogger("files").warn("what has come was not looked at: %s", errorMessage(error));
+    }
+    const now = Date.now();
+    restsUntil = now + Math.min(MOST_REST_MS, (now - begunAt) * REST_SHARE);
+    clearTimeout(again);
+    if (!isAgain && !hasEnded) again = setTimeout(() => void look(true), AGAIN_AFTER_MS).unref();
+  };
+  const watchFolders = async () => {
+    const folders = new Set(findPrivatePlaces(workspace).workspaces);
+    for (const folder of folders) {
+      if (hasEnded || folders.size > MOST_WATCHED) break;
+      watchFolder(folder);
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => []))
+        if (entry.isDirectory() && !SKIPPED_NAMES.includes(entry.name))
+          folders.add(path.join(folder, entry.name));
+    }
+  };
+  const watchFolder = (folder: string) => {
+    if (watchers.has(folder)) return;
+    try {
+      const watcher = watch(folder, { persistent: false }, note(folder));
+      watchers.set(
+        folder,
+        watcher.on("error", () => forget(folder)),
+      );
+    } catch (error) {
+      getLogger("files").warn("%s is not watched: %s", folder, errorMessage(error));
+    }
+  };
+
+  void look();
+  return () => {
+    hasEnded = true;
+    clearTimeout(timer);
+    clearTimeout(again);
+    for (const watcher of watchers.values()) watcher.close();
+  };
+}
