@@ -37,8 +37,11 @@ import {
   showSessionMessages,
 } from "./session-panels.ts";
 
-/** Words are to flow; the steps of the agent's work may come a few at a time. */
-const WORDS_PACE_MS = 45;
+/**
+ * Words are to flow; the steps of the agent's work may come a few at a time. The main process sends words every 50 ms:
+ * were they held as long here, most would wait twice.
+ */
+const WORDS_PACE_MS = 25;
 const STEPS_PACE_MS = 150;
 
 export interface RenderConversationOptions {
@@ -136,14 +139,20 @@ export function renderRuntimeForSession(sessionId: string): void {
     return;
   }
   // Nobody sees the words of a hidden window come; they are drawn when it is shown again.
-  if (view.liveTimer !== undefined || document.hidden) return;
+  if (document.hidden) return;
   const draw = () => {
     view.liveTimer = undefined;
     view.pace.draw(() => renderRuntimeSession(sessionId));
   };
+  // Planned anew at every change, since an answer's first words must not wait as long as the step before them.
+  clearTimeout(view.liveTimer);
   const wait = view.pace.wait(session.phase === "streaming" ? WORDS_PACE_MS : STEPS_PACE_MS);
-  if (wait === 0) draw();
-  else view.liveTimer = setTimeout(() => atNextFrame(draw), wait);
+  if (wait === 0) {
+    draw();
+    return;
+  }
+  const timer = setTimeout(() => atNextFrame(() => view.liveTimer === timer && draw()), wait);
+  view.liveTimer = timer;
 }
 
 function drawLiveTurn(view: SessionView, session: RuntimeSession): void {

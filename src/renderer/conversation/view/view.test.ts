@@ -66,6 +66,21 @@ const wheelToTop = () =>
     })
     .toBe(0);
 
+test("the first words of an answer do not wait as long as the step before them", async () => {
+  const { clock } = bench.page;
+  await run((entry) => entry.open(entry.turns(1)));
+  await clock.install();
+  await clock.pauseAt(Date.now() + 60_000);
+  await run((entry) => entry.push("n", ["turn.started"], ["tool.started", { id: "a", name: "bash" }]));
+  await clock.runFor(20);
+  await run((entry) => entry.push("n", ["tool.done", { id: "a", status: "done" }]));
+  await clock.runFor(20);
+  await run((entry) => entry.push("n", ["assistant.delta", { text: "Half" }]));
+  await clock.runFor(60);
+  expect((await texts()).at(-1)).toContain("Half");
+  await clock.resume();
+});
+
 test("a turn is shown once: below its prompt while it runs, in the same article when it has ended", async () => {
   await run((entry) => {
     entry.open(entry.turns(1));
