@@ -19,7 +19,13 @@ const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { t
 const SHARING = { ...LIMITS, isolate: false, setupFiles: ["src/shared/testing/fresh-file.ts"] };
 
 /** Each of these brings a browser and an engine of its own. */
-const LARGE = { ...SHARING, setupFiles: [...SHARING.setupFiles, "test/bench/each-file.ts"] };
+const LARGE = {
+  ...SHARING,
+  setupFiles: [...SHARING.setupFiles, "test/bench/each-file.ts"],
+  ...(process.platform === "linux" && {
+    env: { OPENCODE_BIN: path.join(import.meta.dirname, "test/bench/engine.sh") },
+  }),
+};
 
 /** The files that take longest, about in that order. Begun late, one of them would run on alone. */
 const BEGIN_FIRST = [
@@ -44,6 +50,9 @@ const BEGIN_FIRST = [
   "test/characters/characters.test.ts",
   "test/turns/kept-words.test.ts",
   "test/jobs/application.test.ts",
+  "src/skill-scripts/office/pdf/blackened-names.test.ts",
+  "src/skill-scripts/office/office.test.ts",
+  "src/main/workspace/staged-changes.test.ts",
   "src/main/runtime/server/real-engine.test.ts",
 ].map((file) => path.join(import.meta.dirname, file));
 

@@ -151,6 +151,8 @@ export function spawnApplication(
       stdio: ["ignore", "pipe", "pipe"],
       env: {
         ...process.env,
+        // A package brings the engine that users get.
+        ...(launcher && { OPENCODE_BIN: "" }),
         // Any key for pictures would have memories sent to the embeddings service.
         TOVIX_MEMORY_EMBEDDING: "0",
         ...applicationEnv(folders),
