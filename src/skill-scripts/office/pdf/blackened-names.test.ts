@@ -1,18 +1,17 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { PDFDocument, type PDFPage } from "pdf-lib";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
-import { decisions } from "./decided-places.ts";
+import { decisions, placeAt } from "./decided-places.ts";
 import { editPdf } from "./edit-pdf.ts";
 import {
   figuresTooNarrow,
   figuresUnderBoxes,
   namesOnScans,
   partsBeside,
-  partsBesideBoxes,
   placesOnScan,
-  signsCut,
 } from "./names-on-scans.ts";
 import type { ScannedWord } from "./scanned-words.ts";
 import { openPdf } from "./shown-pages.ts";
@@ -53,7 +52,7 @@ function drawLine(page: PDFPage, { text, x, y }: Line): void {
     for (const [left, top, width, height] of strokesOf(sign))
       page.drawRectangle({
         x: x + leftOf(text, index) + (left * widthOf(sign)) / SIZE + 0.6,
-        y: 800 - y - top - height - 0.6,
+        y: page.getHeight() - y - top - height - 0.6,
         width: (width * widthOf(sign)) / SIZE,
         height,
       });
@@ -67,7 +66,12 @@ async function blackenScan(
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   const pdf = await PDFDocument.create();
-  const page = pdf.addPage([600, 800]);
+  // No larger than its lines need, since each of its pixels takes time.
+  const [width, height] = [
+    Math.max(...lines.map(({ text, x }) => x + SIZE * text.length)) + 40,
+    Math.max(...lines.map(({ y }) => y)) + 60,
+  ];
+  const page = pdf.addPage([width, height]);
   for (const line of lines) drawLine(page, line);
   writeFileSync(at("scan.pdf"), await pdf.save());
   const words = lines.flatMap(({ text, read = text, wide, isSure, x, y }) =>
@@ -108,7 +112,13 @@ async function blackenScan(
       })
       .join(""),
   );
-  return { answer, seen };
+  // What is to be black may be read there until it is.
+  const image = await sharp(answer.look[0]).raw().toBuffer({ resolveWithObject: true });
+  const isYellow = image.data.some(
+    (value, at) =>
+      at % 3 === 0 && value > 200 && (image.data[at + 1] ?? 0) > 150 && (image.data[at + 2] ?? 0) < 120,
+  );
+  return { answer, seen, isYellow };
 }
 
 test("a name or an address that is misread on a scan is black all the same, and what may be one is named", async () => {
@@ -159,7 +169,8 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
     "另有吴刚到场见证",
   ]);
   expect(first.answer).toMatchObject({ unfinished: expect.any(String), notBlack: [{ text: "昊刚" }] });
-  expect(first.answer).not.toHaveProperty("output");
+  expect(first.isYellow).toBe(true);
+  for (const key of ["output", "tellUser"]) expect(first.answer).not.toHaveProperty(key);
   const word = first.answer.black.find((one: string) => one.includes("并不[高明]")).split(" ")[0];
   const second = await blackenScan(
     lines,
@@ -173,6 +184,9 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
     "另有■■到场见证",
   ]);
   expect(second.answer).not.toHaveProperty("unfinished");
+  // No recogniser can promise it, so the user is asked to look.
+  expect(second.answer).toMatchObject({ tellUser: expect.stringContaining("签名") });
+  expect(second.isYellow).toBe(false);
 });
 
 test("a copy stays unfinished while a name was found nowhere, a line was not read or a number hits nothing", async () => {
@@ -291,6 +305,38 @@ test("a name that was left open stays so where a later reading places it elsewhe
   }).toEqual({ "the same": [0, 0], another: [0, 1], "the later one's number": [1, 0] });
 });
 
+test("a number means the sign that begins there, though a mark before it reaches over the same point", () => {
+  const words = [..."“王芳"].map((text, index) => {
+    const box = { x: 100 + 8 * index, y: 100, width: 12, height: 12 };
+    return { text, confidence: 93, ...box };
+  });
+  const { phrase, place } = placeAt("1-108-100-2", [[1, words]], ["王芳", "欧阳春雨"]) ?? {};
+  expect([phrase, place?.map(({ text }) => text).join("")]).toEqual(["王芳", "王芳"]);
+});
+
+test("a short name or sum that was read elsewhere is asked about where its print can't tell", () => {
+  const line = (text: string, y: number, step: number) =>
+    [...text].map((sign, index) => {
+      const box = { x: 100 + step * index, y, width: 12, height: 12 };
+      return { text: sign, confidence: 90, ...box };
+    });
+  const figure = (text: string, y: number) => ({ text, confidence: 91, x: 300, y, width: 35, height: 12 });
+  const asked = (...words: ScannedWord[]) =>
+    namesOnScans(new Map([[1, words]]), ["丁一", "17,500"]).unsure.map(({ phrase }) => phrase);
+  const read = [...line("丁一", 100, 12), figure("17,500", 100)];
+  expect({
+    "signed with a gap": asked(...read, ...line("本一", 200, 26)),
+    "another word": asked(...read, ...line("本一", 200, 12)),
+    "an unread sum": asked(...read, figure("[?]", 200)),
+    "another sum": asked(...read, figure("86,300", 200)),
+  }).toEqual({
+    "signed with a gap": ["丁一"],
+    "another word": [],
+    "an unread sum": ["17,500"],
+    "another sum": [],
+  });
+});
+
 test("a figure that a box covers in part is told, and one that it covers whole or only touches is not", () => {
   const figure = { text: "1,920", confidence: 93, x: 100, y: 100, width: 30, height: 12 };
   const isTold = (x: number, width: number) =>
@@ -308,7 +354,7 @@ test("a copy that there was no time to check has no final name until the next ru
   const at = (name: string) => path.join(cwd, name);
   const pdf = await PDFDocument.create();
   const line = { text: "原告高明要求", x: 100, y: 100 };
-  drawLine(pdf.addPage([600, 800]), line);
+  drawLine(pdf.addPage([240, 160]), line);
   const words = [...line.text].map((text, index) => {
     const x = line.x + index * SIZE;
     return { text, confidence: 93, left: 3 * x, right: 3 * (x + SIZE), top: 300, bottom: 336 };
@@ -363,6 +409,9 @@ test("a number is black with its first and last digit, which may be taken for ma
   const { x = 0, width = 0 } = signsInInk(read, ink).find(({ text }) => text.startsWith("3")) ?? {};
   expect(2 * x).toBeLessThanOrEqual(digits);
   expect(2 * (x + width)).toBeGreaterThanOrEqual(end - 3);
+  // What stands before it may have been read as a part of it, and would be black too.
+  const joined = signsInInk([wordAt("甲", start, 64), wordAt("H34010419", 64, end)], ink);
+  expect(2 * (joined.find(({ text }) => text.startsWith("3"))?.x ?? 0)).toBeGreaterThan(digits - 4);
 });
 
 test("a name's signs stay on their own ink where the recogniser saw one too many or left out those behind them", () => {
@@ -388,9 +437,21 @@ test("a name's signs stay on their own ink where the recogniser saw one too many
   expect(["向", "阳", "高", "峰", "验"].map(leftOfSign)).toEqual(
     [44, 56, 200, 212, 224].map((x) => Math.round(x / 6)),
   );
+
+  // 丁　一, with a sign seen in the gap.
+  const signature = inkWhere(300, 60, (x, y) => {
+    const isBar = (from: number, top: number) => x >= from && x < from + 22 && y >= top && y < top + 3;
+    return isBar(40, 20) || isBar(84, 31) || (x >= 50 && x < 53 && y >= 20 && y < 42);
+  });
+  const seen = [
+    { text: "了", confidence: 86, x: 21, width: 5 },
+    { text: "本", confidence: 95, x: 26, width: 18 },
+    { text: "一", confidence: 88, x: 44, width: 9 },
+  ].map((word) => ({ ...word, y: 10, height: 11 }));
+  expect(signsInInk(seen, signature)).toHaveLength(2);
 });
 
-test("a sign or digits that stay open beside their black are told, and so is a stroke that it cuts", () => {
+test("a sign or digits that stay open beside their black are told", () => {
   const wordAt = (text: string, x: number, width = 12 * text.length): ScannedWord => ({
     text,
     confidence: 93,
@@ -399,18 +460,16 @@ test("a sign or digits that stay open beside their black are told, and so is a s
     width,
     height: 12,
   });
-  const leftBeside = (phrase: string, place: ScannedWord[], again: ScannedWord) =>
-    partsBeside([{ page: 1, phrase, place, words: place }], new Map([[1, [again]]])).map(({ text }) => text);
+  const leftBeside = (phrase: string, place: ScannedWord[], again: ScannedWord, ...others: ScannedWord[]) =>
+    partsBeside([{ page: 1, phrase, place, words: [...place, ...others] }], new Map([[1, [again]]])).map(
+      ({ text }) => text,
+    );
   expect(leftBeside("向阳", [wordAt("向", 100), wordAt("阳", 112)], wordAt("阳", 125))).toEqual(["阳"]);
   expect(
     leftBeside("610303198409223513", [wordAt("610303198409223513", 112, 90)], wordAt("61", 100, 11)),
   ).toEqual(["61"]);
-
-  // Signs of 12 points with gaps between them.
-  const ink = inkWhere(400, 60, (x, y) => y >= 20 && y < 44 && x % 24 < 21);
-  const cutBy = (x: number) =>
-    signsCut([{ page: 1, phrase: "峰", place: [wordAt("峰", x)], words: [] }], new Map([[1, ink]])).length;
-  expect([cutBy(59), cutBy(65)]).toEqual([0, 2]);
+  const number = [wordAt("13509163482", 112, 60)];
+  expect(leftBeside("13509163482", number, wordAt("6", 173, 5), wordAt("。", 172, 6))).toEqual([]);
 });
 
 test("seals are told as not read wherever they stand, since a signature may be below, and the frame of a table is not", () => {
@@ -492,18 +551,6 @@ test("what was read badly below a seal or with the lines around it is told as no
     ink,
   );
   expect(marked.some(({ text }) => text === ":")).toBe(false);
-});
-
-test("a sign of a name beside a box that ends too early is told", () => {
-  const words = [..."抵闫鹏飞旧"].map((text, index) => {
-    const box = { x: 100 + 12 * index, y: 100, width: 12, height: 12 };
-    return { page: 1, word: { text, confidence: 93, ...box } };
-  });
-  const toldWith = (width: number) =>
-    partsBesideBoxes([{ page: 1, x: 112, y: 99, width, height: 14 }], words, ["闫鹏飞"]).map(
-      ({ text }) => text,
-    );
-  expect([toldWith(24), toldWith(36)]).toEqual([["飞"], []]);
 });
 
 test("ink as long as a telephone number is asked about, unless a good part of it was read and fits", () => {

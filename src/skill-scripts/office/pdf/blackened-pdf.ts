@@ -1,4 +1,5 @@
 import { rm } from "node:fs/promises";
+import path from "node:path";
 import { PDFDocument } from "pdf-lib";
 import * as z from "zod";
 import {
@@ -9,10 +10,10 @@ import {
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
-import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
+import { checked, extensionOf, type OfficeCall, pageNumbers, refusal, writeOutput } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
-import { blackNames, decisions, isAt, numberOf, numberOfPlace, signsOf } from "./decided-places.ts";
+import { blackNames, decisions, isAt, numberOf, numberOfPlace, placeAt } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { earlierReadings } from "./kept-readings.ts";
 import { isLong } from "./misread-phrases.ts";
@@ -23,18 +24,16 @@ import {
   figuresTooNarrow,
   figuresUnderBoxes,
   isBlack,
-  isNextTo,
+  isOfName,
   isOver,
   type NamesOnScans,
   namesOnScans,
   type PlaceOnScan,
   partsBeside,
-  partsBesideBoxes,
   placesLikeMeant,
   placesOfSamePrint,
   placesOnScan,
   type SignOnScan,
-  signsCut,
 } from "./names-on-scans.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
@@ -60,6 +59,16 @@ const UNFINISHED =
   "This copy is not ready to be given away: what is framed in red is open or damaged, was not checked, or may hold what was not found. Decide on each place and phrase, and run it again.";
 const TO_CHECK =
   "These pages were not checked, mostly for lack of time. Run the same command again with what you have decided: it only does what is left, and so ends on a busy machine too. A page that still stands here then cannot be read again: look at it, and answer with --checked PAGE.";
+const FROM_SCAN =
+  "Made from a scan, so not known to be free of what was to go: a recogniser misses names. Open every picture in `look`, signatures first, and run this again where one is readable or a word is gone. Then hand it over with what `tellUser` says.";
+/** Nobody can promise this for them, and what is published can't be called back. */
+const TELL_USER = {
+  Han: "这份文件由扫描件制作，可能有漏涂的地方：发出前请逐页看一遍，先看签名处。",
+  Arabic:
+    "أُعدّت هذه النسخة من مستند ممسوح ضوئيًا، وقد يبقى فيها اسم ظاهر: راجع كل صفحة قبل إرسالها، وابدأ بالتواقيع.",
+  Latin:
+    "This copy was made from a scan, and a name may still be readable: look through every page before it goes out, signatures first.",
+};
 /** Stands in the name of an unfinished copy. */
 const DRAFT = { Han: "未完成", Arabic: "غير مكتمل", Latin: "unfinished" };
 const NO_SCAN =
@@ -74,6 +83,10 @@ const BESIDE_PLACE = 6;
 /** Fine enough for print. */
 const PIXELS_PER_POINT = 2.5;
 const JPEG_QUALITY = 75;
+/** As in every picture that is rendered, so that a box is measured alike. Models see an A4 page no larger. */
+const PIXELS_PER_POINT_TO_LOOK = 1.5;
+/** Until the copy is ready, what will be black can be read: it may be a word that should stay. */
+const SHADE = "#ffd24d";
 // In font sizes: how far letters reach beyond their base line, and what is added on each side.
 const ABOVE = 1;
 const BELOW = 0.3;
@@ -90,7 +103,8 @@ const LEAST_SCAN_PIXELS = 800_000;
 /**
  * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
  * file's properties. Nor is anything left in the workspace: what is to be hidden comes with the command, an Office file needs no
- * PDF of its own before, and the pictures go that were drawn of the pages to look for it.
+ * PDF of its own before, and the pictures go that were drawn of the pages to look for it. Those of an unfinished copy still show
+ * it, and go in the next run.
  */
 export async function blacken(call: OfficeCall) {
   const source = call.input();
@@ -205,19 +219,41 @@ export async function blacken(call: OfficeCall) {
     ];
     const pictures: Picture[] = [];
     const prints = new Map<number, { print: PagePrint; scale: number }>();
-    const paintPage = async (number: number, marked?: readonly Box[]) => {
-      const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
-      const { canvas, context, width, height, scale } = painting;
+    const draw = async (number: number, pixelsPerPoint: number) => {
+      const painting = await paint(await document.getPage(number), pixelsPerPoint);
+      const { context, width, height, scale } = painting;
       context.setTransform(1, 0, 0, 1, 0, 0);
-      if (scans.has(number) && !prints.has(number)) {
+      const inkThere = () => {
         const [across, down] = [Math.floor(width * scale), Math.floor(height * scale)];
-        const { data } = context.getImageData(0, 0, across, down);
-        prints.set(number, { print: coarse(inkOf(data, across, down, scale)), scale });
-      }
-      if (marked) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
-      context.fillStyle = "black";
-      for (const box of blacksOn(number)) fillWholePixels(context, box, scale);
+        return inkOf(context.getImageData(0, 0, across, down).data, across, down, scale);
+      };
+      const cover = (color: string, marked?: readonly Box[]) => {
+        if (marked) markOpen(context, marked, { x: 0, y: 0, width, height }, scale);
+        context.fillStyle = color;
+        for (const box of blacksOn(number)) fillWholePixels(context, box, scale);
+      };
+      return { ...painting, inkThere, cover };
+    };
+    const paintPage = async (number: number, marked?: readonly Box[]) => {
+      const { canvas, width, height, scale, inkThere, cover } = await draw(number, PIXELS_PER_POINT);
+      if (scans.has(number) && !prints.has(number)) prints.set(number, { print: coarse(inkThere()), scale });
+      cover("black", marked);
       pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
+    };
+    const toLookAt = async (marked?: ReadonlyMap<number, readonly Box[]>) => {
+      const look: string[] = [];
+      for (const number of scannedPages) {
+        const { canvas, context, inkThere, cover } = await draw(number, PIXELS_PER_POINT_TO_LOOK);
+        const isBlank = !inkThere().data.some(Boolean);
+        if (isBlank) continue;
+        context.globalCompositeOperation = "multiply";
+        cover(marked ? SHADE : "black", marked?.get(number));
+        const image = path.join(folderOfPictures(content, call.cwd), `page-${number}.jpg`);
+        await writeOutput(image, await canvas.encode("jpeg", JPEG_QUALITY));
+        look.push(image);
+      }
+      if (!look.length) return {};
+      return marked ? { look } : { fromScan: FROM_SCAN, tellUser: inLanguageOf(readable, TELL_USER), look };
     };
     for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
     const alike = placesOfSamePrint(all, prints, scans, phrases, startedAt + SEARCHING_MS);
@@ -236,12 +272,8 @@ export async function blacken(call: OfficeCall) {
     await add({ found: takeMeant(), unsure: [] });
     // Whatever signs the caller names, such as one that is left of a name.
     const named = toBlack.flatMap((number) => {
-      const [first] = readings.flatMap(([page, words]) => {
-        const index = words.findIndex((word) => isAt(number, page, word));
-        const place = words.slice(index, index + signsOf(number));
-        return index < 0 ? [] : { page, phrase: place[0]?.text ?? "", place, words };
-      });
-      return first && !isBlack(first.page, first.place[0] as Box, onScans) ? first : [];
+      const one = placeAt(number, readings, phrases);
+      return one && !isBlack(one.page, one.place[0] as Box, onScans) ? one : [];
     });
     await add({ found: named, unsure: [] });
     refuseEmpty(0);
@@ -292,7 +324,7 @@ export async function blacken(call: OfficeCall) {
       ...(Object.keys(partsLeft).length && { partsLeft }),
       pagesWithoutText,
     };
-    if (!phrases.length || !scannedPages.length) return answer;
+    if (!phrases.length || !scannedPages.length) return { ...(await toLookAt()), ...answer };
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
     const isHidden = (page: number, word: Box) => isBoxed(page, word) || isBlack(page, word, onScans);
@@ -318,21 +350,8 @@ export async function blacken(call: OfficeCall) {
       ({ page, word }) => !isBlack(page, word, onScans),
     );
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));
-    const seenAtFirst = [...scans].flatMap(([page, words]) => words.map((word) => ({ page, word })));
-    const besideBoxes = partsBesideBoxes(given, [...seenAtFirst, ...seenAgain], phrases).filter(
-      ({ page, word }, index, all) =>
-        !isHidden(page, word) &&
-        all.findIndex((one) => one.page === page && isOver(one.word, word)) === index,
-    );
-    const parts = undecided([...stillReadable, ...besideBoxes]);
-    // A seal cuts across every black, and has a frame of its own to look at.
-    const strokes = signsCut(onScans, inks).filter(
-      ({ page, word }) =>
-        // A box beside it is the answer of a caller who has looked.
-        !boxes.some((box) => box.page === page && isNextTo(box, word)) &&
-        !unread.some((frame) => frame.page === page && isOver(frame, word)),
-    );
-    const figures = undecided([...narrow, ...others, ...underBoxes, ...strokes]);
+    const parts = undecided(stillReadable);
+    const figures = undecided([...narrow, ...others, ...underBoxes]);
     // Its number would free the name.
     const through = readThrough.filter(({ page, word }) => !isBoxed(page, word));
     // It may stand there as quite other signs, at all its places.
@@ -341,7 +360,11 @@ export async function blacken(call: OfficeCall) {
     const isTold = (page: number, sign: Box) =>
       isHidden(page, sign) ||
       seenAgain.some(
-        ({ page: there, word }) => there === page && word.confidence >= DOUBTFUL && isOver(word, sign),
+        ({ page: there, word }) =>
+          there === page &&
+          word.confidence >= DOUBTFUL &&
+          !isOfName(word.text, phrases) &&
+          isOver(word, sign),
       );
     const notRead = unread.filter(
       ({ page, ...line }) =>
@@ -362,15 +385,16 @@ export async function blacken(call: OfficeCall) {
     const [unchecked, unrecognised] = [[...notChecked], notRecognised].map((pages) =>
       pages.filter((page) => !looked.includes(page)),
     ) as [number[], number[]];
-    const unseen = [...unchecked, ...unrecognised];
-    for (const page of new Set([...open.map((one) => one.page), ...(isAnywhere ? scannedPages : unseen)]))
-      await paintPage(
-        page,
-        open.filter((one) => one.page === page).flatMap((one) => one.boxes),
-      );
-    const isUnfinished = open.length + unseen.length > 0 || isAnywhere;
+    const isUnfinished = open.length + unchecked.length + unrecognised.length > 0 || isAnywhere;
+    const marked = new Map(
+      (isAnywhere ? scannedPages : [...unchecked, ...unrecognised, ...open.map(({ page }) => page)]).map(
+        (number) => [number, open.filter(({ page }) => page === number).flatMap((one) => one.boxes)],
+      ),
+    );
+    for (const [page, places] of marked) await paintPage(page, places);
     return {
       ...(isUnfinished && { unfinished: UNFINISHED }),
+      ...(await toLookAt(isUnfinished ? marked : undefined)),
       ...answer,
       ...(isUnfinished && { pdf: await pdfOf(pictures) }),
       ...(notHit.length && { numbersNotFound: notHit }),

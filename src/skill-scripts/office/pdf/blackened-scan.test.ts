@@ -11,10 +11,10 @@ test("a Chinese name on a scan is black from its first to its last stroke, and o
   const at = (name: string) => path.join(cwd, name);
   const [text, left, size, top] = ["原告张一鸣与被告因", 100, 12, 100];
   const pdf = await PDFDocument.create();
-  const page = pdf.addPage([600, 800]);
+  const page = pdf.addPage([300, 180]);
   for (const [index, sign] of [...text].entries()) {
     const x = left + index * size + 0.6;
-    const [y, height] = sign === "一" ? [800 - top - 6.5, 1] : [800 - top - 11.4, 10.8];
+    const [y, height] = sign === "一" ? [180 - top - 6.5, 1] : [180 - top - 11.4, 10.8];
     // Two strokes with a gap, as in 川.
     for (const [from, width] of sign === "一"
       ? [[0, 10.8]]

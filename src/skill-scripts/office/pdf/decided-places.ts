@@ -1,4 +1,5 @@
 import { isBlack, isOver, type NamesOnScans, type PlaceOnScan } from "./names-on-scans.ts";
+import { plain } from "./plain-text.ts";
 import type { ScannedWord } from "./scanned-words.ts";
 import { type Box, UNREAD_SIGN } from "./signs-in-ink.ts";
 
@@ -17,7 +18,28 @@ export function numberOfPlace({ page, place }: PlaceOnScan): string {
   return `${numberOf(page, first)}-${place.length}`;
 }
 
-export const signsOf = (number: string) => Number(number.split("-")[3] ?? 1);
+const signsOf = (number: string) => Number(number.split("-")[3] ?? 1);
+
+/**
+ * What stands under a number, of whichever reading told it: its first sign begins there, while one before it may reach over the
+ * same point. It may be any name of that length.
+ */
+export function placeAt(
+  number: string,
+  readings: readonly (readonly [number, readonly ScannedWord[]])[],
+  phrases: readonly string[],
+): PlaceOnScan | undefined {
+  const [left, count] = [Number(number.split("-")[1]), signsOf(number)];
+  const apart = ({ place: [first] }: PlaceOnScan) => Math.abs((first?.x ?? 0) - left);
+  const phrase = phrases.filter((one) => [...plain(one)].length === count).join(" ");
+  return readings
+    .flatMap(([page, words]) =>
+      words.flatMap((word, index) =>
+        isAt(number, page, word) ? { page, phrase, place: words.slice(index, index + count), words } : [],
+      ),
+    )
+    .sort((one, other) => apart(one) - apart(other))[0];
+}
 
 /** A number means what was told under it, and nothing that begins or ends elsewhere. */
 const isNamed = (numbers: readonly string[], { page, place }: PlaceOnScan) => {

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { access, constants, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
@@ -85,6 +85,11 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   const draft = word ? draftOf(final, word, call.cwd) : final;
+  if (unfinished) {
+    // Else only the last run would tell that nothing may be written there.
+    await mkdir(path.dirname(final), { recursive: true });
+    await access(path.dirname(final), constants.W_OK);
+  }
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });

@@ -42,13 +42,17 @@ function mostOf(wanted: readonly string[]): number {
 
 /** Places that are nearly the phrase, since some of their characters are misread. */
 export function misreadPlaces(phrase: string, words: readonly ScannedWord[]): Likely[] {
-  const wanted = [...plain(phrase)];
+  // Marks are narrower than digits, so ink that was not read tells nothing of them.
+  const isCounted = (letter: string) => /\p{L}/u.test(phrase) || !/[.,]/.test(letter);
+  const wanted = [...plain(phrase)].filter(isCounted);
   const weight = weightOfAll(wanted);
   const hasChinese = wanted.some(isChinese);
   const most = weight * mostOf(wanted);
   const digitWidth = widthOfDigits(words);
   const letters = words.flatMap((word, index) =>
-    lettersOf(word, digitWidth).map((one) => ({ ...one, index })),
+    lettersOf(word, digitWidth)
+      .filter(({ letter }) => isCounted(letter))
+      .map((one) => ({ ...one, index })),
   );
 
   // The cheapest way to each letter of the page, and where it began.

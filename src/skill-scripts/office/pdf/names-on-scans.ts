@@ -2,8 +2,8 @@ import { linesOf, placesOverColumns } from "./column-ends.ts";
 import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
-import { DOUBTFUL, type ScannedWord } from "./scanned-words.ts";
-import { type Box, type Ink, inkAt, isChinese } from "./signs-in-ink.ts";
+import { DOUBTFUL, type ScannedWord, UNREAD_FIGURE } from "./scanned-words.ts";
+import { type Box, isChinese } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
   readonly page: number;
@@ -25,8 +25,6 @@ const [LIKE_PRINT, LIKE_PARTS] = [0.62, 0.55];
 const [DIGIT, MARK] = [0.48, 0.25];
 /** What a box may cover of a figure beside it, or leave of one that it is for, without harm. */
 const EDGE = 0.15;
-/** In heights of a line, of the strokes at a black's edge: signs of a blurred scan touch. */
-const CUT = 0.12;
 const LEAST_SEARCHING_MS = 15_000;
 const MOST_COMPARED = 6;
 /** In percent. What is recognised so may be another word, however alike it looks. */
@@ -89,7 +87,10 @@ export function namesOnScans(
       if (isSame && one.isMostlyRead && (isLong(phrase) ? isDoubtful || !isNumber : isDoubtful && !isRead)) {
         found.push(one);
         for (const word of one.place) known.add(word);
-      } else if (isLong(phrase) ? isSame || (!isRead && !index) : isDoubtful || !isRead) unsure.push(one);
+      } else if (
+        isLong(phrase) ? isSame || (!isRead && !index) : isDoubtful || !isRead || hasNoPrint(one.place)
+      )
+        unsure.push(one);
     }
   }
   const told = new Set([...found, ...unsure].map(({ phrase }) => phrase));
@@ -105,6 +106,13 @@ export function namesOnScans(
   }
   return { found, unsure };
 }
+
+/** A signature's signs may stand apart, and a figure that was not read has no known ones. */
+const hasNoPrint = (place: readonly ScannedWord[]) =>
+  place.some((word, index) => {
+    const last = place[index - 1];
+    return word.text.includes(UNREAD_FIGURE) || (last && word.x - last.x - last.width > word.height / 2);
+  });
 
 /** As many neighbouring signs as a name has, all read badly. One that the recogniser does not know may be any of them. */
 function unclearPlaces(words: readonly ScannedWord[], count: number): ScannedWord[][] {
@@ -300,14 +308,18 @@ export function boxesByLine(boxes: readonly Box[]): Box[] {
   return lines;
 }
 
-/** Whole signs, each by itself, since a line may run askew. */
+/** Whole signs, each by itself, since a line may run askew, and what is between them: one may lie a little beside its place. */
 export const coversOf = ({ place }: Pick<PlaceOnScan, "place">): Box[] =>
-  place.map(({ x, y, width, height }) => ({
-    x,
-    y: y - RIM * height,
-    width,
-    height: (1 + 2 * RIM) * height,
-  }));
+  place.map((word, index) => {
+    const { x, y, width, height } = word;
+    const next = place[index + 1];
+    const end = next && isBeside(word, next) ? next.x : x;
+    return { x, y: y - RIM * height, width: Math.max(width, end - x), height: (1 + 2 * RIM) * height };
+  });
+
+/** Names are short, and their signs stand in few other words. */
+export const isOfName = (text: string, phrases: readonly string[]) =>
+  isChinese(text) && phrases.some((phrase) => !isLong(phrase) && phrase.includes(text));
 
 export const isBlack = (page: number, box: Box, places: readonly PlaceOnScan[]) =>
   places.some((one) => one.page === page && one.place.some((word) => isOver(word, box)));
@@ -332,52 +344,16 @@ export const partsBeside = (
       .filter(({ text }) => plain(phrase).includes(plain(text)))
       .filter((word) => place.some((black) => isNextTo(black, word)))
       .filter(
-        (word) => !words.some((one) => one.text === word.text && !place.includes(one) && isNextTo(one, word)),
+        (word) =>
+          !words.some(
+            (one) =>
+              !place.includes(one) &&
+              // A full stop by itself is soon taken for a digit.
+              (one.text === word.text ? isNextTo(one, word) : /^\p{P}$/u.test(one.text) && isOver(one, word)),
+          ),
       )
       .map((word) => ({ text: word.text, page, word })),
   );
-
-/** Where a black ends within a stroke, so that a part of a sign is open or another sign is damaged. */
-export const signsCut = (places: readonly PlaceOnScan[], inks: ReadonlyMap<number, Ink>): SignOnScan[] =>
-  [...inks].flatMap(([page, ink]) => {
-    const here = places.filter((one) => one.page === page);
-    const isOpenAt = (x: number, y: number) => !isBlack(page, { x, y, width: 0, height: 0 }, here);
-    const isCut = (edge: number, { y, height }: Box) => {
-      const column = Math.round(edge * ink.scale);
-      let rows = 0;
-      for (let row = Math.ceil(y * ink.scale); row < (y + height) * ink.scale; row += 1)
-        rows += Number([-2, -1, 0, 1].every((by) => inkAt(ink, column + by, row)));
-      return rows > CUT * height * ink.scale;
-    };
-    return [...new Set(here.flatMap(({ place }) => place))].flatMap((word) =>
-      ([-1, 1] as const)
-        .map((side) => ({ side, edge: side < 0 ? word.x : word.x + word.width }))
-        .filter(({ side, edge }) => isOpenAt(edge + side, word.y + word.height / 2) && isCut(edge, word))
-        .map(({ edge }) => {
-          const { text, y, height } = word;
-          return { text, page, word: { x: edge - height / 2, y, width: height, height } };
-        }),
-    );
-  });
-
-/** Signs of a name that stand beside the caller's boxes: such a box may have been too short for it. */
-export const partsBesideBoxes = (
-  boxes: readonly (Box & { readonly page: number })[],
-  readings: readonly { readonly page: number; readonly word: ScannedWord }[],
-  phrases: readonly string[],
-): SignOnScan[] =>
-  readings
-    .filter(({ page, word }) =>
-      boxes.some((box) => {
-        if (box.page !== page || !isNextTo(word, box) || isOver(box, word)) return false;
-        const isBehind = word.x > box.x;
-        return phrases.some((phrase) => {
-          const signs = [...plain(phrase)];
-          return isChinese(phrase) && (isBehind ? signs.slice(1) : signs.slice(0, -1)).includes(word.text);
-        });
-      }),
-    )
-    .map(({ page, word }) => ({ text: word.text, page, word }));
 
 const figuresBeside = (page: number, places: readonly PlaceOnScan[]): ScannedWord[] => {
   const here = places.filter((one) => one.page === page);
@@ -441,7 +417,7 @@ export const figuresUnderBoxes = (
       .map((word) => ({ text: word.text, page, word })),
   );
 
-export const isNextTo = (one: Box, other: Box) =>
+const isNextTo = (one: Box, other: Box) =>
   Math.abs(one.y + one.height / 2 - other.y - other.height / 2) < one.height / 2 &&
   other.x < one.x + one.width + one.height / 2 &&
   one.x < other.x + other.width + one.height / 2;

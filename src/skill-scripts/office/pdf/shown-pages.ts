@@ -17,6 +17,7 @@ export interface Painting {
   };
   readonly context: {
     fillStyle: string;
+    globalCompositeOperation: string;
     setTransform(a: number, b: number, c: number, d: number, e: number, f: number): void;
     fillRect(x: number, y: number, width: number, height: number): void;
     getImageData(x: number, y: number, width: number, height: number): { data: Uint8ClampedArray };

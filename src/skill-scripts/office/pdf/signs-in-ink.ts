@@ -40,6 +40,10 @@ const [MOST_TILT, TILT_STEP] = [0.035, 0.001];
 const [WIDTHS, WIDTH_STEP, WIDEST_GAP] = [[0.98, 1.07, 1.16, 1.26], 0.03, 2.2];
 // What it costs, where 1 is a character that is not where it should be.
 const [BLANK_PIXEL, MISSING, EXTRA, EMPTY, CUT, FAR] = [0.004, 1.1, 1.2, 1.5, 2.5, 2];
+/** However thin the stroke, since the bar of 丁 is as much a part of it as its stem. */
+const ANY_CUT = 0.3;
+/** Of a sign's width: with less it is empty. */
+const LEAST_INK = 0.2;
 /** Of what it costs to leave out a sign that was recognised with certainty. */
 const LEAST_SEEN = 0.1;
 /** In percent: a sign without ink of its own that was recognised so is none. */
@@ -144,7 +148,7 @@ const [UNREAD, MARK] = [/\[\?\]/u, /[^\p{L}\p{N}]/u];
 function tokensOf(word: ScannedWord, lineHeight: number): Token[] {
   const parts =
     word.text.match(
-      /\[\?\]|\p{sc=Han}|[\p{L}\p{M}\p{N}](?:[^\p{sc=Han}，。、：；！？（）《》[\]]*[^\p{P}\p{sc=Han}])?|./gu,
+      /\[\?\]|\p{sc=Han}|\p{L}+(?=\d{7})|[\p{L}\p{M}\p{N}](?:[^\p{sc=Han}，。、：；！？（）《》[\]]*[^\p{P}\p{sc=Han}])?|./gu,
     ) ?? [];
   const sizes = parts.map((part): readonly [number, number] => {
     if (isChinese(part)) return [1, 0.08];
@@ -376,8 +380,8 @@ function layAlong(
         const total =
           cost +
           one.cost +
-          (dark < 0.12 * one.width ? EMPTY : 0) +
-          (CUT * (columns[end] ?? 0)) / inkHeight +
+          (dark < LEAST_INK * one.width ? EMPTY : 0) +
+          (columns[end] ? ANY_CUT + (CUT * columns[end]) / inkHeight : 0) +
           ((ruled[end] ?? 0) > (ruled[x] ?? 0) ? EMPTY : 0) +
           (isCharacter ? Math.abs(before - behind) / size : 0) +
           FAR * Math.max(0, far - 0.4) ** 2;
