@@ -667,7 +667,8 @@ it("judges by what it holds what has got the name of a private copy, and keeps c
   const data = dataFolderForTest();
   const folder = path.join(data, "home", "Work");
   const at = (name: string) => path.join(folder, name);
-  const list = () => readFileSync(at(".ignore"), "utf8");
+  // The disk answers for one or another file first.
+  const list = () => readFileSync(at(".ignore"), "utf8").split("\n").filter(Boolean).sort();
   mkdirSync(at("Private"), { recursive: true });
   const wages = "Ann Lee,2750,410\nBob Ray,2350,300\nCleo Fox,1980,210\n";
   writeFileSync(at("Private/wages.csv"), wages);
@@ -679,7 +680,7 @@ it("judges by what it holds what has got the name of a private copy, and keeps c
   cpSync(at("Private/scan.pdf"), at("Scan 4.pdf"));
   await lookForPrivatePlaces(folder);
   await lookForPrivateCopies(folder);
-  expect(list()).toBe("# private\nPrivate\nScan 1.csv\nScan 2.csv\nScan 3.csv\nScan 4.pdf\n");
+  expect(list()).toEqual(["# private", "Private", "Scan 1.csv", "Scan 2.csv", "Scan 3.csv", "Scan 4.pdf"]);
   const log = path.join(data, "job.log");
   writeFileSync(log, "Ann Lee");
   noteCopy(log, [at("Scan 1.csv")]);
@@ -695,7 +696,7 @@ it("judges by what it holds what has got the name of a private copy, and keeps c
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(at("Scan 1.csv")));
   // Only the user knows what a scan is.
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: ["Scan 4.pdf"] });
-  expect(list()).toBe("# private\nPrivate\nScan 2.csv\nScan 4.pdf\n");
+  expect(list()).toEqual(["# private", "Private", "Scan 2.csv", "Scan 4.pdf"]);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(log));
   expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
@@ -769,6 +770,8 @@ it("closes what may hold the words of a private file that a job could read, and 
     ["copy.txt", () => cpSync(at("Staff/wages.txt"), at("in/copy.txt"))],
   ] as const;
   for (const [name, bring] of cases) {
+    // A job that still runs may have read the one before, however late this looks.
+    for (const are of [false, true]) noteJobsAtWork(are);
     writeFileSync(at(`before ${name}`), "a bill");
     await pause(20);
     bring();

@@ -30,6 +30,7 @@ import { findSimilarFiles } from "./saved-as.ts";
 let areJobsAtWork = false;
 export function noteJobsAtWork(are: boolean): void {
   areJobsAtWork = are;
+  if (!are) closing = [];
 }
 
 /** In the program that looks while the application is closed, and can ask the user nothing. */
@@ -168,10 +169,7 @@ export async function findWritten(
   folders: readonly string[],
   { closed, skipped }: { readonly closed: ReadonlyMap<string, number>; readonly skipped: readonly string[] },
 ): Promise<WrittenFile[]> {
-  if (!areJobsAtWork) {
-    closing = [];
-    return [];
-  }
+  if (!areJobsAtWork) return [];
   const now = Date.now();
   const isClosed = ({ at }: (typeof closing)[number]) => now - at > CLOSED_WITHIN_MS;
   const read = [
