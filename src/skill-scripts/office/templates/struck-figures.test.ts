@@ -54,6 +54,8 @@ async function desk(text = TEXT) {
   await write(path.join(cwd, "a.docx"), text);
   const toCheck: Record<string, string> = {};
   const inQuestion: unknown[] = [];
+  const takenOut: unknown[] = [];
+  const outOfOrder: Record<string, string> = {};
   const change = async (changes: Record<string, string>, line: string) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const [from = "", to = "", ...options] = line.split(" ");
@@ -61,9 +63,11 @@ async function desk(text = TEXT) {
     const answer = JSON.parse(stdout);
     Object.assign(toCheck, answer.referencesToCheck);
     inQuestion.push(...(answer.inQuestion ?? []));
+    takenOut.push(...(answer.figuresTakenOut ?? []));
+    Object.assign(outOfOrder, answer.captionsOutOfOrder);
     return answer.error ?? (await read(path.join(cwd, to)));
   };
-  return Object.assign(change, { toCheck, inQuestion });
+  return Object.assign(change, { toCheck, inQuestion, takenOut, outOfOrder });
 }
 
 const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
@@ -164,6 +168,51 @@ test("words that begin with a small letter or a digit are no part of the number 
 });
 
 test.each([
+  [
+    "share a line",
+    "*a|图5-1湖|*b|图5-2河    图5-3海|*c|图5-4山|见图5-3、图5-4。",
+    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-2、图5-3。",
+  ],
+  [
+    "share a line and are counted by Word",
+    "*a|图5-{1}湖|*b|图5-{2}河    图5-{3}海|*c|图5-{4}山|见图5-3、图5-4。",
+    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-2、图5-3。",
+  ],
+  [
+    "go on from another file",
+    "*a|图5-6湖|*b|图5-7河|*c|图5-8海|见图5-7、图5-8。",
+    "*b|图5-6河|*c|图5-7海|见图5-6、图5-7。",
+  ],
+  [
+    "have a gap",
+    "*a|图5-1湖|*b|图5-2河|*c|图5-4海|*d|图5-5山|见图5-5。",
+    "*b|图5-1河|*c|图5-3海|*d|图5-4山|见图5-4。",
+  ],
+])("captions count on where some %s", async (_, text, result) => {
+  const change = await desk(text);
+  const [lake = ""] = /图5-\S\d?\}?湖/.exec(text) ?? [];
+  expect(await change({ [`[Picture]\n${lake.replace(/[{}]/g, "")}`]: "" }, "a.docx b.docx")).toBe(result);
+  expect(change.outOfOrder).toEqual({});
+});
+
+test("two captions with one number are named, whoever has written them", async () => {
+  const change = await desk("*a|图5-1湖|*b|图5-2河|*c|图5-3海|End.");
+  await change({ "图5-3海": "图5-2海" }, "a.docx b.docx");
+  expect(change.outOfOrder).toEqual({ "图5-": "1, 2, 2" });
+});
+
+test("the answer tells what went and stands there now, and which neighbour a text means", async () => {
+  const change = await desk(
+    "*a|图5-1湖|注:甲。|*x|*b|图5-2河|注:乙。|上图为河。|*c|图5-3海|见下图。|*d|图5-4山",
+  );
+  await change({ "[Picture]\n图5-2河": "" }, "a.docx b.docx");
+  expect(change.takenOut).toEqual([
+    { gone: ["[Picture]", "[Picture]", "图5-2河"], after: "注:甲。", before: "注:乙。" },
+  ]);
+  expect(change.toCheck).toEqual({ "[上图]为河。": "taken out" });
+});
+
+test.each([
   ["counted by Word", "*a|图1-{1}湖|*b|图1-{2}河|*c|图1-{3}海|*d|图1-{4}山|"],
   ["typed", "*a|图1-1湖|*b|图1-2河|*c|图1-3海|*d|图1-4山|"],
 ])("a number that a struck figure and another have is renewed for neither: %s", async (_, text) => {
@@ -201,6 +250,8 @@ test.each([
     `*a|${"Long ".repeat(50)}|图1湖|*b|${"Long ".repeat(50)}|图2河|End.`,
   ],
   ["a table below the caption is meant", "*a|图{1}湖|#b|End."],
+  ["it may be the table above, pasted as a picture", "表1值|*t|*a|图1湖|Text.|*b|图2河|End."],
+  ["its own has gone, and the table above has one", "表{1}值|*t|图1湖|Text.|*b|图2河|End."],
   ["each stands between two pictures", "*a|图1湖|*b|图2河|*c|注:丙。|图3海|*d"],
 ])("no picture goes where another may be meant: %s", async (_, text) => {
   const change = await desk(text);
@@ -212,7 +263,7 @@ test("a refusal tells around which lines the pictures in question stand", async 
   const change = await desk("Start.|*a|图1湖|*b|图2河|*c|End.");
   expect(await change({ "[Picture]\n图1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
   expect(change.inQuestion).toEqual([
-    { after: "Start.", before: "图1湖" },
-    { after: "图1湖", before: "图2河" },
+    { after: "Start.", before: "图1湖", pictures: 1 },
+    { after: "图1湖", before: "图2河", pictures: 1 },
   ]);
 });

@@ -34,10 +34,10 @@ const noSuchFigure = (phrase: string) =>
     { phrase },
   );
 
-const notCertain = (phrase: string, inQuestion: readonly { after: string; before: string }[]) =>
+const notCertain = (phrase: string, inQuestion: ReturnType<typeof thingsAround>) =>
   refusal(
     "FIGURE_NOT_CERTAIN",
-    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has the lines right above and right below each: see on the page which is meant. A picture goes with make_docx.cjs, with its two lines as "after" and "before" and the text "[No picture]", and another takes its place with "![](new.png)". A caption then goes here as a phrase of its own, without "[Picture]".',
+    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has the lines right above and right below each place, and how many pictures are there: see on the page which is meant. A picture goes with make_docx.cjs, with these two lines as "after" and "before" and the text "[No picture]", or "![](new.png)" for another in its place, and "[Picture]" for each beside it that stays. A caption then goes here as a phrase of its own, without "[Picture]".',
     { phrase, inQuestion },
   );
 
@@ -48,19 +48,21 @@ function thingsAround(caption: Element | undefined, blocks: readonly Element[]) 
     blocks.slice(0, Math.max(place, 0)).findLastIndex(isThing),
     blocks.findIndex((one, index) => index > place && isThing(one)),
   ];
-  const lines = (some: readonly Element[]) =>
-    some
-      .flatMap((one) => (one.localName === "p" ? [one] : linesIn(one)))
-      .map(textOf)
-      .filter((line) => line.trim());
-  return things.flatMap((thing) =>
-    thing < 0
-      ? []
-      : {
-          after: lines(blocks.slice(0, thing)).at(-1) ?? "",
-          before: lines(blocks.slice(thing + 1))[0] ?? "",
-        },
-  );
+  const lineIn = (block: Element | undefined, at: number) =>
+    (!block || block.localName === "p" ? [block] : linesIn(block))
+      .flatMap((line) => (line && hasText(line) ? textOf(line) : []))
+      .at(at) ?? "";
+  return things.flatMap((thing) => {
+    if (thing < 0) return [];
+    const above = blocks.slice(0, thing).findLastIndex((one) => lineIn(one, 0));
+    const below = blocks.findIndex((one, index) => index > thing && lineIn(one, 0));
+    const between = blocks.slice(above + 1, below < 0 ? undefined : below);
+    return {
+      after: lineIn(blocks[above], -1),
+      before: lineIn(blocks[below], 0),
+      pictures: between.flatMap(picturesIn).length,
+    };
+  });
 }
 
 const captionOfAnother = (phrase: string) =>

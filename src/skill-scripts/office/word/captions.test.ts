@@ -178,13 +178,27 @@ test("a picture moves with the caption below it, and is named where that goes al
   await run(makeWordDocument, "a.md a.docx");
   const moved = ["", "Figure {1}: Duties", "Start.", "", "Figure {2}: Calls", "Middle.", "End."];
   const texts = async (name: string) => (await lines(name)).map((line) => line.replace(/^\w+: /, ""));
-  expect(await run(replaceText, "a.docx move.json b.docx")).not.toHaveProperty("captionsTakenOut");
+  expect(await run(replaceText, "a.docx move.json b.docx")).not.toHaveProperty("figuresTakenOut");
   expect(await texts("b.docx")).toEqual(moved);
   await run(replaceText, "a.docx move.json b.docx --track Ann");
   await run(replaceText, "b.docx none.json c.docx --final");
   expect(await texts("c.docx")).toEqual(moved);
-  const { captionsTakenOut } = await run(replaceText, "a.docx out.json d.docx");
-  expect(captionsTakenOut.captions).toEqual(["Figure 2: Duties"]);
+  const { figuresTakenOut } = await run(replaceText, "a.docx out.json d.docx");
+  expect(figuresTakenOut).toEqual([
+    { gone: ["Figure 2: Duties"], after: "Middle. [Picture]", before: "End." },
+  ]);
+});
+
+test("typed captions of a pair count on in the cells below their pictures", async () => {
+  const pair = "| ![](p.png) | ![](p.png) |\n|---|---|\n| 图5-2 左 | 图5-3 右 |";
+  const { run, texts } = desk({
+    "a.md": `![](p.png)\n\n图5-1 湖\n\n始。\n\n${pair}\n\n见图5-3。`,
+    "new.md": "---\nafter: 图5-1 湖\nbefore: 始。\n---\n![图5-2 新](p.png)",
+    "p.png": PNG,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  expect(await texts("b.docx")).toMatch(/图5-2 新\|始。\|图5-3 左\|图5-4 右\|见图5-4。/);
 });
 
 test("a chapter moves with its table, which counts anew with the references to it", async () => {

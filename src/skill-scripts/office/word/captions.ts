@@ -34,7 +34,10 @@ export const typedLabels = new WeakMap<Element, string>();
  */
 export const CAPTION =
   /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$)|(?<=\d)(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}])|(?<=^\s*(?!\p{sc=Latin})\p{L}.*\d)(?=\p{Ll}(?![\s.,;:、，。)）~–-])))\s*/u;
-const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
+/** Parts two that stand side by side, as their pictures do. */
+export const NEXT_CAPTION = /\n|(?:\t|[^\S\n]{2,})(?=\s*\p{L})/u;
+export const isTab = (one: Element) => one.localName === "tab" && one.parentNode?.nodeName === "w:r";
+export const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
 /** Whether words follow the number at once, as in "表1各区", but also in "图1显示各区" and "摄于2023年4月". */
 const isJoined = (line: string, [head]: RegExpExecArray) => head.length < line.length && /\d$/.test(head);
 
@@ -207,10 +210,11 @@ export async function headingsOf(file: OfficePackage): Promise<Map<string, numbe
   );
 }
 
+const hasPicture = (block: Element | null) =>
+  block !== null && ["drawing", "pict", "object"].some((name) => elementsIn(block, name).length);
+
 export const isPicture = (block: Element | null): boolean =>
-  block?.localName === "p" &&
-  ["drawing", "pict", "object"].some((name) => elementsIn(block, name).length) &&
-  !textOfParagraph(block).trim();
+  block?.localName === "p" && hasPicture(block) && !textOfParagraph(block).trim();
 
 /** As the extracted text calls one. In a new text it is an old one that stays. */
 export const OLD_PICTURE = "[Picture]";
@@ -327,9 +331,11 @@ function numberInRow(
     if (!one.textContent?.includes(label)) continue;
     const text = one.localName === "p" ? wordsOf(one as Element) : "";
     for (const [, sign = ""] of text.matchAll(named)) behind.add(sign);
-    const found = captionIn(text);
-    const other = found?.[1] === label && found[2]?.startsWith(chapter) && found[2].slice(chapter.length);
-    if (other && one !== line) counts.push(waysToCut(other).map(Number));
+    for (const part of text.split(NEXT_CAPTION).slice(Number(one === line))) {
+      const found = part.trimStart().startsWith(label) ? captionIn(part) : null;
+      const other = found?.[1] === label && found[2]?.startsWith(chapter) && found[2].slice(chapter.length);
+      if (other) counts.push(waysToCut(other).map(Number));
+    }
   }
   const isBetween = (count: number) =>
     (counts[place - 1] ?? [0]).includes(count - 1) && (counts[place]?.includes(count + 1) ?? true);
@@ -486,21 +492,25 @@ function labelOf(field: Field): string {
   const all = paragraph ? [...elementsIn(paragraph, "*")] : [];
   const last = pieces.at(-1);
   const upTo = last ? all.slice(0, all.indexOf(last) + 1) : [];
+  const behindTab = upTo.slice(upTo.findLastIndex(isTab) + 1);
+  const [line, lineBehindTab] = [upTo, behindTab].map((some) =>
+    lineOf(some, field.struck.instruction !== ""),
+  ) as [string, string];
   const label =
-    lineOf(upTo, field.struck.instruction !== "")
-      .split("\n")
-      .at(-1)
-      ?.trim() ?? "";
+    (/\p{L}/u.test(lineBehindTab) ? lineBehindTab : line).split(NEXT_CAPTION).at(-1)?.trim() ?? "";
   return label.length <= LONGEST_LABEL && /\p{L}/u.test(label) ? label : "";
 }
 
-/** Such as "Table 2", by the paragraphs of the captions. In two languages, the first one counts. */
+/** Such as "Table 2", by the paragraphs of the captions, and by its field where another one stands there before it. */
 function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<Element, ClauseNumber> {
   const labels = new Map<Element, ClauseNumber>();
   for (const field of fields.filter((one) => isSequence(one) || numbers.has(one.mark))) {
     const paragraph = nearest(field.mark, ["p"]);
     const label = sequenceOf(inFile(field)) && !isDrawnAgain(field) && labelOf(field);
-    if (paragraph && label && !labels.has(paragraph)) labels.set(paragraph, asClause(label));
+    const first = paragraph && labels.get(paragraph);
+    // The same in another language.
+    const isSame = first && numberIn(first.label) === numberIn(label || "");
+    if (paragraph && label && !isSame) labels.set(first ? field.mark : paragraph, asClause(label));
   }
   return labels;
 }
@@ -509,9 +519,11 @@ export const asClause = (label: string): ClauseNumber => ({ label, path: [label]
 
 type Line = Omit<CaptionLine, "isAboveTable">;
 
-/** One that was `known` stays a caption when its picture has gone. */
+/** One that was `known` stays a caption when its picture has gone. Those of a pair may stand in the cells below it. */
 export const isStillCaption = (line: Element, known: ReadonlySet<Element>): boolean =>
-  captionLineOf(line).length > 0 || (known.has(line) && captionWordsOf(line) !== null);
+  captionLineOf(line).length > 0 ||
+  (known.has(line) && captionWordsOf(line) !== null) ||
+  (nearest(line, ["tbl"]) !== null && captionWordsOf(line) !== null && hasPicture(nearest(line, ["tbl"])));
 
 const typedCaptionsIn = (text: Document, counted: ClauseNumbers, known: ReadonlySet<Element> = new Set()) =>
   elementsIn(text, "p").flatMap((paragraph) => {

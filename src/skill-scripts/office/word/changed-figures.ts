@@ -5,7 +5,7 @@ import { childrenOf, nearest } from "../templates/paragraphs.ts";
 import { liftRemoval } from "../templates/tracked-changes.ts";
 import { captionWordsOf, isThing, OLD_PICTURE } from "./captions.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
-import { figuresIn, unitsOf } from "./figure-units.ts";
+import { unitsOf } from "./figure-units.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { hasText, linesIn, picturesIn, textOf } from "./pictures.ts";
 
@@ -36,30 +36,59 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
   });
 }
 
-const WITHOUT_CAPTION =
-  'Their pictures or tables are still there. To take out the whole of one, run it again from the old file with a line more before the caption: { "[Picture]\\nFigure 2. Lakes": "" }, or "[Table]" for a table.';
+const LONGEST = 40;
 
-/** To be called before a change of the `file`. Its answer after that names captions that went alone. */
-export async function watchFigures(
-  file: OfficePackage,
-): Promise<() => { captionsTakenOut?: { hint: string; captions: string[] } }> {
+/** What there is of one in the extracted text, in a few words. */
+function nameOf(block: Element): string {
+  if (block.localName === "tbl") return "[Table]";
+  const pictures = picturesIn(block).map(() => OLD_PICTURE);
+  return [...pictures, textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
+}
+
+interface Gone {
+  readonly gone: readonly string[];
+  /** Around the place, up to the next words. */
+  readonly after: string;
+  readonly before: string;
+}
+
+/**
+ * To be called before a change of the `file`. Its answer after that names each picture, table and caption that went, with what
+ * stands above and below the place now: who reads it sees when one went that was not meant, or one stayed.
+ */
+export async function watchFigures(file: OfficePackage): Promise<() => { figuresTakenOut?: Gone[] }> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
-  const figures = bodies
-    .flatMap((body) => figuresIn(childrenOf(body)))
-    .map((blocks) => ({
-      things: blocks.filter(isThing),
-      captions: blocks
-        .filter((block) => !isThing(block) && captionWordsOf(block))
-        .map((line) => ({ line, text: textOf(line) })),
-    }));
   const isLeft = (block: Element) =>
     isInFile(block) &&
     ([block, ...linesIn(block)].some(hasText) || picturesIn(block).some((one) => !nearest(one, GONE)));
+  const isOfFigure = (block: Element) => isThing(block) || Boolean(captionWordsOf(block)?.number);
+  const all = bodies.map((body) =>
+    childrenOf(body)
+      .filter(isLeft)
+      .map((block) => ({ block, name: isOfFigure(block) ? nameOf(block) : "" })),
+  );
   return () => {
-    const torn = figures.filter(
-      ({ things, captions }) => things.some(isLeft) && !captions.some(({ line }) => isLeft(line)),
-    );
-    const captions = torn.flatMap((figure) => figure.captions.map(({ text }) => text));
-    return captions.length ? { captionsTakenOut: { hint: WITHOUT_CAPTION, captions } } : {};
+    const present = bodies.map((body) => childrenOf(body).filter(isLeft));
+    const found = all.flatMap((blocks, index) => {
+      const now = present[index] ?? [];
+      const standing = new Set(now);
+      const groups = new Map<Element | undefined, string[]>();
+      let last: Element | undefined;
+      for (const { block, name } of blocks)
+        if (standing.has(block)) last = block;
+        else if (name) groups.set(last, [...(groups.get(last) ?? []), name]);
+      return Array.from(groups, ([above, gone]): Gone => {
+        const place = above ? now.indexOf(above) + 1 : 0;
+        const upTo = now.slice(0, place).findLastIndex(hasText);
+        const next = now.findIndex((one, at) => at >= place && hasText(one));
+        const named = (some: readonly Element[]) => some.map(nameOf).join(" ");
+        return {
+          gone,
+          after: named(now.slice(Math.max(0, upTo), place)),
+          before: named(now.slice(place, next < 0 ? undefined : next + 1)),
+        };
+      });
+    });
+    return found.length ? { figuresTakenOut: found } : {};
   };
 }

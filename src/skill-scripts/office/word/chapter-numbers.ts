@@ -19,8 +19,12 @@ import {
   headingsOf,
   isSequence,
   isStillCaption,
+  isTab,
+  NEXT_CAPTION,
   numberAlone,
   numberOf,
+  otherLanguageOf,
+  secondLineOf,
   styleOf,
 } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
@@ -52,8 +56,8 @@ interface Numbered {
   readonly count: number;
   /** The number of the chapter that it stands in. */
   readonly within: number;
-  /** How many of its kind stand before it there, and itself. */
-  readonly place: number;
+  readonly paragraph: Element;
+  readonly heading: Element | null;
   readonly start: number;
   /** Else Word counts that part. */
   readonly isTyped: readonly [chapter: boolean, count: boolean];
@@ -93,6 +97,31 @@ async function chaptersIn(file: OfficePackage): Promise<Map<Element, Chapter>> {
   return chapters;
 }
 
+/** "图2-2 Wet    图2-3 Dry" below a pair are two, parted by blanks or a tab. */
+function captionsOn(paragraph: Element): [found: RegExpExecArray, start: number][] {
+  const pieces = new Set(piecesAndBreaksOf(paragraph));
+  const line = elementsIn(paragraph, "*")
+    .map((one) => (pieces.has(one) ? textOfPiece(one) : isTab(one) ? "\t" : ""))
+    .join("");
+  const [first = ""] = line.split("\n");
+  const starts = [
+    0,
+    ...Array.from(first.matchAll(new RegExp(NEXT_CAPTION, "gu")), ({ 0: gap, index }) => index + gap.length),
+  ];
+  return starts.flatMap((start): [RegExpExecArray, number][] => {
+    const found = OF_CAPTION.exec(line.slice(start));
+    return found ? [[found, line.slice(0, start).replaceAll("\t", "").length]] : [];
+  });
+}
+
+/** The paragraph stands for its first caption, and something in it for each more. */
+const marks = new WeakMap<Element, readonly Element[]>();
+function markOf(paragraph: Element, index: number): Element {
+  const all = marks.get(paragraph) ?? [paragraph, ...elementsIn(paragraph, "*")];
+  if (index) marks.set(paragraph, all);
+  return all[index] ?? paragraph;
+}
+
 function numberedIn(
   text: Document,
   chapters: ReadonlyMap<Element, Chapter>,
@@ -102,32 +131,33 @@ function numberedIn(
   const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
   const captions = new Set(fields.filter(isSequence).map(({ mark }) => nearest(mark, ["p"])));
   const numbered = new Map<Element, Numbered>();
-  const counts = new Map<string, Map<Element | string | null, number>>();
   for (const [paragraph, { heading, number: within }] of chapters) {
-    const line = linesOfParagraph(paragraph);
     const formula = numberOfFormula(paragraph);
     const isCaption = !formula && (captions.has(paragraph) || isStillCaption(paragraph, known));
-    const found = formula ?? (isCaption ? OF_CAPTION.exec(line) : null);
-    if (!found) continue;
-    const [whole, chapter = "", joint = "", last, alone] = found;
-    const digits = last ?? alone ?? "";
-    const [own = ""] = /\d+$/.exec((isCaption && numberOf(paragraph)) || "") ?? [];
-    const count = own && digits.startsWith(own) ? own : digits;
-    const start = found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
-    const kind = formula ? "" : whole.slice(0, start - found.index).trim();
-    const ofKind = counts.get(kind) ?? new Map<Element | string | null, number>();
-    const around = chapter && (tellsChapter({ chapter, within }) ? chapter : heading);
-    const place = (ofKind.get(around) ?? 0) + 1;
-    counts.set(kind, ofKind.set(around, place));
-    const shown = piecesAndBreaksOf(paragraph)
-      .map((piece) => (ofFields.has(piece) ? " ".repeat(textOfPiece(piece).length) : textOfPiece(piece)))
-      .join("");
+    const all: [RegExpExecArray, number][] = formula
+      ? [[formula, 0]]
+      : isCaption
+        ? captionsOn(paragraph)
+        : [];
+    const shown = all.length
+      ? piecesAndBreaksOf(paragraph)
+          .map((piece) => (ofFields.has(piece) ? " ".repeat(textOfPiece(piece).length) : textOfPiece(piece)))
+          .join("")
+      : "";
     const isTyped = (from: number, part: string) => shown.slice(from, from + part.length) === part;
-    numbered.set(paragraph, {
-      ...{ kind, joint, within, place, start, chapter, count: Number(count) },
-      isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
-      label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
-    });
+    for (const [index, [found, from]] of all.entries()) {
+      const [whole, chapter = "", joint = "", last, alone] = found;
+      const digits = last ?? alone ?? "";
+      const [own = ""] = /\d+$/.exec((isCaption && !index && numberOf(paragraph)) || "") ?? [];
+      const count = own && digits.startsWith(own) ? own : digits;
+      const start = from + found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
+      const kind = formula ? "" : whole.slice(0, start - from - found.index).trim();
+      numbered.set(markOf(paragraph, index), {
+        ...{ kind, joint, within, heading, paragraph, start, chapter, count: Number(count) },
+        isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
+        label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
+      });
+    }
   }
   return numbered;
 }
@@ -142,9 +172,56 @@ interface Followed {
   readonly struck: ReadonlyMap<Element, string>;
 }
 
-/** As "图A-1" does in an annex, and "图2-1" where the headings have no numbers. */
-const tellsChapter = ({ chapter, within }: Pick<Numbered, "chapter" | "within">) =>
-  !within || /\p{L}/u.test(chapter);
+/** Not so in an annex, which has "图A-1", and where the headings have other numbers or none. */
+const isOfItsChapter = ({ chapter, within }: Numbered) => within > 0 && Number(chapter) === within;
+
+/** Those of one kind in one chapter, in their order. Two with one number, as a table that goes on behind a page, are one. */
+interface Row {
+  readonly kind: string;
+  readonly chapter: Element | string | null;
+  /** What was there `before`, as "2.1", and what is new. */
+  readonly members: (Element | string)[];
+}
+
+function rowsIn(all: ReadonlyMap<Element, Numbered>, before = all) {
+  const rows: Row[] = [];
+  const places = Array.from(all, ([mark, one]) => {
+    const was = before.get(mark);
+    const around = isOfItsChapter(was ?? one) ? one.heading : one.chapter;
+    const known = rows.find(({ kind, chapter }) => kind === one.kind && chapter === around);
+    const row = known ?? { kind: one.kind, chapter: around, members: [] };
+    if (!known) rows.push(row);
+    const member = was ? `${was.chapter}.${was.count}` : mark;
+    if (!row.members.includes(member)) row.members.push(member);
+    return { mark, one, was, row, member };
+  });
+  return { rows, places };
+}
+
+const countOf = (member: Element | string) => Number(`${member}`.replace(/^.*\./, ""));
+
+/**
+ * What each is called by how many came or went before it. So gaps stay, and a part of a chapter may begin with "图2-6". Null
+ * for a row that was in no order.
+ */
+function countOn({ members }: Row, old: readonly (Element | string)[]): Map<Element | string, number> | null {
+  if (old.some((one, index) => index > 0 && countOf(one) <= countOf(old[index - 1] ?? ""))) return null;
+  let [gone, added, last] = [0, 0, old[0] ? countOf(old[0]) - 1 : 0];
+  const free = old.flatMap((one) => {
+    if (members.includes(one)) return countOf(one) - gone;
+    gone += 1;
+    return [];
+  });
+  return new Map(
+    members.map((one) => {
+      const count = old.includes(one) ? free.shift() : undefined;
+      if (count === undefined) added += 1;
+      last = count === undefined ? last + 1 : count + added;
+      return [one, last];
+    }),
+  );
+}
+
 const isFormula = ({ kind }: Numbered) => !kind;
 
 /** To be called before a change of the `file`, and its answer after that. */
@@ -159,31 +236,35 @@ export async function watchChapterNumbers(
     const paragraph = nearest(one, ["p"]);
     if (paragraph) struck.set(paragraph, (struck.get(paragraph) ?? "") + one.textContent);
   }
+  const { rows: old } = rowsIn(before);
   // A "(5)" beside a formula may also be what its solution is worth.
-  const alone = [...before.values()].filter((one) => isFormula(one) && !one.chapter);
-  const areCounted = alone.length > 1 && alone.every(({ count, place }) => count === place);
+  const alone = old.find(({ kind, chapter }) => !kind && !chapter)?.members ?? [];
+  const areCounted = alone.length > 1 && alone.every((one, place) => countOf(one) === place + 1);
   return async (tracking) => {
     const chapters = await chaptersIn(file);
     const known = new Set(before.keys());
-    for (const [paragraph, now] of numberedIn(text, chapters, known)) {
-      const was = before.get(paragraph);
-      if (was?.label.label !== now.label.label) continue;
-      const [isChapterTyped, isCountTyped] = now.isTyped;
-      const isOfItsChapter = was.within > 0 && Number(was.chapter) === was.within;
-      const chapter = isChapterTyped && isOfItsChapter && now.within ? `${now.within}` : was.chapter;
-      const isInPlace =
-        was.count === was.place && (was.chapter ? isOfItsChapter || tellsChapter(was) : areCounted);
-      const count = isInPlace && isCountTyped ? now.place : was.count;
-      if (count !== was.count)
-        writeAt(
-          paragraph,
-          now.start + (was.chapter ? `${was.chapter}${was.joint}`.length : 0),
-          `${was.count}`.length,
-          `${count}`,
-          tracking,
-        );
-      if (chapter !== was.chapter) writeAt(paragraph, now.start, was.chapter.length, chapter, tracking);
+    const { rows, places } = rowsIn(numberedIn(text, chapters, known), before);
+    const counts = new Map(
+      rows.map((row) => {
+        const same = old.find(({ kind, chapter }) => kind === row.kind && chapter === row.chapter);
+        return [row, countOn(row, same?.members ?? [])] as const;
+      }),
+    );
+    const changes: Parameters<typeof writeAt>[] = [];
+    for (const { one, was, row, member } of places) {
+      const { paragraph, start } = one;
+      const other = otherLanguageOf(paragraph);
+      // The second line follows the first.
+      if (was?.label.label !== one.label.label || (other && secondLineOf(other) === paragraph)) continue;
+      const [isChapterTyped, isCountTyped] = one.isTyped;
+      const chapter = isChapterTyped && isOfItsChapter(was) && one.within ? `${one.within}` : was.chapter;
+      const next = isCountTyped && (was.chapter || areCounted) ? counts.get(row)?.get(member) : undefined;
+      const place = start + `${was.chapter}${was.joint}`.length;
+      if (next !== undefined && next !== was.count)
+        changes.push([paragraph, place, `${was.count}`.length, `${next}`, tracking]);
+      if (chapter !== was.chapter) changes.push([paragraph, start, was.chapter.length, chapter, tracking]);
     }
+    for (const change of changes.sort((one, other) => other[1] - one[1])) writeAt(...change);
     const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
       new Map(
         [...all]
@@ -192,7 +273,9 @@ export async function watchChapterNumbers(
       );
     // What is gone had its place in one, too.
     const chapterOf = (paragraph: Element) =>
-      (chapters.get(paragraph) ?? chaptersBefore.get(paragraph))?.heading ?? null;
+      [paragraph, nearest(paragraph, ["p"])]
+        .flatMap((one) => (one && (chapters.get(one) ?? chaptersBefore.get(one))) ?? [])
+        .at(0)?.heading ?? null;
     return {
       was: labelsOf(before),
       now: () => labelsOf(numberedIn(text, chapters, known)),
@@ -221,6 +304,7 @@ export function renewNamed(
   placeNow: (one: Pick<TypedReference, "paragraph" | "start" | "end">) => string;
 } {
   const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
+  const placeOfCaption = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one);
   const found = lists.map((list) => {
     const { paragraph, start, end, numbers, isSame } = list;
     const line = linesOfParagraph(paragraph);
@@ -229,7 +313,7 @@ export function renewNamed(
     const named = numbers.flatMap(({ things }) => things);
     const isBeside = named.some(
       ({ meant }) =>
-        Math.abs((places.get(paragraph) ?? Number.NaN) - (places.get(meant) ?? Number.NaN)) <= BESIDE,
+        Math.abs((places.get(paragraph) ?? Number.NaN) - (placeOfCaption(meant) ?? Number.NaN)) <= BESIDE,
     );
     const toRenew = numbers.filter(
       (one) =>

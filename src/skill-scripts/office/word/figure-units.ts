@@ -1,13 +1,16 @@
 /* What belongs together: a table or pictures, with their caption in one or two languages above or below. */
 import type { Element } from "@xmldom/xmldom";
-import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
+import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import {
+  CAPTION,
+  captionIn,
   captionLineOf,
   captionWordsOf,
   isPicture,
   isSequence,
   linesBelowPictures,
   otherLanguageOf,
+  SENTENCE_END,
   secondLineOf,
 } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
@@ -78,6 +81,14 @@ function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, thi
     const thing = thingAt.get(place);
     return thing && isPicture(blocks[place] ?? null) ? thing : null;
   };
+  // Of several pictures, one may be a table that was pasted as such, with the only caption of its kind above it.
+  const mayBeOfTwo = (thing: Thing) =>
+    thing.length > 1 &&
+    [(thing[0] ?? 0) - 1, (thing.at(-1) ?? 0) + 1].some((place) => {
+      const text = blocks[place]?.localName === "p" ? textOfParagraph(blocks[place]) : "";
+      const label = captionIn(text)?.[2] && !SENTENCE_END.test(text) && CAPTION.exec(text)?.[1];
+      return label && !labels.has(label);
+    });
   const found: Caption[] = [];
   for (const [place, block] of blocks.entries()) {
     const { label = "" } = words[place] ?? {};
@@ -88,7 +99,7 @@ function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, thi
     if (isInList && !captions.has(block)) continue;
     const beside = (one: number): Link | null => {
       const thing = thingAt.get(one);
-      return thing ? { things: [thing], places: thing } : null;
+      return thing && !mayBeOfTwo(thing) ? { things: [thing], places: thing } : null;
     };
     const over = linesBelowPictures(block).flatMap((one) => places.get(one) ?? []);
     const overLines: Link | null = over.length
@@ -136,6 +147,13 @@ function placed(captions: readonly Caption[], taken: ReadonlySet<Thing>): Layout
   const owners = new Map<Thing, Set<Caption>>();
   for (const [caption, { things }] of best.flatMap((layout) => [...layout]))
     for (const thing of things) owners.set(thing, (owners.get(thing) ?? new Set()).add(caption));
+  // One that stands right beside them and would have nothing may be their own.
+  const isOfOneLeft = (things: readonly Thing[]) =>
+    captions.some(
+      (one) =>
+        !best.some((layout) => layout.has(one)) &&
+        one.links.some((link) => link?.things.some((thing) => things.includes(thing))),
+    );
   // A long text may part each from its own picture, and then the next one's stands right beside it.
   const isOfAnother = ({ label, far }: Caption, { things }: Link) => {
     const own = captions.filter((one) => one.label === label);
@@ -148,7 +166,8 @@ function placed(captions: readonly Caption[], taken: ReadonlySet<Thing>): Layout
   return new Map(
     captions.flatMap((caption) => {
       const [link, another] = new Set(best.flatMap((layout) => layout.get(caption) ?? []));
-      const isCertain = link?.things.every((thing) => owners.get(thing)?.size === 1);
+      const isCertain =
+        link?.things.every((thing) => owners.get(thing)?.size === 1) && !isOfOneLeft(link.things);
       return link && !another && isCertain && !isOfAnother(caption, link) ? [[caption, link] as const] : [];
     }),
   );

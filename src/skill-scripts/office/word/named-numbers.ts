@@ -4,6 +4,7 @@
  */
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
+import { nearest } from "../templates/paragraphs.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
 import { arabicOf, OTHER_COUNT } from "./typed-clauses.ts";
 import { countsIn, DASH, follow, inAnyCase, type Line, OF_FIELD } from "./typed-references.ts";
@@ -465,4 +466,32 @@ export function numbersChanged(
     return was !== now && !isOnlyItsArticle;
   });
   return inRuns(changed, (article) => byElement.get(article)?.was ?? "");
+}
+
+/**
+ * The numbers of the captions as they stand there, however that came about: each row, such as that of "图5-", in which one is
+ * there twice or out of place since the change. Gaps are none: a second language may lack some.
+ */
+export function brokenRows(
+  before: ClauseNumbers,
+  now: ClauseNumbers,
+  paragraphs: readonly Element[],
+): { captionsOutOfOrder?: Record<string, string> } {
+  const places = new Map(paragraphs.map((one, index) => [one, index]));
+  const placeOf = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one) ?? 0;
+  const rowsOf = (labels: ClauseNumbers) => {
+    const rows = new Map<string, number[]>();
+    for (const [, { label }] of [...labels].sort(([one], [other]) => placeOf(one) - placeOf(other))) {
+      const [, row, count] = /^(\p{L}.*?)(\d+)$/u.exec(label.replace(/\s/g, "")) ?? [];
+      if (row) rows.set(row, [...(rows.get(row) ?? []), Number(count)]);
+    }
+    return rows;
+  };
+  const breaksIn = (row: readonly number[] = []) =>
+    row.filter((count, index) => count <= (row[index - 1] ?? -1)).length;
+  const old = rowsOf(before);
+  const broken = [...rowsOf(now)].filter(([name, row]) => breaksIn(row) > breaksIn(old.get(name)));
+  return broken.length
+    ? { captionsOutOfOrder: Object.fromEntries(broken.map(([name, row]) => [name, row.join(", ")])) }
+    : {};
 }

@@ -31,6 +31,7 @@ import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { movedWords } from "./moved-words.ts";
 import {
+  brokenRows,
   type NamedList,
   namedIn,
   numbersChanged,
@@ -248,6 +249,7 @@ export async function watchReferences(
     numbersToRenew?: Record<string, string>;
     referencesToCheck?: Record<string, string>;
     typedReferencesRenewed?: Record<string, string>;
+    captionsOutOfOrder?: Record<string, string>;
     contentsToCheck?: Record<string, string>;
     note?: string;
   }>
@@ -432,7 +434,9 @@ export async function watchReferences(
       // A text that is back isn't new.
       ...(areBack ? [] : newNamingClauses),
       ...ofClauses,
-      ...(isRefusal ? [] : neighboursChanged(allBefore, allNow)),
+      ...(isRefusal
+        ? []
+        : neighboursChanged({ ...allBefore, captions: living }, { ...allNow, captions: counted })),
     ]) {
       const place = followed.placeNow({ ...one, paragraph: placeOf(one.paragraph) });
       const article = "article" in one ? one.article : "";
@@ -467,6 +471,7 @@ export async function watchReferences(
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
+      ...brokenRows(was, counted, [...present.texts.keys()]),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),

@@ -152,8 +152,9 @@ export function writtenAnew(
     const { paragraph, start, end, meant, now } = one;
     const { label = "", path = [] } = before.clauses.get(meant) ?? {};
     const text = after.texts.get(paragraph)?.typed ?? "";
-    // The second line of a caption, which has followed the first.
-    if (areCaptions && after.clauses.has(paragraph) && /\n\s*$/.test(text.slice(0, start))) return [];
+    // The second one on a line or below it, which has followed.
+    if (areCaptions && after.clauses.has(paragraph) && /(?:\n|\s{2})\s*$/.test(text.slice(0, start)))
+      return [];
     const isBare = !areCaptions && /^\p{N}+$/u.test(text.slice(start, end)) && !label.startsWith("[");
     if (isBare && !isSign(text.slice(0, start))) return [];
     const hint = { ...one, now: `the former ${label.replace(/\.+$/, "")} is ${now || "taken out"} now` };
