@@ -256,6 +256,29 @@ test("a panel follows its content in the frame in which it grows, but not what t
   expect(fromEnd).toEqual([0, 0, 300, 300]);
 });
 
+test("what belongs below an answer does not push it out of sight, nor hold up who has passed it", async () => {
+  const placeOf = async (answer: number, cards: number[], { isAtEnd = false, next = "" } = {}) => {
+    await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;block-size:600px;overflow:auto">
+      <div><div style="block-size:900px"></div><div style="block-size:${answer}px"></div>
+      ${cards.map((size) => `<div data-below-answer style="block-size:${size}px"></div>`).join("")}${next}</div></div>`);
+    return bench.page.evaluate((wantsEnd) => {
+      const panel = globalThis.base.getActiveMessagesEl() as HTMLElement;
+      if (wantsEnd) globalThis.base.scrollToBottom();
+      globalThis.base.scrollToNewest();
+      return [Math.round(panel.scrollTop), globalThis.base.isUserScrollDetached()];
+    }, isAtEnd);
+  };
+  expect(await placeOf(200, [100, 100])).toEqual([700, false]);
+  expect(await placeOf(200, [300, 300, 300])).toEqual([900, true]);
+  // Of a long answer the end, and the beginning of the cards.
+  expect(await placeOf(2000, [300, 300])).toEqual([900 + 2000 + 140 - 600, true]);
+  expect(await placeOf(200, [300, 300, 300], { isAtEnd: true })).toEqual([1400, false]);
+  expect(await placeOf(200, [300, 300, 300], { next: "<p style='block-size:50px;margin:0'></p>" })).toEqual([
+    1450,
+    false,
+  ]);
+});
+
 test("a panel stops following before a link that has the keyboard's focus leaves the view", async () => {
   await bench.load(`<div class="session-messages is-active" style="position:fixed;inset:0;overflow:auto">
     <div id="text" style="block-size:2000px;padding-block-start:1700px"><a href="#">Source</a></div></div>`);

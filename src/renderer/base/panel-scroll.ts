@@ -7,6 +7,8 @@ import { store } from "./store.ts";
  * who moved it stand on the panel itself and vanish with it.
  */
 const SCROLL_THRESHOLD = 72;
+/** So much of what stands below a long answer shows that there is something. */
+const PEEK = 140;
 const GESTURE_MS = 1000;
 /** How often a follow that waits for a held pointer looks whether it was let go. */
 const HELD_PAUSE_MS = 200;
@@ -56,6 +58,8 @@ interface PanelView {
   /** A pointer is held down on the panel, as on the scroll bar or while text is selected. */
   isHeld?: boolean;
   gesture?: Gesture;
+  /** The reader has done something here, so that the view no longer stands only where the page has put it. */
+  isInUse?: boolean;
 }
 
 const views = new WeakMap<HTMLElement, PanelView>();
@@ -115,7 +119,7 @@ function markGesture(panel: HTMLElement, isDownward = false): void {
   panel.dataset.userScrollIntentUntil = String(Date.now() + GESTURE_MS);
   panel.dataset.userScrollNavigationVersion = String(navigationVersion(panel) + 1);
   const gesture: Gesture = { isDownward, hasMovedPanel: false, isAwaited: true };
-  viewOf(panel).gesture = gesture;
+  Object.assign(viewOf(panel), { gesture, isInUse: true });
   const endWait = () => {
     gesture.isAwaited = false;
   };
@@ -163,16 +167,55 @@ export function updateScrollToBottomButton(panel: Panel = getActiveMessagesEl())
   if (button && panel) button.hidden = !isUserScrollDetached(panel) && isNearBottom(panel);
 }
 
+/** To the very end, for whoever wants to be there. */
 export function scrollToBottom(force = true, panel: Panel = getActiveMessagesEl()): void {
   if (!panel) return;
   if (force || isNearBottom(panel)) {
-    setMark(panel, "userScrollDetached", false);
-    markProgrammaticScroll(panel);
-    panel.scrollTop = panel.scrollHeight;
-    notePlace(panel);
-    viewOf(panel).isNearBottom = true;
-  }
+    viewOf(panel).isInUse = true;
+    goToEnd(panel);
+  } else updateScrollToBottomButton(panel);
+}
+
+function goToEnd(panel: HTMLElement): void {
+  setMark(panel, "userScrollDetached", false);
+  markProgrammaticScroll(panel);
+  panel.scrollTop = panel.scrollHeight;
+  notePlace(panel);
+  viewOf(panel).isNearBottom = true;
   updateScrollToBottomButton(panel);
+}
+
+/**
+ * How far the view may go by itself: until the answer's beginning is at the upper edge, and of a long answer to its end.
+ * What stands below it and belongs to it has `data-below-answer`. Null where nothing of that kind comes last.
+ */
+function endOfReading(panel: HTMLElement): number | null {
+  const last = panel.lastElementChild?.lastElementChild;
+  let answer = last;
+  while (answer?.hasAttribute("data-below-answer")) answer = answer.previousElementSibling;
+  if (!answer || answer === last) return null;
+  const { top, bottom } = answer.getBoundingClientRect();
+  const start = panel.getBoundingClientRect().top - panel.scrollTop;
+  return Math.max(top - start, bottom - start + PEEK - panel.clientHeight);
+}
+
+/** To the end, unless the cards there would push the answer that they belong to out of sight before it was read. */
+export function scrollToNewest(panel: Panel = getActiveMessagesEl()): void {
+  if (!panel) return;
+  const { scrollTop, scrollHeight, clientHeight } = panel;
+  const place = endOfReading(panel);
+  const { isInUse } = viewOf(panel);
+  const isPassed = isInUse && place !== null && (scrollTop > place + SCROLL_THRESHOLD || isAtEnd(panel));
+  if (place === null || isPassed || place >= scrollHeight - clientHeight) {
+    goToEnd(panel);
+    return;
+  }
+  markProgrammaticScroll(panel);
+  // Nobody is taken back up.
+  panel.scrollTop = isInUse ? Math.max(scrollTop, place) : place;
+  notePlace(panel);
+  viewOf(panel).isNearBottom = isNearBottom(panel);
+  stopFollowing(panel);
 }
 
 /** Whoever goes through the answer by key reads where the focus is, and following would take that out of sight. */
@@ -220,7 +263,7 @@ export function scrollToBottomAfterLayout(panel: Panel = getActiveMessagesEl(), 
       detachedNow: isUserScrollDetached(panel),
     });
     if (mayScroll && !detachedAtSchedule && wouldHideFocus(panel)) stopFollowing(panel);
-    else if (mayScroll) scrollToBottom(force, panel);
+    else if (mayScroll && (force || isNearBottom(panel))) scrollToNewest(panel);
     else updateScrollToBottomButton(panel);
   };
   requestAnimationFrame(() => requestAnimationFrame(follow));
@@ -248,7 +291,7 @@ export function followGrowth(panel: HTMLElement, content: HTMLElement, isMoreCom
     if (growth > 0 && wasAtEnd && !isUserScrollDetached(panel) && isMoreComing()) {
       if (isGestureCurrent(panel)) scrollToBottomAfterLayout(panel, true);
       else if (wouldHideFocus(panel)) stopFollowing(panel);
-      else scrollToBottom(true, panel);
+      else scrollToNewest(panel);
     }
   }).observe(content);
 }

@@ -363,3 +363,68 @@ test("going back removes the turns after it, also the one that has just ended", 
   expect(await bench.calls("rewindSession")).toEqual([["a", "a2"]]);
   expect(await page.locator("body").getAttribute("data-again")).toBe(`a: ${question}`);
 });
+
+test("reminders of one answer are one list, confirmed at once, and leave the answer in sight", async () => {
+  const { page } = bench;
+  await refresh();
+  const panel = page.locator(".session-messages.is-active");
+  await inPage(async ({ main, pushEvents, runtimeStore }) => {
+    const schedule = { type: "once", at: "2126-03-01T09:00:00" } as const;
+    const cardOf = (title: string, status = "pending") => ({
+      ...{ status, source: "agent", originalText: "", createdAt: title },
+      draft: { title, prompt: title, reminds: true, schedule, scheduleText: "" },
+    });
+    const messages = () => runtimeStore.getRuntimeSession("a").committedMessages;
+    const made = new Set<string>();
+    let hasFailed = false;
+    main.answers.createScheduledTaskFromDraftMessage = ({ messageId }: { messageId: string }) => {
+      if (messageId === "Milk" && !hasFailed) {
+        hasFailed = true;
+        return { ok: false, error: "STORAGE_UNAVAILABLE" };
+      }
+      made.add(messageId);
+      const conversation = structuredClone(messages()).map((message) =>
+        made.has(message.id ?? "")
+          ? { ...message, meta: { scheduledDraft: cardOf(message.id ?? "", "created") } }
+          : message,
+      );
+      return { ok: true, task: { id: messageId }, conversation };
+    };
+    pushEvents("a", "a4", ["turn.started"], ["user.committed", { text: "Remind me of each" }]);
+    await globalThis.settle();
+    pushEvents("a", "a4", ["turn.completed", { assistant: "Mind the holidays.", messageId: "a4-a" }]);
+    for (const title of ["Bread", "Rent", "Tax", "Milk"]) {
+      await globalThis.settle();
+      pushEvents("a", title, ["turn.started"]);
+      const record = { turnId: title, assistantText: title, meta: { scheduledDraft: cardOf(title) } };
+      pushEvents("a", title, ["turn.completed", { assistant: title, messageId: title, record }]);
+    }
+    await globalThis.settle();
+  });
+  const answer = panel.locator('[data-message-key="assistant:a4"]');
+  const edges = await Promise.all(
+    [panel, answer].map((each) => each.evaluate((it) => it.getBoundingClientRect().top)),
+  );
+  expect(Math.round((edges[1] ?? 0) - (edges[0] ?? 0))).toBe(0);
+
+  // The card shrinks under the pointer, and the second click of a double click must not meet the next one.
+  await page.getByRole("button", { name: "Remind me", exact: true }).first().dblclick();
+  await panel.getByText("Not answered yet: 3 of 4").waitFor();
+  await page.getByRole("button", { name: "Remind me of all 3" }).click();
+  await panel.getByText("Not answered yet: 1 of 4").waitFor();
+  const asked = (await bench.calls("createScheduledTaskFromDraftMessage")).map(
+    (values) => Object(values[0]).messageId,
+  );
+  expect(asked).toEqual(["Bread", "Rent", "Tax", "Milk"]);
+  expect(await page.locator(".toast-error").count()).toBe(1);
+  // Whoever has gone down to the last card stays there.
+  await panel.hover();
+  await page.mouse.wheel(0, 5000);
+  const fromEnd = () => panel.evaluate((it) => Math.round(it.scrollHeight - it.scrollTop - it.clientHeight));
+  await expect.poll(fromEnd).toBe(0);
+  await page.getByRole("button", { name: "Remind me", exact: true }).click();
+  await expect.poll(() => panel.getByText("Not answered yet").count()).toBe(0);
+  await bench.settle();
+  expect(await fromEnd()).toBe(0);
+  expect(await panel.getByText("Tovix has to be open").filter({ visible: true }).count()).toBe(1);
+});

@@ -4,6 +4,7 @@ import { connectView, initMessageUi, type TurnArticleFunctions } from "./view/in
 import {
   appendArticleActions,
   appendScheduledDraftArticle,
+  arrangeScheduledDrafts,
   connectClocks,
   type LiveClocks,
   syncComposerForActiveSession,
@@ -22,6 +23,7 @@ export function initConversation(articles: ConversationArticles): void {
     updateTopbarTitles,
     appendArticleActions,
     appendScheduledDraftArticle,
+    arrangeScheduledDrafts,
   });
   initMessageUi();
   initCopying();

@@ -1,4 +1,4 @@
-import { $, getActiveMessagesEl, isUserScrollDetached, scrollToBottom } from "../../base/index.ts";
+import { $, getActiveMessagesEl, isUserScrollDetached, scrollToNewest } from "../../base/index.ts";
 
 /** What opens above the composer takes its room from the messages: whoever reads the newest goes on seeing it. */
 export function keepNewestInSight(): void {
@@ -6,6 +6,6 @@ export function keepNewestInSight(): void {
   if (!stack) return;
   new ResizeObserver(() => {
     const panel = getActiveMessagesEl();
-    if (panel && !isUserScrollDetached(panel)) scrollToBottom(true, panel);
+    if (panel && !isUserScrollDetached(panel)) scrollToNewest(panel);
   }).observe(stack);
 }

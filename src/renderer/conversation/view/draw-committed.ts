@@ -15,6 +15,7 @@ import {
   orderCommittedMessages,
 } from "./committed-model.ts";
 import { drawMessage, removeArticle } from "./draw-message.ts";
+import { viewHooks } from "./hooks.ts";
 import { changeList } from "./keep-place.ts";
 import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
 import { messageKey } from "./render-keys.ts";
@@ -127,6 +128,8 @@ export function drawCommittedMessages(
       waiting = 0;
       placeArticles(view, session, entries);
     }
+    // Also while others still wait: a card that was drawn anew would be taller for a moment, and move the reader.
+    viewHooks().arrangeScheduledDrafts(view.list);
     if (!isLast) atNextFrame(() => changeList(view, () => pass(PASS_MS)));
   };
   changeList(view, () => {

@@ -47,8 +47,11 @@ function drawByRole(
   if (message.role === "notice")
     return taken(list, () => pageParts.appendSwitchNoticeArticle(list, message, null, key));
   if (message.role !== "assistant") return null;
-  if (hasScheduledDraft(message))
-    return taken(list, () => viewHooks().appendScheduledDraftArticle(sessionId, message, null, key));
+  if (hasScheduledDraft(message)) {
+    const card = taken(list, () => viewHooks().appendScheduledDraftArticle(sessionId, message, null, key));
+    card?.setAttribute("data-below-answer", "");
+    return card;
+  }
   return drawAnswer(sessionId, message, current);
 }
 

@@ -29,6 +29,8 @@ export interface ViewHooks {
     before: Element | null,
     key: string,
   ): void;
+  /** Called whenever messages of a list were drawn. */
+  arrangeScheduledDrafts(list: HTMLElement): void;
 }
 
 let connected: ViewHooks | null = null;

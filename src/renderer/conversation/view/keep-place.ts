@@ -1,4 +1,4 @@
-import { isNearBottom, isUserScrollDetached, scrollToBottom } from "../../base/index.ts";
+import { isNearBottom, isUserScrollDetached, scrollToNewest } from "../../base/index.ts";
 import { isShown, type SessionView } from "./session-panels.ts";
 
 /** How far into an article the reader's place is looked for: an article, a part of it, a paragraph. */
@@ -15,7 +15,7 @@ export function changeList(view: SessionView, change: () => void): void {
   const marks = follows ? [] : placesAtTop(panel, list);
   change();
   if (follows) {
-    scrollToBottom(true, panel);
+    scrollToNewest(panel);
     return;
   }
   // What was replaced is gone; the part of the page around it is still there.

@@ -4,8 +4,8 @@ import {
   initScrollToBottom,
   isUserScrollDetached,
   onLocaleChange,
-  scrollToBottom,
   scrollToBottomAfterLayout,
+  scrollToNewest,
   store,
   untilIdle,
   wasNearBottom,
@@ -84,12 +84,12 @@ export function renderConversation(sessionId: string, options: RenderConversatio
   const view = ensurePanel(sessionId);
   if (!view) return;
   const { forceScrollBottom, preserveScroll } = options;
-  if (forceScrollBottom) scrollToBottom(true, view.panel);
+  if (forceScrollBottom) scrollToNewest(view.panel);
   // Whoever reads far above the usual window keeps what is there.
   drawSession(view, { ...options, trim: !preserveScroll });
   if (!forceScrollBottom) return;
   // Now, so that no frame shows another place, and once more when everything has its size.
-  scrollToBottom(true, view.panel);
+  scrollToNewest(view.panel);
   scrollToBottomAfterLayout(view.panel, true);
 }
 
@@ -229,7 +229,7 @@ export function resumeLiveSessionUi(sessionId: string, options: { forceScrollBot
   viewHooks().syncComposerForActiveSession();
   const panel = peekSessionView(sessionId)?.panel;
   if (!options.forceScrollBottom || !panel) return;
-  scrollToBottom(true, panel);
+  scrollToNewest(panel);
   scrollToBottomAfterLayout(panel, true);
 }
 

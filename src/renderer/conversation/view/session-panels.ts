@@ -10,7 +10,7 @@ import {
   notePanelScroll,
   type Pace,
   revealScrollIntent,
-  scrollToBottom,
+  scrollToNewest,
   shouldLoadOlderOnScroll,
   t,
 } from "../../base/index.ts";
@@ -155,7 +155,7 @@ export function showSessionMessages(sessionId: string): void {
   const { savedScrollTop, panel, list } = view;
   const intent = revealScrollIntent({ savedScrollTop, hasRenderedContent: list.hasChildNodes() });
   if (intent.mode === "restore") panel.scrollTop = intent.scrollTop;
-  else scrollToBottom(true, panel);
+  else scrollToNewest(panel);
 }
 
 function hide(view: SessionView): void {

@@ -11,6 +11,8 @@ export interface CardChoice {
   readonly button: HTMLButtonElement;
   /** The text that tells of what the card has done. */
   readonly done: string;
+  /** No message of the user's waits behind the card. */
+  readonly isAgents: boolean;
 }
 
 type Answer = { readonly ok: true; readonly conversation?: ConversationMessage[] } | Refusal;
@@ -21,28 +23,52 @@ export async function createScheduledDraftFromMessage(choice: CardChoice): Promi
     showToast(t(choice.done), "success");
 }
 
-/** The agent then gets the text as an ordinary message, and that turn shows itself. */
+/** Confirms several cards, each as if it had been pressed. What fails stays open. */
+export async function createScheduledDrafts(
+  cards: readonly HTMLElement[],
+  all: HTMLButtonElement,
+): Promise<void> {
+  const sessionId = all.closest<HTMLElement>("[data-session-id]")?.dataset.sessionId ?? "";
+  const buttons = [all, ...cards.flatMap((card) => [...card.querySelectorAll("button")])];
+  for (const button of buttons) button.disabled = true;
+  const refusals: Refusal[] = [];
+  for (const { dataset } of cards) {
+    const choice = { sessionId, messageId: dataset.messageId ?? "" };
+    const answer = await client.createScheduledTaskFromDraftMessage(choice).catch(failed);
+    if (!answer.ok) refusals.push(answer);
+    else takeNewestMessages(sessionId, answer.conversation);
+  }
+  for (const button of buttons) button.disabled = false;
+  renderConversation(sessionId, { force: true });
+  if (refusals[0]) showToast(refusalSentence(refusals[0], t("scheduled.createFailed")), "error");
+}
+
+const failed = (): Refusal => ({ ok: false, error: "" });
+
+/** The text of a user's message then goes to the agent as it is, and that turn is to be seen. */
 export async function rejectScheduledDraftFromMessage(choice: CardChoice): Promise<void> {
   const texts = { busy: "scheduled.cardRejecting", failed: "scheduled.cardRejectFailed" };
-  await decide(choice, texts, client.rejectScheduledTaskDraftMessage);
+  await decide(choice, texts, client.rejectScheduledTaskDraftMessage, !choice.isAgents);
 }
 
 async function decide(
   { sessionId, messageId, button }: CardChoice,
   texts: { readonly busy: string; readonly failed: string },
   ask: (choice: { sessionId: string; messageId: string }) => Promise<Answer>,
+  /** Who has pressed one card of several goes on with the next. */
+  forceScrollBottom = false,
 ): Promise<boolean> {
   const label = button.textContent;
   const buttons = [...(button.parentElement?.querySelectorAll("button") ?? [])];
   for (const each of buttons) each.disabled = true;
   button.textContent = t(texts.busy);
-  const answer = await ask({ sessionId, messageId }).catch((): Refusal => ({ ok: false, error: "" }));
+  const answer = await ask({ sessionId, messageId }).catch(failed);
   for (const each of buttons) each.disabled = false;
   button.textContent = label;
   if (!answer.ok) showToast(refusalSentence(answer, t(texts.failed)), "error");
   else if (answer.conversation) {
     takeNewestMessages(sessionId, answer.conversation);
-    renderConversation(sessionId, { force: true, forceScrollBottom: true });
+    renderConversation(sessionId, { force: true, forceScrollBottom });
   }
   return answer.ok;
 }

@@ -23,6 +23,7 @@ export function appendScheduledDraftArticle(
   const article = el("article", "assistant-turn-article scheduled-draft-article", {
     "data-message-id": preview.messageId,
     "data-message-key": key,
+    "data-asks": textsOf(preview)[preview.action].all,
   });
   const card = el("div", "scheduled-draft-chat-card");
   const { action, created, taskId } = preview;
@@ -40,7 +41,7 @@ export function appendScheduledDraftArticle(
       : [
           labelled(
             "p",
-            "scheduled-draft-note",
+            preview.isLate ? "scheduled-draft-note is-late" : "scheduled-draft-note",
             preview.isLate ? "scheduled.late" : textsOf(preview).whileOpen,
           ),
         ]),
@@ -57,16 +58,23 @@ const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
 ) => el(tag, className, { textContent: t(key) });
 
 const TASK_TEXTS = {
-  create: { open: "scheduled.cardTitle", done: "scheduled.cardCreatedTitle", act: "scheduled.cardCreate" },
+  create: {
+    open: "scheduled.cardTitle",
+    done: "scheduled.cardCreatedTitle",
+    act: "scheduled.cardCreate",
+    all: "scheduled.createAll",
+  },
   change: {
     open: "scheduled.cardChangeTitle",
     done: "scheduled.cardChangedTitle",
     act: "scheduled.cardChange",
+    all: "scheduled.changeAll",
   },
   remove: {
     open: "scheduled.cardRemoveTitle",
     done: "scheduled.cardRemovedTitle",
     act: "scheduled.cardRemove",
+    all: "scheduled.removeAll",
     keep: "scheduled.cardKeep",
   },
   title: "scheduled.previewTitle",
@@ -78,12 +86,23 @@ const TASK_TEXTS = {
 
 /** Called a task, it would seem that Tovix does what the user is only reminded of. */
 const REMINDER_TEXTS: typeof TASK_TEXTS = {
-  create: { open: "reminder.cardTitle", done: "reminder.created", act: "reminder.create" },
-  change: { open: "reminder.changeTitle", done: "reminder.changed", act: "reminder.change" },
+  create: {
+    open: "reminder.cardTitle",
+    done: "reminder.created",
+    act: "reminder.create",
+    all: "reminder.createAll",
+  },
+  change: {
+    open: "reminder.changeTitle",
+    done: "reminder.changed",
+    act: "reminder.change",
+    all: "reminder.changeAll",
+  },
   remove: {
     open: "reminder.removeTitle",
     done: "reminder.removed",
     act: "reminder.remove",
+    all: "reminder.removeAll",
     keep: "reminder.keep",
   },
   title: "message.reminder",
@@ -122,7 +141,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   if (action !== "remove") add(texts.next, next);
   // A task stays in its own conversation, wherever it is changed.
   if (action === "create")
-    add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
+    add("scheduled.previewScope", labelled("strong", "is-shared", "scheduled.previewScopeValue"));
   return rows;
 }
 
@@ -143,7 +162,10 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
   const add = (className: string, key: string, act: typeof createScheduledDraftFromMessage) => {
     const button = labelled("button", className, key);
     button.type = "button";
-    button.addEventListener("click", () => void act({ sessionId, messageId, button, done }));
+    button.addEventListener("click", ({ detail }) => {
+      // The card has shrunk after the first click of a double click, and the next one may be under the pointer.
+      if (detail < 2) void act({ sessionId, messageId, button, done, isAgents });
+    });
     actions.append(button);
   };
   if (!preview.isLate) add("btn btn-main button-primary", texts[action].act, createScheduledDraftFromMessage);

@@ -1,9 +1,11 @@
 import type { ListedTask } from "../../../shared/channels/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { client, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { loadNewestPage } from "../chrome/conversation-pages.ts";
 import { whileShown } from "../chrome/switches.ts";
 import { messageListOf, renderConversation, scheduleInWords, timeInWords } from "../view/index.ts";
+import { arrangeScheduledDrafts } from "./draft-groups.ts";
 
 let isAsked = false;
 let isFollowing = false;
@@ -33,6 +35,8 @@ export function refreshTaskCards(): void {
     if (!answer?.ok) return;
     const tasks = new Map(answer.tasks.map((task) => [task.id, task]));
     for (const card of cards) showStanding(card, tasks.get(card.dataset.taskId ?? ""));
+    for (const list of distinct([...cards].map((card) => card.closest<HTMLElement>(".messages"))))
+      if (list) arrangeScheduledDrafts(list);
   });
 }
 

@@ -128,6 +128,7 @@ export async function start(): Promise<void> {
       card.textContent = String(message.content);
       view.messageListOf("s")?.insertBefore(card, before);
     },
+    arrangeScheduledDrafts: () => undefined,
   });
   view.initMessageUi();
   runtimeStore.subscribeRuntime(() => view.renderRuntimeForSession(store.get("activeSessionId") ?? ""));

@@ -29,5 +29,5 @@ export async function startPage(): Promise<void> {
   await initI18n();
   initConversation({ ...articles, patchLiveToolClocks });
   wireMessageIpc();
-  initDiffPanel();
+  initDiffPanel(() => document.body.setAttribute("data-versions", ""));
 }
