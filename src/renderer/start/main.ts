@@ -74,7 +74,7 @@ const start: Step[] = [
     name: "program installs",
     run: () => initRuntimePackProgress(() => page.settings?.openSettingsPage("runtime")),
   },
-  { name: "file changes", run: initDiffPanel },
+  { name: "file changes", run: () => initDiffPanel(() => page.tree?.showVersions()) },
   {
     name: "find bar",
     run: () => {

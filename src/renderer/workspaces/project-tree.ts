@@ -37,6 +37,8 @@ export interface ProjectTree {
   touchSessionUsage(sessionId: string, time?: number | string): boolean;
   /** Unfolds a workspace. */
   expandProjectGroup(projectId: string): void;
+  /** Of the workspace on screen. */
+  showVersions(): void;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<void>;
   /** Undefined when the conversation on screen is the one that the person has asked for. */
@@ -127,6 +129,10 @@ export function initProjectTree(page: TreePage): ProjectTree {
       return true;
     },
     expandProjectGroup: context.expandProjectGroup,
+    showVersions() {
+      const shown = store.get("projects").find(({ id }) => id === store.get("activeProjectId"));
+      if (shown) showWorkspaceVersionDialog(shown);
+    },
     async createSession(projectId) {
       const project = store.get("projects").find(({ id }) => id === projectId);
       if (project) await createSession(context, project);

@@ -359,6 +359,18 @@ test("what could not be taken back stays, with the reason", async () => {
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
+  // Once more would change nothing for one of them, until the file itself has changed.
+  await page.locator("#diffToggleBtn").click();
+  const buttons = () => textsOf('[data-file-path="/ws/edited.md"] .btn:not([hidden])');
+  expect(await textsOf(".diff-file-reason:not([hidden])")).toEqual([expect.stringContaining("Edited since")]);
+  expect(await buttons()).toEqual(["Versions", "Accept"]);
+  await press("Versions");
+  expect(await page.locator("body").getAttribute("data-versions")).toBe("");
+  await inPage(({ main }) => {
+    main.answers.foreseeReject = () => ({ ok: true, results: [{ filePath: "/ws/edited.md", ok: true }] });
+    dispatchEvent(new Event("focus"));
+  });
+  await expect.poll(buttons).toEqual(["Reject", "Accept"]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);
 });

@@ -6,7 +6,7 @@ import { el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../.
 import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
-import { acceptFileChange, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, refusalOf, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -14,14 +14,23 @@ const STATUS_TEXTS = {
   deleted: "diff.fileDeleted",
 } as const;
 
+/** Why a file stays as it is, where pressing "Reject" once more would change nothing. */
+const LASTING_REASONS: Readonly<Record<string, string>> = {
+  FILE_CHANGED_SINCE: "diff.staysChangedSince",
+  FILE_TOO_LARGE: "diff.staysTooLarge",
+  EARLIER_CONTENT_UNKNOWN: "diff.staysTooLate",
+};
+
 export interface DiffCard {
   readonly entry: FileDiff;
   readonly element: HTMLElement;
   isOpen(): boolean;
+  /** Says whether the file could be taken back, as far as that was tried. */
+  tellRefusal(): void;
 }
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
-export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
+export function createDiffCard(entry: FileDiff, startsOpen: boolean, showVersions: () => void): DiffCard {
   const { filePath, fileName, status, stats } = entry;
   const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
@@ -57,7 +66,18 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
     accept.disabled = false;
     reject.disabled = false;
   });
-  actions.append(reject, accept);
+  const versions = el("button", "btn", { type: "button", textContent: t("diff.versions") });
+  versions.addEventListener("click", showVersions);
+  actions.append(versions, reject, accept);
+  const reason = el("p", "diff-file-reason");
+  const tellRefusal = () => {
+    const text = LASTING_REASONS[refusalOf(entry)];
+    reason.textContent = text ? t(text) : "";
+    reason.hidden = !text;
+    versions.hidden = !text;
+    reject.hidden = Boolean(text);
+  };
+  tellRefusal();
 
   const hasMoved = entry.movedTo !== undefined || entry.movedFrom !== undefined;
   const header = el("div", `diff-file-header${hasMoved ? " is-moved" : ""}`);
@@ -70,9 +90,9 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
     actions,
   );
   const element = el("div", "diff-file", { "data-file-path": filePath });
-  element.append(header, content);
+  element.append(header, reason, content);
   show(startsOpen);
-  return { entry, element, isOpen: () => content.hidden !== true };
+  return { entry, element, isOpen: () => content.hidden !== true, tellRefusal };
 }
 
 /** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */

@@ -5,12 +5,12 @@ import { runtimeStore } from "../runtime.ts";
 import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { createDiffGroups } from "./diff-groups.ts";
-import { acceptFileChange, loadOpenChanges, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, loadOpenChanges, rejectFileChanges, reviewRefusals } from "./review.ts";
 
 const MANY_FILES = 50;
 
 /** Builds the panel of changed files above the composer. It shows itself while the active conversation has any. */
-export function initDiffPanel(): void {
+export function initDiffPanel(showVersions: () => void): void {
   const panel = pageElement("diffPanel", HTMLElement);
   const list = el("div", "diff-list", { id: "diffList" });
   // Unfolded, it would leave a small window one line of the answer.
@@ -37,9 +37,11 @@ export function initDiffPanel(): void {
         createDiffCard(
           entry,
           cards.some((card) => isSameFile(card.entry, entry) && card.isOpen()),
+          showVersions,
         )
       );
     });
+    for (const card of cards) card.tellRefusal();
     list.replaceChildren(...arrange(cards));
     panel.hidden = cards.length === 0;
     header.update(cards.length);
@@ -57,8 +59,13 @@ export function initDiffPanel(): void {
   // After a start, the changes are known before the messages by which their tasks are called.
   header.toggle.addEventListener("click", () => render());
   store.on("activeSessionId", showConversation);
-  // Whoever comes back may have committed something.
-  addEventListener("focus", load);
+  // Whoever comes back may have committed something, or have brought a file back to what it was.
+  const lookAgain = () => {
+    load();
+    void reviewRefusals(store.get("activeSessionId") ?? "");
+  };
+  addEventListener("focus", lookAgain);
+  addEventListener("workspace-version-changed", lookAgain);
   // The end of a turn may tell of a thousand files, one after another.
   let waiting: ReturnType<typeof setTimeout> | undefined;
   onDiffEntriesChange((sessionId) => {

@@ -1,4 +1,5 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
@@ -19,6 +20,7 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
     return;
   }
   changeList.add(entry);
+  refusals.delete(fileKey(entry));
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
     if (inline.toolId === entry.toolId && inline.filePath === entry.filePath)
       showInlineDiff(sessionId, inline);
@@ -100,13 +102,13 @@ export async function rejectFileChanges(
   const foreseeing = client.foreseeReject(sessionId, filePaths, turnId);
   const foreseen = await resultsOf(foreseeing);
   if (foreseen.every(({ ok }) => !ok)) {
-    tellOutcome(entries, foreseen);
+    tellOutcome(entries, foreseen, turnId);
     return;
   }
   const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
   if (!(await confirmReject(entries, foreseen, { changes, latest, unclear, name }))) return;
   // What has gone the main process has told of.
-  tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)));
+  tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)), turnId);
 }
 
 function failed(error: unknown) {
@@ -144,13 +146,57 @@ const NOTICES = {
 };
 
 /** Whoever pressed "Reject" to be rid of the question looks for the file next. */
-function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
+function tellOutcome(
+  entries: readonly FileDiff[],
+  results: readonly RevertedFile[],
+  turnId: string | null,
+): void {
+  keepRefusals(entries, results, turnId);
   const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
   for (const entry of entries) if (unknown.includes(entry.filePath)) drop(entry, false);
   const good = new Set(Object.values(NOTICES));
   for (const [text, files] of outcomesOf(entries, results, NOTICES))
     showToast(tellOf(text, files), good.has(text) ? "info" : "warning");
   tellStaged(entries, results);
+}
+
+interface Refusal {
+  readonly entry: FileDiff;
+  readonly turnId: string | null;
+  readonly error: string;
+}
+
+/** What "Reject" has left as it is, by conversation and file, as long as it would do so again. */
+const refusals = new Map<string, Refusal>();
+const fileKey = ({ sessionId, filePath }: FileDiff): string => JSON.stringify([sessionId, filePath]);
+
+export const refusalOf = (entry: FileDiff): string => refusals.get(fileKey(entry))?.error ?? "";
+
+function keepRefusals(
+  entries: readonly FileDiff[],
+  results: readonly RevertedFile[],
+  turnId: string | null,
+): void {
+  for (const entry of entries) {
+    const result = results.find(({ filePath }) => filePath === entry.filePath);
+    if (result?.ok === false) refusals.set(fileKey(entry), { entry, turnId, error: result.error ?? "" });
+    else refusals.delete(fileKey(entry));
+  }
+  for (const sessionId of distinct(entries.map((entry) => entry.sessionId))) announceDiffEntries(sessionId);
+}
+
+/** Asks whether they could go back by now: the file may have been brought back to what it was. */
+export async function reviewRefusals(sessionId: string): Promise<void> {
+  const open = new Set(changeList.open(sessionId).map(fileKey));
+  for (const [key, { entry, turnId }] of [...refusals]) {
+    if (entry.sessionId !== sessionId) continue;
+    if (!open.has(key)) {
+      refusals.delete(key);
+      continue;
+    }
+    const answer = await client.foreseeReject(sessionId, [entry.filePath], turnId).catch(failed);
+    if ("results" in answer) keepRefusals([entry], answer.results, turnId);
+  }
 }
 
 function drop(entry: FileDiff, isTakenBack: boolean): void {
