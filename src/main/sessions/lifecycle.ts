@@ -2,7 +2,7 @@ import type { SessionSummary } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { deletedSessionsPath } from "../config/index.ts";
 import { normalizeSessionPermissionMode } from "../preferences/index.ts";
-import { defaultSessionTitle } from "./default-title.ts";
+import { defaultSessionTitle, isDefaultTitle } from "./default-title.ts";
 import { discardConversation, discardEngineSessions } from "./discard.ts";
 import type { SessionContext } from "./session-context.ts";
 import { createSession, cutTitle, type SessionRecord, touch } from "./session-record.ts";
@@ -155,7 +155,7 @@ function summarize(session: SessionRecord): SessionSummary {
   const permissionModeId = choice.kind === "mode" ? choice.modeId : null;
   return {
     id: session.id,
-    title: session.title,
+    title: isDefaultTitle(session.title) ? defaultSessionTitle() : session.title,
     createdAt: session.createdAt,
     updatedAt: session.updatedAt,
     messageCount: session.messageCount,

@@ -263,6 +263,9 @@ describe("conversations", () => {
       titleAfter(say, rename, answer),
     ];
     expect(titles).toEqual(["Plan my garden", "Plan my garden", "Beds and bushes", "Mine"]);
+    // Made before the language was changed.
+    const { id } = manager.create("p", "新对话");
+    expect(manager.listForProject("p").find((listed) => listed.id === id)?.title).toBe("New conversation");
   });
 
   it("stay deleted", () => {

@@ -1,5 +1,6 @@
 import {
   initConversation,
+  refreshStateLight,
   refreshWorkbenchEmptyForActiveSession,
   updateTopbarTitles,
   wireMessageIpc,
@@ -12,8 +13,14 @@ export function wireConversations(page: Page): void {
   initConversation({ ...turnArticles, patchLiveToolClocks });
   wireMessageIpc();
   askBeforeClosing(runtimeStore.anySessionRunning);
+  /** A conversation that nobody has named is called in the language of the page. */
+  const callUnnamedAnew = async () => {
+    await refreshStateLight();
+    page.tree?.renderProjectTree();
+  };
   page.afterLanguageChange.push(
     { name: "title", run: updateTopbarTitles },
+    { name: "unnamed conversations", run: callUnnamedAnew, background: true },
     { name: "empty conversation", run: refreshWorkbenchEmptyForActiveSession },
   );
 }
