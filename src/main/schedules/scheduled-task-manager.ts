@@ -66,6 +66,10 @@ export class ScheduledTaskManager {
       ),
   };
 
+  userWrote(sessionId: string): void {
+    this.#runs.userWrote(sessionId);
+  }
+
   importLegacy(file: string): void {
     const owner = this.#context.resolvePrincipal();
     if (owner) this.#book.importLegacy(file, owner);

@@ -328,6 +328,10 @@ it.each([
     expect(told()).toHaveLength(isTold ? 1 : 0);
     if (how === "a quit")
       expect(listed()?.lastRun).toMatchObject({ status: "interrupted", error: facts.errorCode });
+    scheduler.userWrote("elsewhere");
+    expect(told()).toHaveLength(isTold ? 1 : 0);
+    scheduler.userWrote(listed()?.sessionId ?? "");
+    expect(told()).toEqual([]);
   },
 );
 

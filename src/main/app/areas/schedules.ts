@@ -1,3 +1,4 @@
+import { readTaskPrompt } from "../../../shared/conversation/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
@@ -152,6 +153,10 @@ export function wireScheduledRuns(
     for (const { type, payload } of events)
       if (type === "assistant.final" && payload.scheduledDraft?.taskId)
         close(sessionId, payload.scheduledDraft.taskId, "replaced");
+  });
+  app.eventBus.addObserver((sessionId, events) => {
+    for (const { type, payload } of events)
+      if (type === "user.committed" && !readTaskPrompt(payload.text)) scheduler.userWrote(sessionId);
   });
   app.service.onPrincipalChange(() => scheduler.handlePrincipalChange());
   lifeCycle.when("wired", "earlier scheduled tasks", () => scheduler.importLegacy(scheduledTasksPath()));

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { localTimeOf, nextRunAfterNow } from "../../../shared/calendar/index.ts";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
-import { errorMessage, getLogger, reportStartupProblem } from "../../base/index.ts";
+import { errorMessage, getLogger, reportStartupProblem, resolveStartupProblem } from "../../base/index.ts";
 import type { TaskBook } from "../task-book.ts";
 import { isoOf } from "../texts.ts";
 import type { SchedulerContext } from "../types.ts";
@@ -35,6 +35,8 @@ export class Runs {
   readonly #inHand = new Set<string>();
   /** Runs that were let out of their queue, and have not reached the engine yet. */
   readonly #starting = new Set<string>();
+  /** Runs of an earlier start that the user was told of as cut off. */
+  readonly #cutOff = new Map<string, Pick<ScheduledTaskRun, "taskId" | "sessionId">>();
 
   /** `onRoom` is called when another run may have become possible. */
   constructor(book: TaskBook, context: SchedulerContext, onRoom: () => void) {
@@ -92,6 +94,7 @@ export class Runs {
   finish(run: ScheduledTaskRun, end: RunEnd): void {
     this.#starting.delete(run.id);
     this.#book.saveRun(ended(run, end, this.#context.now()));
+    if (end.status === "succeeded") this.#settleCutOff(({ taskId }) => taskId === run.taskId);
     this.#onRoom();
   }
 
@@ -135,7 +138,7 @@ export class Runs {
   }
 
   /** For a run of an earlier start. The user waits for its time, as for that of a reminder, and not for an answer. */
-  #tellCutOff(task: ScheduledTask | null, { id, leaseOwner }: ScheduledTaskRun): void {
+  #tellCutOff(task: ScheduledTask | null, { id, sessionId, leaseOwner }: ScheduledTaskRun): void {
     if (!task || leaseOwner === this.#leaseOwner) return;
     const { title, reminds, schedule, nextRunAt } = task;
     // A single date keeps its time as the next run.
@@ -144,6 +147,21 @@ export class Runs {
     const reason = "The application closed during the run.";
     const code = reminds ? "REMINDER_CUT_OFF" : "SCHEDULED_RUN_CUT_OFF";
     reportStartupProblem({ code, params: { task: title }, file: id, reason });
+    // What nobody was reminded of stays told until the user closes it.
+    if (!reminds) this.#cutOff.set(id, { taskId: task.id, sessionId });
+  }
+
+  /** The user goes on in the conversation, where they see how far the run came. */
+  userWrote(sessionId: string): void {
+    this.#settleCutOff((run) => run.sessionId === sessionId);
+  }
+
+  #settleCutOff(isSettled: (run: Pick<ScheduledTaskRun, "taskId" | "sessionId">) => boolean): void {
+    for (const [id, run] of this.#cutOff)
+      if (isSettled(run)) {
+        this.#cutOff.delete(id);
+        resolveStartupProblem({ code: "SCHEDULED_RUN_CUT_OFF", file: id });
+      }
   }
 
   async #send(

@@ -260,6 +260,8 @@ test("an end is told once and never for a replay, and marks a conversation out o
   expect(store.getSessionAttention("s")).toBeNull();
   store.markTaskEnd("s", false);
   store.markTaskEnd("other", false);
+  // An earlier end, recalled after a start.
+  store.markTaskEnd("s", true);
   expect([store.getSessionAttention("s"), store.getSessionAttention("other")]).toEqual(["failed", null]);
   push(event("turn.started", {}, "t2"));
   store.markTaskEnd("s", true);

@@ -175,7 +175,8 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     markTaskEnd(sessionId, ok) {
       const session = sessionOf(sessionId);
       if (sessionId === activeSessionId() || session.phase !== "idle") return;
-      session.attention = ok ? "done" : "failed";
+      // What is recalled after a start may have ended before something else that did not finish.
+      if (!ok || session.attention !== "failed") session.attention = ok ? "done" : "failed";
       notify();
     },
     clearSessionAttention(sessionId) {
