@@ -16,6 +16,7 @@ import {
 } from "./query-index.ts";
 import { saveDocumentText } from "./saved-text.ts";
 import { type Source, sourceOf } from "./sources.ts";
+import { tableOutline } from "./table-outline.ts";
 import type {
   DocumentTranslator,
   ExtractedDocuments,
@@ -135,54 +136,76 @@ async function extractAll(
 
   // Taking a text in, indexing it and building its prompt each get a round of the main loop.
   await nextRound();
-  const documentIndex = documents.length > 0 ? buildDocumentQueryIndex(documents.map(indexedText)) : null;
+  const shown = shownOf(documents);
   await nextRound();
-  const shares = sharesOf(documents.map(({ text }) => Buffer.byteLength(text)));
-  const shown = documents.map(({ text }, position) => beginningOf(text, shares[position] ?? 0));
-  const sections = documents.map((document, position) => documentSection(document, shown[position] ?? ""));
-  const partNotShown = (
-    { source, text, unread, savedPath }: ReadDocument,
-    position: number,
-  ): UnreadSource[] => {
-    const part = shown[position] ?? "";
-    if (unread) return [{ name: source.label }];
-    if (part.length === text.length) return [];
-    const [, lastPage] = [...part.matchAll(/^## Page (\d+)/gm)].at(-1) ?? [];
-    return [
-      {
-        name: source.label,
-        charsRead: part.length,
-        ...(lastPage && { lastPage: Number(lastPage) }),
-        ...(savedPath && { textPath: savedPath, nextLine: lineAfter(part, text) }),
-      },
-    ];
-  };
+  const documentIndex = shown.length > 0 ? buildDocumentQueryIndex(shown.map(indexedText)) : null;
+  await nextRound();
   return {
     ok: true,
-    text: [...sections, ...notices, ...failures].join("\n\n"),
+    text: [...shown.map(documentSection), ...notices, ...failures].join("\n\n"),
     documentIndex,
     documentIndexText: documentIndex ? formatDocumentQueryIndexForPrompt(documentIndex) : "",
     extractedPaths,
     keepOriginal: extractedPaths.length === 0,
     degraded: failures.length > 0 || documents.some((document) => document.unread),
-    unread: [...unread, ...documents.flatMap(partNotShown)],
+    unread: [...unread, ...shown.flatMap(partNotShown)],
   };
 }
 
-const indexedText = ({ source, text, savedPath }: ReadDocument): DocumentText => ({
+interface ShownDocument extends ReadDocument {
+  /** What the prompt holds of the text. */
+  readonly shown: string;
+  /** What that has before its first gap. */
+  readonly beginning: string;
+  readonly isOutline: boolean;
+}
+
+function shownOf(documents: readonly ReadDocument[]): ShownDocument[] {
+  const sizesOf = (texts: readonly string[]) => texts.map((text) => Buffer.byteLength(text));
+  const sizes = sizesOf(documents.map(({ text }) => text));
+  const shares = sharesOf(sizes);
+  const outlines = documents.map(({ text }, position) =>
+    shares[position] === sizes[position] ? null : tableOutline(text),
+  );
+  // What an outline leaves of its share goes to the other documents.
+  const room = sharesOf(sizesOf(documents.map(({ text }, position) => outlines[position]?.text ?? text)));
+  return documents.map((document, position) => {
+    const outline = outlines[position];
+    const shown = beginningOf(outline?.text ?? document.text, room[position] ?? 0);
+    return { ...document, shown, beginning: outline?.beginning ?? shown, isOutline: Boolean(outline) };
+  });
+}
+
+const indexedText = ({ source, text, savedPath, isOutline }: ShownDocument): DocumentText => ({
   label: source.label,
   path: source.path,
   textPath: savedPath,
-  text: firstUnits(text, MAX_INDEXED_CHARS),
+  text: isOutline ? text : firstUnits(text, MAX_INDEXED_CHARS),
+  isTable: isOutline,
 });
 
-function documentSection({ source, text, savedPath, unread }: ReadDocument, shown: string): string {
-  const isWhole = shown.length === text.length;
+function partNotShown({ source, text, unread, savedPath, beginning }: ShownDocument): UnreadSource[] {
+  if (unread) return [{ name: source.label }];
+  if (beginning.length === text.length) return [];
+  const [, lastPage] = [...beginning.matchAll(/^## Page (\d+)/gm)].at(-1) ?? [];
+  return [
+    {
+      name: source.label,
+      charsRead: beginning.length,
+      ...(lastPage && { lastPage: Number(lastPage) }),
+      ...(savedPath && { textPath: savedPath, nextLine: lineAfter(beginning, text) }),
+    },
+  ];
+}
+
+function documentSection(document: ShownDocument): string {
+  const { source, text, savedPath, unread, shown, beginning } = document;
+  const isWhole = beginning.length === text.length;
   const facts = [
     savedPath && `Whole text: ${savedPath}`,
     unread &&
       `Not read with certainty: ${unread}. Look at the file itself for that, or tell the user what could not be read.`,
-    !isWhole && shareNote(shown, text, savedPath || source.path),
+    !isWhole && shareNote(document),
   ];
   const end = isWhole ? "" : `\n\n[Content truncated, original length: ${text.length} characters]`;
   return section("Document", source, shown + end, facts.filter(Boolean) as string[]);
@@ -193,18 +216,25 @@ const lineAfter = (shown: string, text: string): number =>
   foldLongLines(shown).split("\n").length + (text[shown.length] === "\n" ? 1 : 0);
 
 /** A model that takes the beginning for the whole answers "it does not say". */
-function shareNote(shown: string, text: string, place: string): string {
-  const percent = Math.max(1, Math.floor((100 * shown.length) / text.length));
-  return [
-    `Shown here: only the first ${percent}% of the text.`,
-    `You have not seen the rest, which goes on at line ${lineAfter(shown, text)} of ${place}.`,
-    "Search that file for what the request is about, in the document's language and with several words for it (grep, or index_path and query_index of tovix_file_intelligence), and read the lines around each hit, before you answer and before you say that the document does not mention something.",
-    "For a summary, a review or a translation of the whole, read on there to its end.",
-    "Count and add up with a program that reads the source file whole.",
-    /^## Page \d/m.test(text) ? 'The page of a hit is named by the last line "## Page …" above it.' : "",
-  ]
-    .join(" ")
-    .trim();
+function shareNote({ source, text, savedPath, beginning, isOutline }: ShownDocument): string {
+  const place = savedPath || source.path;
+  const percent = Math.max(1, Math.floor((100 * beginning.length) / text.length));
+  const parts = isOutline
+    ? [
+        "Shown here: only how this table is built, with the first and the last rows of each long part.",
+        `You have not seen the rows between them, which stand in ${place} at the lines named there.`,
+        "Count, add up, compare, filter and look up with a program that reads the source file whole, not by what is shown.",
+        "For a summary, a review or a translation of what the rows say, read them there to the end.",
+      ]
+    : [
+        `Shown here: only the first ${percent}% of the text.`,
+        `You have not seen the rest, which goes on at line ${lineAfter(beginning, text)} of ${place}.`,
+        "Search that file for what the request is about, in the document's language and with several words for it (grep, or index_path and query_index of tovix_file_intelligence), and read the lines around each hit, before you answer and before you say that the document does not mention something.",
+        "For a summary, a review or a translation of the whole, read on there to its end.",
+        "Count and add up with a program that reads the source file whole.",
+        /^## Page \d/m.test(text) ? 'The page of a hit is named by the last line "## Page …" above it.' : "",
+      ];
+  return parts.join(" ").trim();
 }
 
 function section(

@@ -92,6 +92,34 @@ describe("the documents of a message", () => {
     expect(lines[Number(line) - 1]?.split(" ")).toContain(lastShown);
   });
 
+  test("that are long tables tell what is there, and leave their room to the others", async () => {
+    const rows = (count: number) =>
+      Array.from({ length: count }, (_, n) => `| 2026-07-01 | P${n} | ${n} |`).join("\n");
+    const sheet = (name: string, count: number) =>
+      `## Sheet: ${name}\n\n| Date | Part | Pieces |\n| --- | --- | --- |\n${rows(count)}`;
+    const book = [sheet("July", 5000), "[Hidden from the user: rows 7.]", sheet("Sums", 3)].join("\n\n");
+    const contract = "Clause. ".repeat(10_000);
+    const csv = `Export of Monday\nDate;Part\n${'2026-07-01;"a;b"\n'.repeat(9000)}2026-07-31;last`;
+    const { text, documentIndexText, unread } = await translate(
+      write("book.txt", book),
+      write("contract.txt", contract),
+      write("export.csv", csv),
+    );
+    expect(text).toContain(contract);
+    expect(text.length - contract.length).toBeLessThan(36_000);
+    for (const part of [/P0 .* P4999 .*Hidden .*## Sheet: Sums/s, /Export of Monday\nDate;Part.*31;last/s])
+      expect(text).toMatch(part);
+    const gap = /5001 rows with the head, of which (\d+) are not shown here: lines (\d+) to (\d+)/.exec(text);
+    const [, count, from, to] = (gap ?? []).map(Number) as [number, number, number, number];
+    const lines = readFileSync(/Whole text: (.*book.*)/.exec(text)?.[1] ?? "", "utf8").split("\n");
+    const left = lines.slice(from - 1, to);
+    expect(left).toHaveLength(count);
+    for (const line of left) if (text.includes(line)) throw new Error(`${line} is shown.`);
+    for (const line of [lines[from - 2], lines[to]]) expect(text).toContain(line);
+    expect(unread).toMatchObject([{ name: "book.txt", nextLine: from }, { name: "export.csv" }]);
+    expect(documentIndexText).toContain("Sheet: Sums");
+  });
+
   test("are as private as their files to all other conversations, whenever the user calls those so", async () => {
     const [pay, plan] = [write("Private/pay.csv", "Weber;4200"), write("plan.csv", "May;1")];
     for (const [sessionId, file] of Object.entries({ s1: pay, s2: plan })) {

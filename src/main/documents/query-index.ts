@@ -25,6 +25,8 @@ export interface DocumentText {
   /** Where the whole text is kept. */
   readonly textPath?: string;
   readonly text: string;
+  /** Its rows make no passages: each sheet is one. */
+  readonly isTable?: boolean;
 }
 
 type Range = readonly [start: number, end: number];
@@ -32,22 +34,23 @@ type Range = readonly [start: number, end: number];
 export function buildDocumentQueryIndex(texts: readonly DocumentText[]): DocumentQueryIndex {
   const named = texts
     .filter(({ text }) => text.trim())
-    .map(({ label, path, textPath, text }, position) => {
+    .map(({ label, path, textPath, text, isTable = false }, position) => {
       const id = `doc${position + 1}`;
-      return { id, label: label || path || id, path, ...(textPath && { textPath }), text };
+      return { id, label: label || path || id, path, ...(textPath && { textPath }), text, isTable };
     });
   return {
     schemaVersion: 1,
-    documents: named.map(({ text, ...document }) => ({ ...document, charLength: text.length })),
-    chunks: named.flatMap(({ id, label, text }) => chunksOf(id, label, text)),
+    documents: named.map(({ text, isTable: _, ...document }) => ({ ...document, charLength: text.length })),
+    chunks: named.flatMap(({ id, label, text, isTable }) => chunksOf(id, label, text, isTable)),
   };
 }
 
-function chunksOf(documentId: string, label: string, text: string): DocumentChunk[] {
+function chunksOf(documentId: string, label: string, text: string, isTable: boolean): DocumentChunk[] {
   const headings = [...text.matchAll(HEADING_MARKS)].map(({ index }) => index);
+  const starts = isTable && headings.length === 0 ? [0] : headings;
   const ranges =
-    headings.length > 1
-      ? headings.map((start, position): Range => [start, headings[position + 1] ?? text.length])
+    starts.length > 1 || isTable
+      ? starts.map((start, position): Range => [start, starts[position + 1] ?? text.length])
       : windowsOf(text);
   return ranges
     .filter((range) => text.slice(...range).trim())
