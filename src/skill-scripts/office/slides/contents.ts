@@ -22,6 +22,9 @@ export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
 export const GAP = 0.3;
 /** Above and below the text of a table's cell, in inches. */
 const CELL_MARGINS = 0.1;
+const LEAST_CHART_POINTS = 14;
+/** More are a table. */
+const MOST_VALUE_LABELS = 16;
 /** In inches for each point. A line of Chinese is taller by it than others. */
 const TALLER = 0.003;
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
@@ -65,7 +68,8 @@ const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly numb
   points ? [points, ...[25, 22, 20, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
 
 /** Around a chart. What the last row of a large room reads is not much smaller than the text. */
-const chartSizeFor = ({ points }: DeckLook): number => Math.max(14, Math.round(0.75 * (points ?? 0)));
+const chartSizeFor = ({ points }: DeckLook): number =>
+  Math.max(LEAST_CHART_POINTS, Math.round(0.75 * (points ?? 0)));
 
 export function addBullets(
   slide: Slide,
@@ -240,26 +244,72 @@ function numberFormatOf(values: readonly number[]): string {
   return `#,##0${decimals ? `.${"0".repeat(decimals)}` : ""}`;
 }
 
+/** Of a value with the blank to the next one, in heights of its letters. */
+function labelWidth(value: number, format: string): number {
+  const [code = ""] = format.split(";");
+  const places = /\.(0+)/.exec(code)?.[1]?.length ?? 0;
+  const digits = (code.endsWith("%") ? 100 * value : value).toLocaleString("en-US", {
+    minimumFractionDigits: places,
+    maximumFractionDigits: places,
+  });
+  const signs = [...(digits + code.replace(/[#0,.\\"]/g, ""))];
+  return signs.reduce((sum, sign) => sum + (/[,.\s]/.test(sign) ? 0.27 : 0.57 * textWidth(sign)), 0.25);
+}
+
+/**
+ * The size in which each value can be read: 460 beside 605 would become 460605, and one that reaches over a taller bar is
+ * lost in its colour. Undefined when there is no room for them.
+ */
+function valuePoints(chart: Chart, box: Box, format: string, most: number): number | undefined {
+  const { type, labels, series } = chart;
+  const sizes = Array.from({ length: most - LEAST_CHART_POINTS + 1 }, (_, less) => most - less);
+  // Lines have their axis beside them.
+  const place = (box.w * (type === "line" ? 0.87 : 0.95) * 72) / labels.length;
+  const bar = type === "line" ? 0 : place / (series.length + 0.6);
+  const all = series.flatMap(({ values }, index) =>
+    values.flatMap((value, label) =>
+      value === null ? [] : { value, x: label * place + index * bar, width: labelWidth(value, format) },
+    ),
+  );
+  if (type === "bar") return sizes.find((points) => points <= (box.h * 0.8 * 72) / all.length);
+  const values = all.map(({ value }) => value);
+  const height = (box.h * 0.7 * 72) / (Math.max(0, ...values) - Math.min(0, ...values));
+  const areClear = (one: (typeof all)[0], other: (typeof all)[0], points: number) => {
+    const distance = Math.abs(one.x - other.x);
+    const isTaller = one.value * other.value > 0 && Math.abs(other.value) > Math.abs(one.value);
+    const reach = (points * one.width) / 2 - (distance - bar / 2);
+    if (bar && isTaller && reach > points / 2) return false;
+    return (
+      distance >= (points * (one.width + other.width)) / 2 ||
+      Math.abs(one.value - other.value) * height >= points * 1.2
+    );
+  };
+  return sizes.find((points) =>
+    all.every((one) => all.every((other) => one === other || areClear(one, other, points))),
+  );
+}
+
 /** A real chart with its data, which the user can edit. */
 export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): void {
   const { accent, type } = look;
   const { labels, series, title, colours } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
   const values = series.flatMap((one) => one.values.filter((value) => value !== null));
-  const hasValueLabels = !isPie && values.length <= 16;
   const format = chart.format ?? numberFormatOf(values);
-  const lettersIn = (texts: readonly unknown[]) => Math.max(...texts.map((text) => textWidth(`${text}`)));
-  // For a label between its neighbours, and for a value with its separators on a bar.
-  const [row, place] = [(box.h / values.length) * 0.8, (box.w * 0.9) / labels.length];
-  const sizeIn = (width: number) => {
-    const most = Math.floor((chart.type === "bar" ? row : width / 0.52) * 72);
-    return Math.max(14, Math.min(chartSizeFor(look), most));
-  };
+  const labelPoints =
+    isPie || values.length > MOST_VALUE_LABELS
+      ? undefined
+      : valuePoints(chart, box, format, chartSizeFor(look));
+  const hasValueLabels = labelPoints !== undefined;
+  const widest = Math.max(...labels.map(textWidth));
+  const categoryPoints =
+    (chart.type === "bar" ? (box.h * 0.8) / values.length : (box.w * 0.9) / labels.length / widest / 0.52) *
+    72;
   const sizes = {
     title: chartSizeFor(look),
     legend: chartSizeFor(look),
-    dataLabel: sizeIn(place / (lettersIn(values) + 1) / (series.length + 0.6)),
-    catAxisLabel: sizeIn(place / lettersIn(labels)),
+    dataLabel: labelPoints ?? chartSizeFor(look),
+    catAxisLabel: Math.max(LEAST_CHART_POINTS, Math.min(chartSizeFor(look), Math.floor(categoryPoints))),
     valAxisLabel: chartSizeFor(look),
   };
   const lettering = Object.entries(sizes).flatMap(([part, fontSize]) => [

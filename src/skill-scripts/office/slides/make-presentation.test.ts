@@ -5,6 +5,16 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makePresentation } from "./make-presentation.ts";
 
+/** Null for a deck that is refused. */
+async function chartIn(slide: object): Promise<string | null> {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "d.json"), JSON.stringify({ slides: [slide], accent: "1F4E79" }));
+  const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx"] });
+  if (!JSON.parse(stdout).ok) return null;
+  const deck = await JSZip.loadAsync(readFileSync(path.join(cwd, "d.pptx")));
+  return (await deck.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "";
+}
+
 test.each([
   { what: "a bar", chart: { type: "column" }, expected: ["1F4E79", "C00000"] },
   { what: "a slice", chart: { type: "pie" }, expected: ["1F4E79", "C00000"] },
@@ -13,19 +23,42 @@ test.each([
     chart: { type: "line", series: [{ name: "Ours", values: [1, 2] }] },
     expected: ["C00000"],
   },
-  { what: "no point of a line", chart: { type: "line" }, expected: null },
+  { what: "no point of a line", chart: { type: "line" }, expected: undefined },
 ])("$what has a colour of its own", async ({ chart, expected }) => {
-  const cwd = scratchFolder();
   const usual = { labels: ["Others", "Ours"], series: [{ name: "2026", values: [1, 2] }] };
-  const slides = [{ title: "Lead", chart: { ...usual, ...chart, colours: { Ours: "#c00000" } } }];
-  writeFileSync(path.join(cwd, "d.json"), JSON.stringify({ slides, accent: "1F4E79" }));
-  const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx"] });
-  expect(JSON.parse(stdout).ok).toBe(expected !== null);
-  if (!expected) return;
-  const deck = await JSZip.loadAsync(readFileSync(path.join(cwd, "d.pptx")));
-  const drawn = (await deck.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "";
-  const ofPoints = drawn.match(/<c:dPt>.*?<\/c:dPt>/gs) ?? [drawn.slice(drawn.indexOf("<c:ser>"))];
-  expect(ofPoints.map((point) => /<a:solidFill>\s*<a:srgbClr val="(\w+)"/.exec(point)?.[1])).toEqual(
+  const drawn = await chartIn({ title: "Lead", chart: { ...usual, ...chart, colours: { Ours: "#c00000" } } });
+  const ofPoints =
+    drawn?.match(/<c:dPt>.*?<\/c:dPt>/gs) ?? (drawn ? [drawn.slice(drawn.indexOf("<c:ser>"))] : undefined);
+  expect(ofPoints?.map((point) => /<a:solidFill>\s*<a:srgbClr val="(\w+)"/.exec(point)?.[1])).toEqual(
     expected,
   );
+});
+
+const SALES = [11659, 7996, 2472, 1808, 1009, 460, 447, 107];
+test.each([
+  { what: "wide bars", values: SALES, growth: 1.3, areShown: true },
+  { what: "narrow bars", values: SALES, growth: 1.3, bullets: ["One"], areShown: false },
+  {
+    what: "narrow bars with short values",
+    values: [9, 5, 3, 2],
+    growth: 2,
+    bullets: ["One"],
+    areShown: true,
+  },
+  { what: "lines apart", values: [9, 8, 9, 7], growth: 2, type: "line", areShown: true },
+  { what: "lines that nearly meet", values: SALES, growth: 1.02, type: "line", areShown: false },
+])("the values of $what stand there only if each can be read", async (given) => {
+  const { values, growth, type = "column", bullets, areShown } = given;
+  const series = [1, growth].map((factor) => ({
+    name: `${factor}`,
+    values: values.map((value) => Math.round(value * factor)),
+  }));
+  const drawn = await chartIn({
+    title: "Sales",
+    bullets,
+    chart: { type, labels: values.map((_, index) => `P${index}`), series },
+  });
+  expect(/<c:showVal val="(\d)"/.exec(drawn ?? "")?.[1]).toBe(areShown ? "1" : "0");
+  const hidden = type === "column" && areShown ? "1" : "0";
+  expect(/<c:valAx>.*?<c:delete val="(\d)"/s.exec(drawn ?? "")?.[1]).toBe(hidden);
 });
