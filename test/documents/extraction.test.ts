@@ -846,7 +846,9 @@ test.skipIf(!resolveCjkFontPath())(
       "Forêt-noire, façon maison 42,00",
     ];
     const spanish = ["¿Podría pagar después del año?", "Jamón con melón 42,00"];
-    for (const lines of [french, spanish])
+    // English and German leave no sign of them here.
+    const plain = ["Votos que se admitirán por escrito", "en el salón del club, hasta el 15 de enero"];
+    for (const lines of [french, spanish, plain])
       expect(await extract("letter.png", pictureOf(lines))).toContain(lines.join("\n"));
   },
 );

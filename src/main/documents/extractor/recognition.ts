@@ -56,6 +56,11 @@ const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
 
 /** In percent. Scripts that the data does not know come out as nonsense. */
 const NONSENSE_CONFIDENCE = 61;
+/** In percent. Most printed words reach it in a language that the recogniser was told. */
+const DOUBTFUL_CONFIDENCE = 88;
+/** Of the words. An English or German page has fewer, and loses no time. */
+const MOST_DOUBTFUL = 0.04;
+const MOST_TRIED_LINES = 3;
 /** In percent. Below it hardly a word in Latin letters is right. Of single Chinese signs, many are right at 0. */
 const LEAST_WORD_CONFIDENCE = 50;
 /** In percent. On an Arabic page, only digits as in 12 reach it. */
@@ -424,17 +429,31 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
       } else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
     }
     const isLatin = preferred === LATIN_FIRST || preferred === GERMAN_FIRST;
-    if (isLatin && THEIR_SIGNS.test(best.lines.map(lineText).join()))
+    if (isLatin && (THEIR_SIGNS.test(best.lines.map(lineText).join()) || (await hidesTheirSigns(best))))
       best = withSurerWords(best, await readAs(FRENCH_AND_SPANISH, best.rotateRadians));
     if (isLatin && best.lines.some(hasNonsense))
       best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
     return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
   };
-  const readAlone = async (page: GreyPicture, bbox: Bbox) => {
-    await prepare(preferred, SINGLE_LINE, USUAL_DPI, false);
+  const readAlone = async (page: GreyPicture, bbox: Bbox, languages = preferred) => {
+    await prepare(languages, SINGLE_LINE, USUAL_DPI, false);
     const { data } = await worker.recognize(greymap(await pieceOf(page, bbox)), {}, { blocks: true });
     const lines = linesOf(data);
     return { text: lines.map(lineText).join(" "), confidence: meanConfidence(lines) };
+  };
+  /** "Rincón" comes out as "Rincon", and only the recogniser's doubt tells that a letter of it is unknown. */
+  const hidesTheirSigns = async ({ lines, upright, confidence: ofPage }: ReadPage): Promise<boolean> => {
+    if (ofPage < LEAST_CONFIDENCE) return false;
+    const words = lines.flatMap((line) => line.words).filter(isWordOfLetters);
+    if (words.filter(isDoubtful).length <= MOST_DOUBTFUL * words.length) return false;
+    const doubtful = lines.filter((line) =>
+      line.words.some((word) => isWordOfLetters(word) && isDoubtful(word)),
+    );
+    for (const { bbox } of doubtful.slice(0, MOST_TRIED_LINES)) {
+      const { text, confidence } = await readAlone(upright, bbox, FRENCH_AND_SPANISH);
+      if (confidence >= CLEAR_CONFIDENCE && THEIR_SIGNS.test(text)) return true;
+    }
+    return false;
   };
   return { recognize, readAlone, findTurn };
 }
@@ -486,6 +505,9 @@ function withSurerWords(page: ReadPage, other: ReadPage): ReadPage {
   }));
   return { ...page, lines };
 }
+
+const isWordOfLetters = ({ text }: ReadWord): boolean => /^[^\p{N}]*\p{sc=Latin}{3}[^\p{N}]*$/u.test(text);
+const isDoubtful = ({ confidence }: ReadWord): boolean => confidence < DOUBTFUL_CONFIDENCE;
 
 /** Of words in another script. */
 const hasNonsense = ({ words }: TextLine): boolean =>
