@@ -366,10 +366,11 @@ test("the model learns once, beside what it reads next, that a file has changed 
     await run(...next, meanwhile, seconds);
     expect(await ask(), what).toEqual(told);
     // Only the model knows whether the command writes to the file.
-    expect(note.includes("it or the user has"), what).toBe(what === "saved during a long command");
+    const isFromCommand = ["saved during a long command", "made anew by a build"].includes(what);
+    expect(note.includes("it or the user has"), what).toBe(isFromCommand);
     save("lamp,25");
     await run("glob", {});
-    const isTold = told.length > 0 && what !== "saved during a long command";
+    const isTold = told.length > 0 && !isFromCommand;
     expect(await ask(), what).toEqual(isTold ? told : [...told, 3]);
   }
 

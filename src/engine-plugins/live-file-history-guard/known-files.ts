@@ -57,7 +57,13 @@ const memories = new RecentlyUsed(128, () => ({
 }));
 
 /** By call. One that was stopped stays until it is forgotten. */
-const running = new RecentlyUsed<{ args?: unknown; before: LiveFiles }>(32, () => ({ before: new Map() }));
+const running = new RecentlyUsed<{
+  args?: unknown;
+  /** What the call opens, as far as its words tell. */
+  before: LiveFiles;
+  /** What else is known. A name may stand in a variable, and a build names nothing that it makes. */
+  others: LiveFiles;
+}>(32, () => ({ before: new Map(), others: new Map() }));
 
 /** Answers what the call opens. Without `args` for a command whose permission card has been answered: it begins then. */
 export async function callBegins(
@@ -66,13 +72,15 @@ export async function callBegins(
   args: unknown = running.use(call.callID).args,
 ): Promise<LiveFiles> {
   const before = await filesOpenedBy(call, directory, args);
-  Object.assign(running.use(call.callID), { args, before });
+  const known = [...memories.use(call.sessionID).files.keys()].filter((file) => !before.has(file));
+  const others = isFileWritingTool(call.tool) ? new Map() : await liveFiles(known.slice(-MOST_FILES));
+  Object.assign(running.use(call.callID), { args, before, others });
   return before;
 }
 
 /** Answers what has changed since the call began of what it opens. */
 export async function callEnds(call: CallIdentity, directory: string, args: unknown): Promise<LiveFiles> {
-  const { before } = running.use(call.callID);
+  const { before, others } = running.use(call.callID);
   const { files } = memories.use(call.sessionID);
   const opened = await takeUp(call, directory, args, (live, file) => {
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
@@ -84,6 +92,12 @@ export async function callEnds(call: CallIdentity, directory: string, args: unkn
     if (!known || opened.has(file)) continue;
     if (await hasJustGone(file)) files.delete(file);
     else files.set(file, { ...known, hasChangedInCall: true });
+  }
+  for (const [file, { content }] of others) {
+    const known = files.get(file);
+    const now = (await liveFile(file))?.content;
+    if (!known || opened.has(file) || now === content || now === known.content) continue;
+    files.set(file, { ...known, content: known.content ?? content, at: Date.now(), hasChangedInCall: true });
   }
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
   await noteOwnChanges(before, changed, directory);
@@ -212,12 +226,13 @@ async function filesOpenedBy(
   const isWriting = isFileWritingTool(tool);
   const named = isWriting ? targetPaths(args, directory) : await filesNamedIn(args, directory);
   const scripts = isWriting ? [] : named.flatMap((file) => writings.get(file) ?? []);
-  const opened = new Map<string, LiveFile>();
-  for (const file of distinct([...named, ...(await filesNamedIn(scripts, directory))])) {
-    const live = await liveFile(file);
-    if (live) opened.set(file, live);
-  }
-  return opened;
+  return await liveFiles(distinct([...named, ...(await filesNamedIn(scripts, directory))]));
+}
+
+/** Those that are there. */
+async function liveFiles(files: readonly string[]): Promise<LiveFiles> {
+  const found = await Promise.all(files.map(async (file) => [file, await liveFile(file)] as const));
+  return new Map(found.flatMap(([file, live]) => (live ? [[file, live]] : [])));
 }
 
 /** The application renews the files in its own folder, and nobody else changes the assistant's scratch files. */
