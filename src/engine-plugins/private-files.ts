@@ -16,7 +16,8 @@ const KEPT_PRIVATE =
   `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
   "nor the saved versions and indexes, which hold it too. " +
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first. " +
-  "To open one file alone of a private folder, they attach it to a message: that holds for this conversation.";
+  "To open one file alone of a private folder, they attach it to a message: that holds for this conversation. " +
+  "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
