@@ -10,7 +10,6 @@ import type { VersionFiles } from "./found-files.ts";
 import { isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { Review } from "./review.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
@@ -24,7 +23,6 @@ interface Parts {
   readonly beforeJobs: BeforeJobs;
   readonly versions: VersionFiles;
   readonly order: CommandOrder;
-  readonly review: Pick<Review, "endCommitted">;
 }
 
 /** What each command does, from its start to its end. */
@@ -93,11 +91,6 @@ export class CommandChanges {
             const isPossible = ran.includes(command) && mayHaveMade(command, location);
             return isPossible && (isWorkOf(turnId, ran, location) || null);
           },
-        })
-        .then(async (unclear) => {
-          // The user may look before the turn ends, and would take back what a colleague has pushed.
-          await this.#parts.review.endCommitted(sessionId, turnId);
-          return unclear;
         })
         .catch((error) => {
           log.warn("the changes of a command are not recorded: %s", errorMessage(error));

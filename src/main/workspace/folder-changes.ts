@@ -208,7 +208,10 @@ export class FolderChanges {
     // Somebody else has given it another name: to bring it back under the old one would leave two.
     const changed = differing.filter(({ change }) => {
       const place = places.get(change);
-      return !place || hasMovedTo(place);
+      if (place !== null) return !place || hasMovedTo(place);
+      this.#parts.records.drop(sessionId, change);
+      this.#parts.records.tell(sessionId, change, { isBack: true });
+      return false;
     });
     const present = changed.map(({ change, after }) => ({ change, ...presentIn(folder, change, after) }));
     // What is in a stash comes back with it.
@@ -233,25 +236,29 @@ export class FolderChanges {
     }
   }
 
-  /** The new places of files that are gone, which hold what the turn had left in them. */
+  /** The new places of files that are gone, which hold what the turn had left in them. Null where git has taken one away. */
   async #findElsewhere(
     folder: string,
     { baseline }: Pick<EndedWork, "baseline">,
     gone: readonly Change[],
-  ): Promise<ReadonlyMap<Change, string>> {
+  ): Promise<ReadonlyMap<Change, string | null>> {
     const { revisionId, capturedAt = 0 } = (gone.length > 0 && baseline()) || {};
     if (!revisionId) return new Map();
     const different = await this.#parts.versions.touchedSince(folder, revisionId, { capturedAt });
     const added = different.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path)));
-    const found = gone.flatMap((change) => {
+    const brought = new Set(
+      different.flatMap((file) => (file.inGit === "brought" ? path.join(folder, file.path) : [])),
+    );
+    const found = gone.flatMap((change): [Change, string | null][] => {
       const { location, entry } = change;
+      if (brought.has(location)) return [[change, null]];
       const place = added.find(
         (one) =>
           // Its folder has another name, or it has.
           (path.basename(one) === path.basename(location) || path.dirname(one) === path.dirname(location)) &&
           digestOf(contentIfReadable(one)) === entry.digest,
       );
-      return place ? [[change, place] as const] : [];
+      return place ? [[change, place]] : [];
     });
     return new Map(found);
   }

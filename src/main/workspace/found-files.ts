@@ -178,7 +178,7 @@ export async function findChangedFiles(
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
-    if (!isUnknown(location)) continue;
+    if (!isUnknown(location) || file.inGit === "brought") continue;
     // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
     // both places: half of a move that is taken back leaves the user with two files, or with none.
     const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
@@ -209,9 +209,9 @@ export async function findChangedFiles(
     .slice(0, COMPARED_FILES)
     .map((file) => file.path);
   const again = different
-    .filter(({ path: file, isKept }) => isKept && isRecorded(path.join(folder, file)))
+    .filter(({ path: file, movedTo }) => !movedTo && isRecorded(path.join(folder, file)))
     .slice(0, COMPARED_FILES);
-  const read = [...compared, ...again.map((file) => file.path)];
+  const read = [...compared, ...again.flatMap((file) => (file.isKept ? file.path : []))];
   const earlier = await versions.readFiles(folder, revision, read).catch((error) => {
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();

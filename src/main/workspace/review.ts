@@ -127,7 +127,7 @@ export class Review {
    * What git has is not up for review, be it committed or fetched: to take that back is a matter of its history. Nor is what
    * a file lacks for now, as after a stash. What the disk and git hold decides that anew each time.
    */
-  async endCommitted(sessionId: string, runningTurnId?: string): Promise<void> {
+  async endCommitted(sessionId: string): Promise<void> {
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const places = byPlace(this.#parts.records.of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
     const asked = [...places].flatMap(([place, changes]) => {
@@ -167,11 +167,7 @@ export class Review {
       places,
     );
     const present = new Set(this.#parts.records.of(sessionId).changes);
-    // What a turn that still runs does to the work of earlier ones shows at its end.
-    const isDue = ({ entry }: Change) => !runningTurnId || entry.turnId === runningTurnId;
-    const turned = all.filter(
-      (change) => isDue(change) && present.has(change) && isOpen(change) !== staying.has(change),
-    );
+    const turned = all.filter((change) => present.has(change) && isOpen(change) !== staying.has(change));
     for (const change of turned) {
       change.isSettled = !staying.has(change);
       this.#parts.records.tell(sessionId, change, { ...(change.isSettled && { isBack: true }) });

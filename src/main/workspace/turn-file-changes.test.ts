@@ -2243,12 +2243,35 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(committed);
   });
 
-  it("also while the assistant is still at work", async () => {
-    workBeside("2a Tell the desk.", committed);
-    await versions.captureBaseline(folder);
-    await run("bash", "t1", () => sh("$PULL; echo 1 > rota.md"));
-    expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["rota.md"]);
-  });
+  it.each([
+    ["a pull brings", "$PULL", "echo The key is in drawer 3. >> barriers.md", ["barriers.md", "rota.md"]],
+    ["another branch has", "git switch -q old", "true", ["rota.md"]],
+  ])(
+    "also what %s of files of every kind, while the assistant is at work and when its turn is taken back",
+    async (_, move, edit, own) => {
+      workBeside("2a Tell the desk.", committed);
+      const commit = "git add .; git commit -qm more";
+      sh(`$EARLIER; cd ../desk; printf 'a\\0' > seal.bin; echo 1 > phones.md; ${commit}; cd ../work; $PULL`);
+      sh(`$EARLIER; cd ../desk; git rm -q seal.bin; git mv phones.md desk.md; printf 'b\\0' > new.bin;
+      echo Ruud > barriers.md; sed -i 's/Runbook/Runbook of the quay/' runbook.md; ${commit}`);
+      const baseline = await versions.captureBaseline(folder);
+      const calls = (await run("move", "t1", () => sh(`${move}; echo 1 > rota.md`))).calls;
+      calls.push(...(await run("edit", "t1", () => sh(edit))).calls);
+      const open = () => changes.openChanges("s1").map(({ fileName, stats }) => [fileName, stats]);
+      const expected = own.map((name) => [name, { adds: 1, dels: 0 }]);
+      expect(open().sort()).toEqual(expected);
+      await changes.takeFolderChanges("s1", {
+        turnId: "t1",
+        baseline: () => baseline,
+        calls,
+        names: () => true,
+      });
+      expect(open().sort()).toEqual(expected);
+      const results = await changes.revertTurnChanges("s1", "t1", anywhere);
+      expect(results.map(({ ok }) => ok)).toEqual(own.map(() => true));
+      expect(sh("git status --short").toString()).toBe("");
+    },
+  );
 
   it.each(["while the assistant is at work", "after the answer"])(
     "also where it pulls before and after it writes there itself, and is taken back %s",
@@ -2270,6 +2293,45 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
       expect(read("runbook.md")).toBe(rows("# Runbook of the quay", "", "Tell the desk.", ...steps));
     },
   );
+
+  it("also in a file that has come with a pull of the same turn, and is pulled again", async () => {
+    workBeside("2a Tell the desk.", committed);
+    const push = (line: string) => sh(`cd ../desk; ${line}; git add .; git commit -qm more`);
+    await versions.captureBaseline(folder);
+    push("printf '# Vans\\nTyres are checked.\\nOn Mondays.\\n' > vans.md");
+    await run("first", "t1", () => sh("$PULL --rebase --autostash"));
+    write("t1", "vans.md", `${read("vans.md")}Van 3 is new.\n`);
+    push("sed -i 's/Tyres/Tyres and lights/' vans.md");
+    await run("second", "t1", () => sh("$PULL --rebase --autostash"));
+    expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 0 }]);
+    await changes.rejectChange("s1", at("vans.md"), anywhere);
+    expect(sh("git status --short").toString()).toBe("");
+  });
+
+  it("also where a colleague has given the file another name that the assistant has written to", async () => {
+    workBeside("2a Tell the desk.", committed);
+    await versions.captureBaseline(folder);
+    write("t1", "runbook.md", `${committed}Lock the gate.\n`);
+    sh("cd ../desk; git mv runbook.md quay.md; git commit -qam 3");
+    await run("pull", "t1", () => sh("$PULL --rebase --autostash"));
+    expect(changes.openChanges("s1").map(({ fileName, stats }) => [fileName, stats.adds])).toEqual([
+      ["quay.md", 1],
+    ]);
+    await changes.rejectChange("s1", at("quay.md"), anywhere);
+    expect(sh("git status --short").toString()).toBe("");
+  });
+
+  it("and stay where they meet the assistant's in a conflict, also once that is resolved", async () => {
+    workBeside("s/Stop the/Halt the/", committed);
+    await versions.captureBaseline(folder);
+    write("t1", "runbook.md", committed.replace("Stop the", "Empty the"));
+    await run("pull", "t1", () => sh("$PULL --rebase --autostash"));
+    for (const text of [read("runbook.md") ?? "", committed.replace("Stop the", "Halt and empty the")]) {
+      write("t1", "runbook.md", text);
+      await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+      expect(read("runbook.md")).toBe(text);
+    }
+  });
 
   it("also where an earlier task's line is open there, and the user has written another one since", async () => {
     workBeside("2a Tell the desk.", committed);

@@ -68,7 +68,7 @@ export class TurnFileChanges {
     this.#folders = folders;
     this.#tools = new ToolChanges({ records, others, review, beforeJobs });
     this.#commands = new CommandChanges({
-      ...{ records, makers, others, folders, beforeJobs, versions, order, review },
+      ...{ records, makers, others, folders, beforeJobs, versions, order },
     });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();

@@ -29,6 +29,9 @@ export async function othersWorkIn(
   { stood: found, after }: ChangedFile,
 ): Promise<OthersWork | undefined> {
   if (movedTo || !after || found === undefined) return undefined;
+  if (inGit === "brought") return { content: after };
+  // It has lines of both sides, and one of them may be the assistant's.
+  if (inGit === "conflict") return { content: undefined };
   const stood = found && withoutConflicts(found, after);
   if (found && !stood) return { content: undefined };
   if (inGit && stood) return stood === found ? undefined : { content: stood };
@@ -38,7 +41,7 @@ export async function othersWorkIn(
   const isCloser = (one: FileContent, other: FileContent) => distance(one, after) < distance(other, after);
   const withBrought = (begun: FileContent): FileContent =>
     brought.reduce<FileContent>((content, { before, after: made, isPulled }) => {
-      const merged = content && mergeTexts(before, content, made);
+      const merged = before ? content && mergeTexts(before, content, made) : (content ?? made);
       if (!merged || !isCloser(merged, content)) return content;
       // Blank lines and brackets are in every text: of what may not have come in at all, most has to be there.
       const gain = distance(content, after) - distance(merged, after);
@@ -55,7 +58,7 @@ export async function othersWorkIn(
   const content = isWhole ? merged : withEarlierLines(merged, after, await readEarlier());
   const isMixed = brought.some(
     ({ before, after: made, isPulled }) =>
-      isPulled && stood && isCloser(made, before) && !mergeTexts(before, stood, made),
+      isPulled && stood && before && isCloser(made, before) && !mergeTexts(before, stood, made),
   );
   // Both have written to the same lines, and somebody has put something else together.
   if (isMixed && !isSameContent(content, after)) return { content: undefined };

@@ -28,9 +28,13 @@ const RECORDS = [
 const RECENT = [...RECORDS, "--branches", "--remotes", "HEAD", "--"];
 
 const COMPARE_COMMITS = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
+/** Of a merge, what is in none of its sides. */
+const TOUCHED_BY_COMMITS = [
+  ...["diff-tree", "--stdin", "--root", "-r", "-c", "-z"],
+  ...["--no-renames", "--no-commit-id", "--name-only"],
+];
 /** How git notes a commit that was made in this repository, beside those that it only checked out. */
-const MADE_HERE =
-  /^\w+ (?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|squash|fixup|reword|edit)\))/;
+const MADE_HERE = /^(?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|squash|fixup|reword|edit)\))/;
 
 /** What git writes around the two sides of a conflict. */
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
@@ -60,12 +64,21 @@ type Content = Buffer | null | undefined;
 
 /** What git has done to a file. */
 export interface Brought {
-  /** It stands as the last commit has it, or as the two sides of a conflict that is to be resolved. */
-  readonly inGit?: "committed" | "conflict";
+  /**
+   * It stands as the last commit has it, or as the two sides of a conflict that is to be resolved. "brought" where it went from
+   * one commit to the other without anybody's writing, as by a pull or on another branch.
+   */
+  readonly inGit?: "committed" | "conflict" | "brought";
   /** What may have come into it, each as others had found the file and left it. Of what was pulled, the last commit tells. */
   readonly readMade?: () => Promise<
-    readonly (Record<"before" | "after", Buffer> & { readonly isPulled: boolean })[]
+    readonly { readonly before: Buffer | null; readonly after: Buffer; readonly isPulled: boolean }[]
   >;
+}
+
+/** A file that differs from how a turn has found it. */
+interface DifferingContent extends PresentContent {
+  /** Whether the turn has found the first of these contents there, and the other one stands there now. */
+  hasGone(from: string, to: string): Promise<boolean>;
 }
 
 /** The ids of a content before a change and after it. An empty one stands for no file. */
@@ -155,6 +168,8 @@ export class RepositoryCopies {
   readonly #live: string;
   readonly #folder: string;
   #all: Promise<Map<string, Set<string>>> | undefined;
+  #asked: string[] | undefined;
+  #reading: ReturnType<RepositoryCopies["read"]> | undefined;
 
   constructor(git: GitProgram, root: string, live = path.join(root, ".git")) {
     this.#git = git;
@@ -217,69 +232,107 @@ export class RepositoryCopies {
    * What others had made of these files by then, and the last commit lacked: it may have come in since, by a pull, a stash or
    * from a branch.
    */
-  async brought<Present extends PresentContent>(files: readonly Present[], since: number) {
+  async brought<Differing extends DifferingContent>(files: readonly Differing[], since: number) {
     // Git tells whole seconds.
     const then = Math.floor(since / 1000) - 1;
+    const tips = await this.#tips();
+    const madeHere = tips.flatMap(({ id, at, work }) => (at >= then && MADE_HERE.test(work) ? id : []));
     // Before the names, or git refuses a repository without a commit.
     const earlier = ["--ignore-missing", "--reverse", `--until=${then}`, `^HEAD@{${then}}`];
     // Also of a branch that is gone by now, but not of what others have on theirs.
-    const own = ["--branches", ...(await this.#latestTips()), "--"];
+    const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
-    const [commits, fetched, stashes] = await Promise.all([
-      this.#run(this.#live, ["log", ...earlier, ...RECORDS, ...own]).then(changesIn),
-      this.#fetchedSince(then),
+    const [commits, fetched, stashes, moved] = await Promise.all([
+      this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
+        changesIn,
+      ),
+      this.#fetchedSince(then, madeHere),
       this.#stashedSince(0, newest),
+      this.#movedFrom((tips.find(({ at }) => at <= then) ?? tips.at(-1))?.id, tips[0]?.id, madeHere),
     ]);
-    const names = files.flatMap(({ file }) => [`HEAD@{${then}}:${file}`, `HEAD:${file}`]);
+    const places = [`HEAD@{${then}}`, "HEAD", moved.kept];
+    const names = files.flatMap(({ file }) => places.map((commit) => `${commit}:${file}`));
     const heads = await this.#contentsIn(this.#live, names);
-    return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Present } & Brought> => {
-      const [former = "", last = ""] = heads.slice(2 * index, 2 * index + 2);
+    return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
+      const [former = "", last = "", kept = ""] = heads.slice(3 * index, 3 * index + 3);
+      const mayBeGits = former !== last && former === kept && !moved.touched.has(one.file);
+      if (mayBeGits && (await one.hasGone(former, last))) return { one, inGit: "brought" };
       const present = one.read();
-      if ((await idsOf(present)).includes(last)) return { one, inGit: "committed" };
       const made = [commits, fetched].flatMap((changes) => changes.get(one.file) ?? []);
+      const isCommitted = (await idsOf(present)).includes(last);
+      if (isCommitted && made.length === 0) return { one, inGit: "committed" };
       if (present?.includes("<<<<<<< ")) {
         const known = (await this.#allContents()).get(one.file) ?? new Set();
         if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
       }
       const isPulled = made.some(([, after]) => after === last);
       const pulled: Made[] = isPulled ? [[former, last]] : [];
-      const texts = [
-        ...pulled,
-        ...(stashes.get(one.file) ?? []).slice(0, MOST_MADE),
-        ...made.slice(-MOST_MADE),
-      ];
+      const stashed = isCommitted ? [] : (stashes.get(one.file) ?? []);
+      const texts = [...pulled, ...stashed.slice(0, MOST_MADE), ...made.slice(-MOST_MADE)];
       const readMade = async () => {
         const contents = await this.read(distinct(texts.flat()).filter(Boolean));
         return texts.flatMap(([from, to], index) => {
-          const [before, after] = [contents.get(from), contents.get(to)];
-          return before && after ? { before, after, isPulled: isPulled && index === 0 } : [];
+          const isFirst = isPulled && index === 0;
+          const before = isFirst && !from ? null : contents.get(from);
+          const after = contents.get(to);
+          return before !== undefined && after ? { before, after, isPulled: isFirst } : [];
         });
       };
       return texts.length === 0 ? { one } : { one, readMade };
     });
   }
 
+  /** The commits that were checked out, the latest first, each with when that was, in seconds, and what had led there. */
+  async #tips() {
+    const listed = ["log", "-g", "--no-show-signature", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"];
+    const entries = (await this.#run(this.#live, listed).catch(() => "")).split("\n");
+    return entries.flatMap((entry) => {
+      const [, id, at, work = ""] = /^(\w+) HEAD@\{(\d+)\} (.*)$/.exec(entry) ?? [];
+      return id ? { id, at: Number(at), work } : [];
+    });
+  }
+
+  /**
+   * What tells whether git alone has led a file from one commit to the other: those that were made here have `touched` others,
+   * and of the first commit, `kept` has what is not lost.
+   */
+  async #movedFrom(former = "HEAD", last = "HEAD", madeHere: readonly string[] = []) {
+    if (former === last) return { kept: "HEAD", touched: new Set<string>() };
+    const [base, touched] = await Promise.all([
+      this.#run(this.#live, ["merge-base", former, last]).catch(() => ""),
+      madeHere.length > 0 ? this.#run(this.#live, TOUCHED_BY_COMMITS, `${madeHere.join("\n")}\n`) : "",
+    ]);
+    const isWhole =
+      base.trim() === former ||
+      (await this.#run(this.#live, ["for-each-ref", "--count=1", `--contains=${former}`])) !== "";
+    return { kept: isWhole ? former : base.trim() || last, touched: new Set(touched.split("\0")) };
+  }
+
   /** What others have committed and servers have, whenever that was: a colleague may push while the assistant is at work. */
-  async #fetchedSince(then: number): Promise<ReadonlyMap<string, readonly Made[]>> {
+  async #fetchedSince(
+    then: number,
+    madeHere: readonly string[],
+  ): Promise<ReadonlyMap<string, readonly Made[]>> {
     const listed = ["rev-list", "--reverse", "--max-count=200", "--ignore-missing"];
-    const [commits, tips] = await Promise.all([
-      this.#run(this.#live, [...listed, "--remotes", "FETCH_HEAD", `^HEAD@{${then}}`, "--"]),
-      this.#run(this.#live, [
-        "log",
-        "-g",
-        "--no-show-signature",
-        "--format=%H %gs",
-        `--since=${then}`,
-        "HEAD",
-        "--",
-      ]).catch(() => ""),
+    const commits = await this.#run(this.#live, [
+      ...listed,
+      "--remotes",
+      "FETCH_HEAD",
+      `^HEAD@{${then}}`,
+      "--",
     ]);
     // It may have pushed its own.
-    const own = new Set(
-      tips.split("\n").flatMap((tip) => (MADE_HERE.test(tip) ? tip.slice(0, tip.indexOf(" ")) : [])),
-    );
-    const others = commits.split("\n").filter((id) => id && !own.has(id));
-    return changesIn(await this.#run(this.#live, COMPARE_COMMITS, `${others.join("\n")}\n`));
+    const others = commits.split("\n").filter((id) => id && !madeHere.includes(id));
+    return this.#changesOf(others);
+  }
+
+  /** What these commits have changed. Two in one line are compared with each other. */
+  async #changesOf(
+    commits: readonly string[],
+    repository = this.#live,
+  ): Promise<ReadonlyMap<string, readonly Made[]>> {
+    if (commits.length === 0) return new Map();
+    return changesIn(await this.#run(repository, COMPARE_COMMITS, `${commits.join("\n")}\n`));
   }
 
   /** What stashes from then on have put aside, the latest first. */
@@ -293,7 +346,7 @@ export class RepositoryCopies {
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
-    return changesIn(await this.#run(repository, COMPARE_COMMITS, `${commits.join("\n")}\n`));
+    return this.#changesOf(commits, repository);
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
@@ -540,9 +593,18 @@ export class RepositoryCopies {
     return this.#copy((await this.#begun()).at(-1) ?? 0);
   }
 
+  /** What is asked for at the same time starts one program. */
   async #contentOf(id: string): Promise<Buffer> {
-    const encoding = "latin1";
-    return Buffer.from(await this.#run(this.#live, ["cat-file", "blob", id], "", encoding), encoding);
+    this.#asked ??= [];
+    const asked = this.#asked;
+    asked.push(id);
+    this.#reading ??= nextRound().then(() => {
+      this.#asked = this.#reading = undefined;
+      return this.read(distinct(asked));
+    });
+    const content = (await this.#reading).get(id);
+    if (!content) throw new Error(`no content ${id}`);
+    return content;
   }
 
   /** The id of each content; empty for one that is not there. */

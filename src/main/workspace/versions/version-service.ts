@@ -74,6 +74,7 @@ import {
   type Brought,
   type ChangedContent,
   type HeldContent,
+  idsOf,
   type PresentContent,
   RepositoryCopies,
 } from "./repository.ts";
@@ -133,7 +134,7 @@ interface Workspace {
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
   /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
-  read: { readonly id: string; readonly stored: StoredFiles["stored"] } | null;
+  read: { readonly id: string; readonly files: StoredFiles } | null;
   /** The dates of the files that went back last. */
   dates: { readonly id: string; readonly times: ReadonlyMap<string, number> } | null;
 }
@@ -370,7 +371,7 @@ export class WorkspaceVersionService {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
     const known = this.#workspace(root).listings.find((one) => one.id === id);
-    const { stored, inHistory } = known ?? (await store.filesOf(id));
+    const { stored, inHistory } = known ?? (await filesIn(this.#workspace(root), store, id));
     const isNew = (file?: ProtectedFile) => file !== undefined && file.changedAt >= since;
     const touched = await store.touchedSince(id);
     const rewritten = await findRewritten(store, root, { id, stored }, touched, (_, file) => isNew(file));
@@ -512,7 +513,8 @@ export class WorkspaceVersionService {
       );
       if (theirs.length === 0) return;
       // With the new place of a moved file alone, the old one would be left to the turn, as deleted by it.
-      const moved = hasRun && (await findMoved(store, root, touched, (await store.filesOf(revision)).stored));
+      const moved =
+        hasRun && (await findMoved(store, root, touched, (await filesIn(workspace, store, revision)).stored));
       const newPlaces = new Set(moved ? moved.values() : []);
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
       if (others.length === 0) return;
@@ -689,7 +691,8 @@ export class WorkspaceVersionService {
     revision: string,
     { time = 0, capturedAt = Date.now() }: { readonly time?: number; readonly capturedAt?: number } = {},
   ): Promise<readonly TouchedFile[]> {
-    const { ignored } = this.#workspace(folder);
+    const workspace = this.#workspace(folder);
+    const { ignored } = workspace;
     return this.#read(folder, async (store, root) => {
       const aside = await this.#putAsideSince(root, capturedAt);
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
@@ -697,7 +700,7 @@ export class WorkspaceVersionService {
       );
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
       if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
-      const { stored, leftOut, inHistory } = await store.filesOf(revision);
+      const { stored, leftOut, inHistory } = await filesIn(workspace, store, revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       const renamed = await findInRenamed(root, touched, { stored, savedAt: capturedAt });
@@ -719,7 +722,7 @@ export class WorkspaceVersionService {
         const texts = await reading;
         return pastIds.get(file)?.flatMap((id) => texts.get(id) ?? []) ?? [];
       };
-      const brought = await this.#broughtSince(root, touched, { capturedAt, aside });
+      const brought = await this.#broughtSince(store, root, touched, { capturedAt, aside, stored });
       const large = await ignored.movedSince(capturedAt, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
       const asBefore = await ignored.unchangedSince(capturedAt, leftOut).catch(without(new Set<string>()));
@@ -781,15 +784,43 @@ export class WorkspaceVersionService {
   }
 
   async #broughtSince(
+    store: VersionStore,
     root: string,
     files: readonly string[],
-    { capturedAt, aside }: { readonly capturedAt: number; readonly aside: Pick<Set<string>, "has"> },
+    {
+      capturedAt,
+      aside,
+      stored,
+    }: {
+      readonly capturedAt: number;
+      readonly aside: Pick<Set<string>, "has">;
+      readonly stored: StoredFiles["stored"];
+    },
   ) {
     const brought = new Map<string, Brought>();
-    const texts = await readTexts(await examineFiles(root, files));
-    const asked = [...texts].map(([file, content]) => {
-      return { file, read: () => (aside.has(file) ? undefined : content) };
-    });
+    const present = new Map((await examineFiles(root, files)).map((file) => [file.relative, file]));
+    const texts = await readTexts([...present.values()]);
+    let reading: ReturnType<RepositoryCopies["read"]> | undefined;
+    const wasFound = async (file: string, id: string) => {
+      const { digest = "" } = stored.get(file) ?? {};
+      if (digest === id || !digest) return digest === id;
+      // Git may have it with other line ends. The contents of all files together start one program.
+      const digests = () => [...texts.keys()].flatMap((one) => stored.get(one)?.digest ?? []);
+      reading ??= this.#readVersioned(store, root, digests());
+      return (await idsOf((await reading).get(digest))).includes(id);
+    };
+    const isThere = async (file: string, id: string) => {
+      const [one, text] = [present.get(file), texts.get(file)];
+      return text
+        ? (await idsOf(text)).includes(id)
+        : ((one && (await store.digestOfFile(one))) ?? "") === id;
+    };
+    const asked = files.map((file) => ({
+      file,
+      read: () => (aside.has(file) ? undefined : texts.get(file)),
+      hasGone: async (from: string, to: string) =>
+        !aside.has(file) && (await isThere(file, to)) && (await wasFound(file, from)),
+    }));
     await this.#askRepositories(root, asked, async (repository, own) => {
       for (const { one, ...facts } of await repository.brought(own, capturedAt))
         brought.set(one.given.file, facts);
@@ -805,9 +836,10 @@ export class WorkspaceVersionService {
     files: readonly string[],
   ): Promise<ReadonlySet<string>> {
     if (files.length === 0) return new Set();
-    const { ignored } = this.#workspace(folder);
+    const workspace = this.#workspace(folder);
+    const { ignored } = workspace;
     const finding = this.#read(folder, async (store, root) => {
-      const stored = [...(await store.filesOf(then.revision)).stored.values()];
+      const stored = [...(await filesIn(workspace, store, then.revision)).stored.values()];
       const sizes = new Set(stored.map(({ size }) => size));
       const digests = new Set(stored.map(({ digest }) => digest));
       const found = await mapFew(await examineFiles(root, files), async (file) => {
@@ -828,7 +860,7 @@ export class WorkspaceVersionService {
   ): Promise<ReadonlyMap<string, string>> {
     if (files.length === 0) return new Map();
     const finding = this.#read(folder, async (store, root) => {
-      const stored = await storedIn(this.#workspace(folder), store, revision);
+      const { stored } = await filesIn(this.#workspace(folder), store, revision);
       const gone = files.flatMap((file) => {
         const held = stored.get(file);
         return held?.size ? [[file, held] as const] : [];
@@ -869,12 +901,12 @@ export class WorkspaceVersionService {
       const { version, place } = readPlace(revision);
       if (place) {
         const held = (
-          await readStored(store, version, [place], await storedIn(workspace, store, version))
+          await readStored(store, version, [place], (await filesIn(workspace, store, version)).stored)
         ).get(place);
         const writtenAt = (await datesIn(workspace, store, version)).get(place);
         return new Map(held ? paths.map((one) => [one, { ...held, writtenAt }]) : []);
       }
-      return readStored(store, revision, paths, await storedIn(workspace, store, revision));
+      return readStored(store, revision, paths, (await filesIn(workspace, store, revision)).stored);
     });
   }
 
@@ -1251,13 +1283,9 @@ async function datesIn(
 }
 
 /** Of the version that was read last, this is known. */
-async function storedIn(
-  workspace: Workspace,
-  store: VersionStore,
-  id: string,
-): Promise<StoredFiles["stored"]> {
-  if (workspace.read?.id !== id) workspace.read = { id, stored: (await store.filesOf(id)).stored };
-  return workspace.read.stored;
+async function filesIn(workspace: Workspace, store: VersionStore, id: string): Promise<StoredFiles> {
+  if (workspace.read?.id !== id) workspace.read = { id, files: await store.filesOf(id) };
+  return workspace.read.files;
 }
 
 /** Without a version every file is unprotected: the first `most` are named, and none is opened. */
