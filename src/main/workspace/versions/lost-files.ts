@@ -401,6 +401,17 @@ export function isWorkLost(
   return lost > LEAST_LETTERS && lost > sizeOf(wordsIn(open)) / 2;
 }
 
+/** Whether a text has more lines from another one than from what stood in its place: then it is no edit of that. */
+export function isMadeFrom(
+  other: Buffer,
+  now: Buffer | null,
+  { before }: { readonly before: Buffer | undefined },
+): boolean {
+  const [from, earlier] = [linesOf(other), linesOf(before)];
+  const present = [...linesOf(now).keys()];
+  return present.filter((line) => from.has(line)).length > present.filter((line) => earlier.has(line)).length;
+}
+
 /** Of calls that run side by side, and of jobs, each finds what any of them has done. */
 export const tellOnce = <File extends Pick<RewrittenFile, "file" | "changedAt" | "before">>(
   files: readonly File[],

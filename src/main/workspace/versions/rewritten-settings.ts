@@ -1,9 +1,10 @@
 /* Settings and other small texts that git ignores stand in no version and no commit: what is written over them is told too. */
 import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
-import { COMPARED_BYTES, isWorkLost, linesOfAll, readTexts } from "./lost-files.ts";
+import { COMPARED_BYTES, isMadeFrom, isWorkLost, linesOfAll, readTexts } from "./lost-files.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
-import { examineFiles } from "./walk.ts";
+import { examineFiles, type ProtectedFile } from "./walk.ts";
 
 /** A file that holds something else than its copy. */
 export interface ChangedFile {
@@ -71,21 +72,27 @@ export async function findRewrittenSettings(
   });
   if (asked.length === 0) return new Set();
   const names = new Set(asked.map(({ relative }) => relative));
+  const folders = new Set(asked.map(({ relative }) => path.posix.dirname(relative)));
+  const beside = [...stored.keys()].filter((file) => folders.has(path.posix.dirname(file)));
   const rest = await examineFiles(
     root,
-    (await others()).filter((one) => !one.endsWith("/") && !names.has(one)),
+    distinct([...(await others()), ...beside]).filter((one) => !one.endsWith("/") && !names.has(one)),
   );
-  const elsewhere = linesOfAll(
-    (await readTexts(rest.filter(({ changedAt }) => changedAt >= since))).values(),
-  );
+  const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
+  const elsewhere = linesOfAll((await readTexts(rest.filter(isNew))).values());
+  const templates = await readTexts(rest.filter((one) => !isNew(one)));
   const digests = new Set([...stored.values()].map(({ digest }) => digest));
   const over = await mapFew(asked, async (one) => {
     const known = changed.find(({ file }) => file === one.relative);
     const [copy, written = []] = await Promise.all([known?.readCopy(), known?.findTimes()]);
-    const isOlder = one.writtenAt < since || digests.has((await store.digestOfFile(one)) ?? "");
+    const now = await contentOf(one.absolute);
+    const isOlder =
+      one.writtenAt < since ||
+      digests.has((await store.digestOfFile(one)) ?? "") ||
+      [...templates.values()].some((template) => isMadeFrom(template, now, { before: copy?.content }));
     // What was the user's stays theirs when a command puts it back.
     const isUsers = !written.every((time) => times.include(time));
-    const texts = { before: copy?.content, now: await contentOf(one.absolute), found: undefined };
+    const texts = { before: copy?.content, now, found: undefined };
     const isOver = isUsers && isWorkLost({ ...texts, isOlder, isUsers }, { committed: new Map(), elsewhere });
     return isOver ? one.relative : [];
   });

@@ -919,7 +919,8 @@ test("git: the model learns by name that a command has written over settings whi
   const build = "for page in index berths; do echo 'Everything about the new quay' > site/$page.html; done";
   const steps = [
     ["cp env.example .env; cp mine .env", ""],
-    ["cp env.example .env", ".env"],
+    // No version has a file of such a name either.
+    ["cp .env.example .env; echo KEY=a7f3 >> .env", ".env"],
     // Before each of these the user has saved them again.
     [`sed -i 's/45/60/' .env; ${build}`, ""],
     ["cp .env .env.mine; cp env.example .env; mv .env.mine .env", ""],
@@ -935,6 +936,7 @@ test("git: the model learns by name that a command has written over settings whi
     ["printf 'MODE=local\\nWORKERS=3\\n' > .env", ""],
   ] as const;
   for (const name of ["mine", ".env"]) write(name, hosts.join("\n"));
+  write(".env.example", "DB_HOST=localhost\nCACHE_HOST=gull-2.quay.example\nTIMEOUT=45\nDEBUG=0\n");
   for (const [index, [command, lost]] of steps.entries()) {
     if (index > 1 && index < 7) write(".env", hosts.join("\n"));
     const { capturedAt } = await service.captureBaseline(root);
