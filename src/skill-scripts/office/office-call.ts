@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import type * as z from "zod";
+import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
 import {
   answerAsJson,
   type Command,
@@ -106,6 +107,11 @@ export class OfficeCall {
 
   get wordsLeft(): number {
     return this.#words.length;
+  }
+
+  /** Mostly names the output. */
+  get lastWord(): string {
+    return this.#words.at(-1) ?? "";
   }
 
   misuse(): Refusal {
@@ -237,6 +243,13 @@ export async function writeOutput(
     ...(undone && { undone }),
     ...(isOpenElsewhere(output) && { openElsewhere: OPEN_ELSEWHERE }),
   };
+}
+
+/** Answers whether it stands below the assistant's answer. Nobody sees what a background job or a sub-agent shows. */
+export async function showBelowAnswer({ env }: OfficeCall, shown: ShownData): Promise<boolean> {
+  const place = env[SHOWN_DATA_VARIABLE];
+  if (place) await appendFile(place, `${JSON.stringify(shown)}\n`);
+  return Boolean(place);
 }
 
 /** By the file that LibreOffice, Excel or Word keeps beside it meanwhile. Word leaves out two letters of a longer name. */

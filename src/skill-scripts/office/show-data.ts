@@ -1,8 +1,6 @@
-import { appendFile } from "node:fs/promises";
 import * as z from "zod";
-import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
 import { textWidth } from "./look.ts";
-import { officeCommand, readJson, refusal } from "./office-call.ts";
+import { officeCommand, readJson, refusal, showBelowAnswer } from "./office-call.ts";
 import { chartSchema } from "./slides/deck.ts";
 import { languageNamed } from "./templates/spelling.ts";
 
@@ -35,9 +33,7 @@ export const showData = officeCommand(["DATA.json --language de"], async (call) 
   const blocks = shown.map((one) =>
     "chart" in one ? chartBlock(one.chart, `${language}`) : tableBlock(one, language),
   );
-  const place = call.env[SHOWN_DATA_VARIABLE];
-  if (!place) throw refusal("NOT_SHOWN", NOT_SHOWN);
-  await appendFile(place, `${JSON.stringify({ file, blocks } satisfies ShownData)}\n`);
+  if (!(await showBelowAnswer(call, { file, blocks }))) throw refusal("NOT_SHOWN", NOT_SHOWN);
   return {
     shown: blocks.map(({ type, title }) => `${type}: ${title}`),
     note: blocks.length > 0 ? SHOWN : TAKEN_BACK,

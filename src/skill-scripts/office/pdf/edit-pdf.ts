@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { access, constants, mkdir, rm } from "node:fs/promises";
+import { access, constants, rm } from "node:fs/promises";
 import path from "node:path";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
@@ -15,6 +15,7 @@ import {
   pageNumbers,
   readJson,
   refusal,
+  showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
 import { fitInto, loadPicture, type Picture, pictureOfText, withWhitePaper } from "../picture.ts";
@@ -68,6 +69,8 @@ interface Edited {
   readonly unfinished?: string;
   /** What the name of an unfinished one says. */
   readonly draft?: string;
+  /** What the user must know of it, whatever the model says. `{name}` stands for the file's name. */
+  readonly tellUser?: string;
 }
 
 const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
@@ -81,18 +84,18 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
 export const editPdf = officeCommand(FORMS, async (call) => {
   const edit = EDITS.get(call.word());
   if (!edit) throw call.misuse();
-  const { pdf, unfinished, draft: word, ...told } = await edit(call);
+  // The work may take a minute.
+  await access(folderThere(path.resolve(call.cwd, call.lastWord)), constants.W_OK);
+  const { pdf, unfinished, draft: word, tellUser, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   const draft = word ? draftOf(final, word, call.cwd) : final;
-  if (unfinished) {
-    // Else only the last run would tell that nothing may be written there.
-    await mkdir(path.dirname(final), { recursive: true });
-    await access(path.dirname(final), constants.W_OK);
-  }
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });
+  const text = tellUser?.replace("{name}", () => path.basename(final));
+  const isToldBelow =
+    text && (await showBelowAnswer(call, { file: final, blocks: [{ type: "text", text }] }));
   return {
     // Of an output the page makes a card that offers it to the user.
     ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),
@@ -103,9 +106,16 @@ export const editPdf = officeCommand(FORMS, async (call) => {
     // With the output forgotten, the last file to merge is taken for it. The list shows that.
     madeFrom: call.inputs,
     pages: pdf.getPageCount(),
+    ...(text && !isToldBelow && { tellUser: text }),
     ...told,
   };
 });
+
+/** The nearest one that is there. */
+function folderThere(file: string): string {
+  const folder = path.dirname(file);
+  return existsSync(folder) ? folder : folderThere(folder);
+}
 
 /** In the workspace itself each conversation would list it as a new file, and then as a deleted one. */
 function draftOf(final: string, word: string, cwd: string): string {
