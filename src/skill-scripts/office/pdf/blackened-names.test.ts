@@ -3,6 +3,7 @@ import path from "node:path";
 import { PDFDocument, type PDFPage } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { SHOWN_DATA_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { decisions, placeAt } from "./decided-places.ts";
 import { editPdf } from "./edit-pdf.ts";
@@ -89,7 +90,8 @@ async function blackenScan(
     console.log(fs.existsSync(read) ? "null" : ${JSON.stringify(JSON.stringify(words))});
     fs.writeFileSync(read, "");`,
   );
-  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const shown = at("shown");
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs"), [SHOWN_DATA_VARIABLE]: shown };
   const { stdout } = await runCommand(editPdf, {
     cwd,
     args: ["blacken", "scan.pdf", ...phrases, "b.pdf", ...options],
@@ -118,7 +120,8 @@ async function blackenScan(
     (value, at) =>
       at % 3 === 0 && value > 200 && (image.data[at + 1] ?? 0) > 150 && (image.data[at + 2] ?? 0) < 120,
   );
-  return { answer, seen, isYellow };
+  const toldBelow = existsSync(shown) ? JSON.parse(readFileSync(shown, "utf8")).blocks[0].text : "";
+  return { answer, seen, isYellow, toldBelow };
 }
 
 test("a name or an address that is misread on a scan is black all the same, and what may be one is named", async () => {
@@ -170,7 +173,8 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
   ]);
   expect(first.answer).toMatchObject({ unfinished: expect.any(String), notBlack: [{ text: "昊刚" }] });
   expect(first.isYellow).toBe(true);
-  for (const key of ["output", "tellUser"]) expect(first.answer).not.toHaveProperty(key);
+  expect(first.answer).not.toHaveProperty("output");
+  expect(first.toldBelow).toBe("");
   const word = first.answer.black.find((one: string) => one.includes("并不[高明]")).split(" ")[0];
   const second = await blackenScan(
     lines,
@@ -184,8 +188,9 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
     "另有■■到场见证",
   ]);
   expect(second.answer).not.toHaveProperty("unfinished");
-  // No recogniser can promise it, so the user is asked to look.
-  expect(second.answer).toMatchObject({ tellUser: expect.stringContaining("签名") });
+  // No recogniser can promise it, so the user is asked to look, whatever the model says.
+  expect(second.toldBelow).toMatch(/b\.pdf.*签名/);
+  expect(second.answer).not.toHaveProperty("tellUser");
   expect(second.isYellow).toBe(false);
 });
 
@@ -335,6 +340,44 @@ test("a short name or sum that was read elsewhere is asked about where its print
     "an unread sum": ["17,500"],
     "another sum": [],
   });
+});
+
+test("the first or last sign of a signature is black with it where it was left out, and not one of the next line", () => {
+  const line = (text: string, x: number, y: number) =>
+    [...text].map((sign, index) => {
+      const box = { x: x + 24 * index, y, width: 12, height: 12 };
+      return { text: sign, confidence: 90, ...box };
+    });
+  const blackAt = (x: number, ...words: ScannedWord[]) =>
+    namesOnScans(
+      new Map([[1, words]]),
+      ["孙小兰"],
+      [{ page: 1, x, y: 123, width: 14, height: 14 }],
+    ).found.map(({ place }) => place.map((sign) => sign.x));
+  const [above, below] = [line("一样", 60, 100), line("债权人", 60, 148)];
+  expect([
+    blackAt(347, ...above, ...line("孙小", 300, 124), ...below),
+    blackAt(59, ...above, ...line("小兰", 84, 124), ...below),
+  ]).toEqual([[[300, 324, 347]], [[59, 84, 108]]]);
+});
+
+test("a sign of strokes that don't touch is told as not read, and two lines that stand near stay two", () => {
+  const told = (...tops: [top: number, height: number][]) =>
+    unreadText(
+      [],
+      inkWhere(
+        200,
+        200,
+        (x, y) =>
+          x >= 60 && x < 84 && x % 6 < 4 && tops.some(([top, height]) => y >= top && y < top + height),
+      ),
+    ).length;
+  expect({
+    三: told([60, 2], [69, 2], [78, 2]),
+    二: told([62, 2], [76, 2]),
+    "one stroke": told([60, 2]),
+    "two lines": told([60, 20], [88, 20]),
+  }).toEqual({ 三: 1, 二: 1, "one stroke": 0, "two lines": 2 });
 });
 
 test("a figure that a box covers in part is told, and one that it covers whole or only touches is not", () => {

@@ -60,14 +60,14 @@ const UNFINISHED =
 const TO_CHECK =
   "These pages were not checked, mostly for lack of time. Run the same command again with what you have decided: it only does what is left, and so ends on a busy machine too. A page that still stands here then cannot be read again: look at it, and answer with --checked PAGE.";
 const FROM_SCAN =
-  "Made from a scan, so not known to be free of what was to go: a recogniser misses names. Open every picture in `look`, signatures first, and run this again where one is readable or a word is gone. Then hand it over with what `tellUser` says.";
+  "Made from a scan, so not known to be free of what was to go: a recogniser misses names. Open every picture in `look`, signatures first, and run this again where one is readable or a word is gone. Then hand it over. That the user must look too stands below your answer, unless `tellUser` is here: then say it yourself.";
 /** Nobody can promise this for them, and what is published can't be called back. */
 const TELL_USER = {
-  Han: "这份文件由扫描件制作，可能有漏涂的地方：发出前请逐页看一遍，先看签名处。",
+  Han: "“{name}”由扫描件制作，可能有漏涂的地方：发出前请逐页看一遍，先看签名处。",
   Arabic:
-    "أُعدّت هذه النسخة من مستند ممسوح ضوئيًا، وقد يبقى فيها اسم ظاهر: راجع كل صفحة قبل إرسالها، وابدأ بالتواقيع.",
+    "أُعدّت النسخة «{name}» من مستند ممسوح ضوئيًا، وقد يبقى فيها اسم ظاهر: راجع كل صفحة قبل إرسالها، وابدأ بالتواقيع.",
   Latin:
-    "This copy was made from a scan, and a name may still be readable: look through every page before it goes out, signatures first.",
+    "“{name}” was made from a scan, and a name may still be readable: look through every page before it goes out, signatures first.",
 };
 /** Stands in the name of an unfinished copy. */
 const DRAFT = { Han: "未完成", Arabic: "غير مكتمل", Latin: "unfinished" };
@@ -198,7 +198,7 @@ export async function blacken(call: OfficeCall) {
       toBlack,
       toOpen,
     );
-    decide(namesOnScans(scans, phrases));
+    decide(namesOnScans(scans, phrases, unread));
     askAbout(readings.flatMap(([page, words]) => placesOnScan(page, words, phrases)));
     for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
     for (const words of scans.values())

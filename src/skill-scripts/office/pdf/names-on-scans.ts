@@ -3,7 +3,7 @@ import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, UNREAD_FIGURE } from "./scanned-words.ts";
-import { type Box, isChinese } from "./signs-in-ink.ts";
+import { type Box, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
   readonly page: number;
@@ -32,6 +32,8 @@ const CERTAIN = 90;
 /** Where a sign is taken for others again and again, it is one that the recogniser does not know. */
 const [LEAST_ALIKE, LEAST_READINGS] = [3, 2];
 const HAS_CHINESE = /\p{sc=Han}/u;
+/** In heights of its line. Wider ink has several signs, and may be a sum. */
+const MOST_OF_SIGN = 1.7;
 
 export const placesOnScan = (
   page: number,
@@ -50,9 +52,11 @@ export interface NamesOnScans {
   readonly unsure: PlaceOnScan[];
 }
 
+/** `leftOut` is ink that the recogniser says nothing of. */
 export function namesOnScans(
   scans: ReadonlyMap<number, readonly ScannedWord[]>,
   phrases: readonly string[],
+  leftOut: readonly (Box & { readonly page: number })[] = [],
 ): NamesOnScans {
   const found = [...scans].flatMap(([page, words]) => placesOnScan(page, words, phrases));
   const known = new Set(found.flatMap(({ place }) => place));
@@ -68,12 +72,16 @@ export function namesOnScans(
       }
     }
   const unsure: PlaceOnScan[] = [];
+  const signs = [...scans].map(([page, words]) => {
+    const here = leftOut.filter((box) => box.page === page);
+    return { page, words: withLeftOut(words, here) };
+  });
   const read = new Set(found.map(({ phrase }) => phrase));
   // A number that is not readable is rather the one that was not found.
   for (const phrase of phrases.toSorted((one, other) => Number(read.has(one)) - Number(read.has(other)))) {
     const isRead = read.has(phrase);
-    const near = [...scans]
-      .flatMap(([page, words]) =>
+    const near = signs
+      .flatMap(({ page, words }) =>
         misreadPlaces(phrase, words).map((likely) => ({ page, phrase, words, isMisread: true, ...likely })),
       )
       .filter(({ place }) => !place.every((word) => known.has(word)))
@@ -105,6 +113,21 @@ export function namesOnScans(
           unsure.push({ page, phrase: names.join(" "), place, words, isMisread: true });
   }
   return { found, unsure };
+}
+
+/** Else the last sign of a signature would stay open, and the first one of the next line be taken in its place. */
+function withLeftOut(words: readonly ScannedWord[], ink: readonly Box[]): readonly ScannedWord[] {
+  const signs = [...words];
+  for (const box of ink.toSorted((one, other) => one.x - other.x)) {
+    const before = signs.findLastIndex((word) => isBeside(word, box));
+    const at = before < 0 ? signs.findIndex((word) => isBeside(box, word)) : before + 1;
+    const beside = signs[before < 0 ? at : before];
+    const isSign = beside && Math.max(box.width, box.height) < MOST_OF_SIGN * beside.height;
+    if (!isSign || signs.some((word) => isOver(box, word))) continue;
+    const { x, y, width, height } = box;
+    signs.splice(at, 0, { text: UNREAD_SIGN, confidence: 0, x, y, width, height });
+  }
+  return signs;
 }
 
 /** A signature's signs may stand apart, and a figure that was not read has no known ones. */

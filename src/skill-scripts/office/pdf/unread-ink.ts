@@ -5,6 +5,8 @@ import { type Box, type Ink, inkAt } from "./signs-in-ink.ts";
 const CELL = 1 / 12;
 // In cells. Ink that is higher than a line is a seal or a signature by hand, with whatever stands below it.
 const [LEAST_HEIGHT, MOST_HEIGHT, LEAST_WIDTH, WIDEST_GAP, RIM] = [6, 18, 9, 8, 3];
+/** In cells, down from one stroke to the next, as in 兰 or 二. */
+const STROKES_APART = 7;
 /** In cells. No stroke of print is as broad as a black bar or the shadow at the edge of a copy. */
 const [SOLID, SOLID_RIM] = [5, 2];
 /** Of a cell's pixels, since a scan has specks. */
@@ -102,11 +104,19 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     for (const at of left.cells) dark[at] = 0;
     return left.height > LEAST_HEIGHT && left.width > LEAST_HEIGHT;
   });
-  const lines = partsOf(dark, across, WIDEST_GAP).filter(
-    ({ width, height }) => height >= LEAST_HEIGHT && height <= MOST_HEIGHT && width >= LEAST_WIDTH,
-  );
+  const parts = partsOf(dark, across, WIDEST_GAP);
+  // Only these are joined downwards: whole lines may stand as near.
+  const strokes = new Uint8Array(dark.length);
+  for (const { height, cells } of parts) if (height < LEAST_HEIGHT) for (const at of cells) strokes[at] = 1;
+  const signs = partsOf(strokes, across, WIDEST_GAP, STROKES_APART);
   const seals = unread.filter((part) => !isBox(part));
-  const others = lines.filter((line) => !isBox(line) && !seals.some((one) => isWithin(line, one)));
+  const others = [...parts.filter((part) => !isBox(part)), ...signs].filter(
+    (part) =>
+      part.height >= LEAST_HEIGHT &&
+      part.height <= MOST_HEIGHT &&
+      part.width >= LEAST_WIDTH &&
+      !seals.some((one) => isWithin(part, one)),
+  );
   return [...others, ...seals].map(({ left, top, width, height }) => ({
     x: Math.max(0, left - 1) * cell,
     y: Math.max(0, top - 1) * cell,
@@ -208,8 +218,8 @@ const isWithin = (one: Place, other: Place) =>
   one.left + one.width <= other.left + other.width &&
   one.top + one.height <= other.top + other.height;
 
-/** Dark cells that hang together, over gaps of less than that many cells in a row. */
-function partsOf(dark: Uint8Array, across: number, gap: number): Part[] {
+/** Dark cells that hang together, over gaps of less than that many cells in a row, and from row to row. */
+function partsOf(dark: Uint8Array, across: number, gap: number, down = 1): Part[] {
   const seen = new Uint8Array(dark.length);
   const parts: Part[] = [];
   for (let start = 0; start < dark.length; start += 1) {
@@ -218,7 +228,7 @@ function partsOf(dark: Uint8Array, across: number, gap: number): Part[] {
     const cells = [start];
     for (const at of cells) {
       const column = at % across;
-      for (let row = -1; row <= 1; row += 1)
+      for (let row = -down; row <= down; row += 1)
         for (let by = -Math.min(gap, column); by <= Math.min(gap, across - 1 - column); by += 1) {
           const next = at + row * across + by;
           if (!dark[next] || seen[next]) continue;
