@@ -111,6 +111,31 @@ describe("permissions", () => {
   });
 });
 
+describe("a card that is open when the user adds a message", () => {
+  const push = [{ tool: "bash", input: { command: "git push --dry-run", description: "Publish" } }];
+
+  test.each([
+    ["of the turn", []],
+    ["of a sub-agent", [[helper]]],
+  ])("%s is taken back, and comes again once its call takes the message in", async (name, before) => {
+    const chat = bench.open(`adds ${name}`, { spawn: { permissionMode: "ask" } });
+    const requests = () =>
+      chat.drafts.flatMap((draft) =>
+        draft.type === "permission.requested" ? [draft.payload.requestId] : [],
+      );
+    bench.gateway.reply(...before, push, push, "Published.", "All done.");
+    chat.send("Publish it");
+    await expect.poll(requests).toHaveLength(1);
+    expect(await chat.runner.steer("To the other branch")).toBe(true);
+    await expect.poll(requests).toHaveLength(2);
+    const [taken = "", open = ""] = requests();
+    expect(JSON.stringify(asked().at(-1)?.body.messages)).toMatch(/answered in words.*To the other branch/);
+    expect(chat.runner.respondPermission(taken, { allow: true })).toBe(false);
+    expect(chat.runner.respondPermission(open, { allow: true })).toBe(true);
+    await chat.end();
+  });
+});
+
 describe("sub-agents", () => {
   const delegate = [
     { tool: "task", input: { description: "Look", prompt: "Look around", subagent_type: "general" } },

@@ -30,6 +30,7 @@ import { takePermissionRequest, takeQuestion } from "./user-requests.ts";
 export function takeEngineEvent(run: RunningTurn, event: unknown): void {
   const { turn } = run;
   const subagentSession = subagentSessionOf(event);
+  turn.added.takeEngineEvent(event);
   if (subagentSession) {
     run.subagents.handleEvent(subagentSession, event);
     return;

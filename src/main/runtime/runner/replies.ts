@@ -32,6 +32,10 @@ const userRefuses = (reason: string): string =>
       "None of the call has run. What else it was to do, and the user has asked for, you may still do on its own. For the rest, go on without it, or ask them what they want instead."
     : "The user does not want what this call does, so do not do it in another way either. Go on without it, or ask them what they want instead.";
 
+/** Or the model asks for what the user has written already. */
+const HAS_WRITTEN =
+  "They have written something that you get once this turn has ended, and that may say what they want instead: ask them nothing now, and end your turn when the rest is done.";
+
 /** Both answers look the same to the model, which would have a task of the night rely on this one. */
 const allowedOnce = (folders: readonly string[]): string =>
   `[The user has allowed changes in ${folders.join(", ")} to this command only. A later one asks again, and a scheduled task is refused there until the user allows the folder for the whole conversation.]`;
@@ -40,11 +44,20 @@ const allowedOnce = (folders: readonly string[]): string =>
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
+  if (given.allow && run.turn.added.isUnderWay) {
+    void askAgainUnlessWithdrawn(run, requestId);
+    return true;
+  }
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   const { words } = given;
   if (!given.allow && words) {
     const answer = { reply: "reject", message: answeredInWords(words) } as const;
-    for (const [id, waiting] of [...run.turn.pendingPermissions]) settleRequest(run, id, waiting, answer);
+    const answered = [...run.turn.pendingPermissions];
+    run.turn.added.noteAnswer(
+      words,
+      answered.map(([, { sessionID }]) => sessionID),
+    );
+    for (const [id, waiting] of answered) settleRequest(run, id, waiting, answer);
     return true;
   }
   const { subject } = pending;
@@ -57,8 +70,9 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
     : withoutVersion
       ? USER_DISAGREES
       : userRefuses(isCommand ? decisionReason : "");
+  const told = given.hasWritten ? `${refusal} ${HAS_WRITTEN}` : refusal;
   // A result without its secrets says so itself.
-  const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && refusal);
+  const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && told);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt, {
       sessionId: run.sessionId,
@@ -76,6 +90,21 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   if (isGranted) run.grants.remember(always);
   if (isGranted || run.turn.mayLoseFiles) settleWhatIsGranted(run);
   return true;
+}
+
+/** Whoever has just added a file takes what is on the card for changed, while the file is still being read. */
+async function askAgainUnlessWithdrawn({ turn, ingest }: RunningTurn, requestId: string): Promise<void> {
+  await turn.added.arrived();
+  const pending = turn.pendingPermissions.get(requestId);
+  if (pending) ingest([pending.request]);
+}
+
+/** The user would agree to calls that know nothing of what they have added to the turn. */
+export function withdrawOutdatedCards(run: RunningTurn): void {
+  for (const [requestId, pending] of [...run.turn.pendingPermissions]) {
+    const refusal = run.turn.added.refusalOf(pending.subject, pending.sessionID);
+    if (refusal) settleRequest(run, requestId, pending, refusal);
+  }
 }
 
 /** The cards beside the one that was answered "always" may ask for the same. */

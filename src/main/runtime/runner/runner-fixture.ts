@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { onTestFinished, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
-import type { RuntimeDraft } from "../events/index.ts";
+import { markPromptParts, type RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
@@ -28,13 +28,15 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
   readonly options: EngineSessionViewOptions;
   readonly prompts: string[] = [];
   readonly history: unknown[] = [];
+  #latestPrompt = "";
   start = vi.fn(async () => ({ host: "127.0.0.1", port: 1 }));
   sendPrompt = vi.fn(async (prompt: ViewPrompt) => {
     if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
     this.lastPromptText = prompt.text;
     this.prompts.push(prompt.text);
     this.works = true;
-    this.message("user", [{ type: "text", text: prompt.text }]);
+    const parts = [{ type: "text", text: prompt.text }];
+    this.message("user", markPromptParts(parts, prompt.turnId, prompt.addedId));
   });
   /** From a prompt until its end or failure, as the engine's status tells it. */
   works = false;
@@ -82,9 +84,11 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
 
   /** A whole message, in the events and in the history. */
   message(role: "user" | "assistant", parts: readonly object[], more: object = {}): void {
-    const id = `msg_${counter()}`;
+    const id = `msg_${String(counter()).padStart(6, "0")}`;
     const created = Date.now();
-    const info = { id, role, time: { created, completed: created }, ...more };
+    if (role === "user") this.#latestPrompt = id;
+    const answers = role === "assistant" && { parentID: this.#latestPrompt };
+    const info = { id, role, time: { created, completed: created }, ...answers, ...more };
     this.history.push({ info, parts });
     this.engineSays("message.updated", { info });
     for (const part of parts) {

@@ -242,7 +242,13 @@ describe("requests of the engine", () => {
     for (const id of ["per_1", "per_2"]) permission(view, id, `git push ${id}`);
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
     expect(runner.respondPermission("per_1", { allow: false, words: "yes, the first" })).toBe(true);
-    await later(() => expect(draftsOf("permission.resolved")).toHaveLength(2));
+    // The model had made this call too, and what it calls next knows the words.
+    permission(view, "per_3", "git push per_3");
+    await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(3));
+    view.message("assistant", []);
+    permission(view, "per_4", "git push per_4");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(3));
+    expect(draftsOf("permission.resolved")).toHaveLength(2);
     for (const [, answer] of view.respondPermission.mock.calls as unknown as [
       string,
       { message: string },
@@ -533,17 +539,77 @@ describe("requests of the engine", () => {
     runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
     await later(() => expect(views[0]?.prompts).toHaveLength(1));
     await runner.steer("And ask the pharmacy");
+    views[0]?.message("assistant", []);
     if (views[0]) permission(views[0], "per_1", "npm install left-pad");
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
     expect(views[0]?.respondPermission).not.toHaveBeenCalled();
+  });
+
+  it("are refused to a call that was made before the model has read what the user has added", async () => {
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
+    const view = await begin("Write to Li");
+    const mail = (id: string, text: string) =>
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata: { text } });
+    const answers = () => view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    const isOpen = (id: string) => runner.respondPermission(id, { allow: false });
+
+    // The card is there, then the model is at the next mail, and then it knows.
+    mail("per_1", "It is 12.");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    await runner.steer("It is 14");
+    await later(() => expect(answers()).toHaveLength(1));
+    expect(isOpen("per_1")).toBe(false);
+    await runner.steer("And delivery is free");
+    for (const id of ["per_2", "per_3"]) mail(id, "It is 14.");
+    await later(() => expect(answers()).toHaveLength(3));
+    expect(answers().map(([id, { message }]) => [id, refusalIn(refusalText(message))])).toEqual(
+      ["per_1", "per_2", "per_3"].map((id) => [id, { refused: true, userAnswer: "words" }]),
+    );
+    const both = "It is 14\\n\\nAnd delivery is free";
+    expect(answers().map(([, { message }]) => /"(.*?)"/.exec(message)?.[1])).toEqual([
+      "It is 14",
+      both,
+      both,
+    ]);
+    view.message("assistant", []);
+    mail("per_4", "It is 14, and delivery is free.");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    expect(isOpen("per_4")).toBe(true);
+  });
+
+  it("let nothing go that the user allows while a file is read that they have just added", async () => {
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
+    const view = await begin("Write to Li");
+    const metadata = { text: "See the list." };
+    view.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
+    const isAskedAgain = (times: number) =>
+      later(() => expect(draftsOf("permission.requested")).toHaveLength(times));
+    await isAskedAgain(1);
+
+    const allowWhileReading = (message: { text: string; words: string } | null) => {
+      const adding = runner.steer(Promise.resolve(message));
+      expect(runner.respondPermission("per_1", { allow: true })).toBe(true);
+      return adding;
+    };
+    // What is not taken waits behind the turn.
+    expect(await allowWhileReading(null)).toBe(false);
+    await isAskedAgain(2);
+    expect(view.respondPermission).not.toHaveBeenCalled();
+    expect(await allowWhileReading({ text: "This one", words: "This one" })).toBe(true);
+    const message = expect.stringContaining("This one");
+    await later(() =>
+      expect(view.respondPermission.mock.calls).toEqual([
+        ["per_1", { reply: "reject", message }, expect.anything()],
+      ]),
+    );
   });
 
   it("tell the model what it was about a command that the user refuses, since they may want the rest", async () => {
     const { runner, begin, later } = makeRunner();
     const view = await begin("Bring my lines back");
     permission(view, "per_1", "cp saved.ts store.ts; npm install left-pad");
-    runner.respondPermission("per_1", { allow: false });
-    const message = expect.stringContaining('because of "needs network"');
+    runner.respondPermission("per_1", { allow: false, hasWritten: true });
+    const message = expect.stringMatching(/because of "needs network".*ask them nothing now/);
     await later(() =>
       expect(view.respondPermission).toHaveBeenCalledWith(
         "per_1",

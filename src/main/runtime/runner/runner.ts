@@ -11,7 +11,7 @@ import { isSignOfWork, messageIdOf, permissionRequestOf, readEngineEvent } from 
 import { type HistoryPageRequest, readConversationPage } from "./engine-history.ts";
 import { takeEngineEvent } from "./intake.ts";
 import { PermissionGrants } from "./permission-grants.ts";
-import { respondPermission, respondUserQuestion } from "./replies.ts";
+import { respondPermission, respondUserQuestion, withdrawOutdatedCards } from "./replies.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { closeTurn, completeWithoutDelay, resumeAfterSteer } from "./settle.ts";
 import { EngineBinding } from "./start.ts";
@@ -43,7 +43,10 @@ export interface RunnerEvents {
   ];
 }
 
-type Message = string | Pick<RunnerPayload, "text" | "files" | "allowImageFileParts">;
+type Message = Pick<RunnerPayload, "text" | "files" | "allowImageFileParts"> & {
+  /** What the user has written. A message of the host has none. */
+  readonly words?: string;
+};
 
 /**
  * Runs the turns of one conversation on the engine, one at a time. Each turn ends with exactly one
@@ -182,36 +185,39 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     return true;
   }
 
-  /** Adds a message to the running turn. False when it was not taken. */
-  async steer(payload: Message): Promise<boolean> {
+  /** Adds a message to the running turn, once its files are read. False when it was not taken. */
+  async steer(payload: string | Message | Promise<Message | null>): Promise<boolean> {
     const run = this.#openRun;
-    const {
-      text = "",
-      files = [],
-      allowImageFileParts,
-    } = typeof payload === "string" ? { text: payload } : payload;
-    if (!run || (!text && files.length === 0)) return false;
-    this.#grants.allowReading(files);
+    if (!run) return false;
+    const message = typeof payload === "string" ? { text: payload, words: payload } : payload;
+    return run.turn.added.bring(this.#add(run, message));
+  }
+
+  async #add(run: RunningTurn, payload: Message | Promise<Message | null>): Promise<boolean> {
     try {
+      const { text = "", files = [], allowImageFileParts, words } = (await payload) ?? {};
+      if (!run.turn.open || (!text && files.length === 0)) return false;
+      this.#grants.allowReading(files);
       // The turn's own prompt goes first: it is the one that brings the history to an empty engine session.
       await run.turn.dispatched;
       if (!run.turn.open) return false;
       run.turn.nonInteractiveTurn = false;
       const view = await this.#engine.ensureStarted();
       const guidance = this.spawnOptions?.guidance ?? "";
-      await run.sendPrompt(view, {
-        text,
-        files,
-        guidance,
-        allowImageFileParts: allowImageFileParts === true,
-      });
-      // The turn ended while the message was on its way, so the engine must not work on it unseen.
-      if (!run.turn.open) await this.#stop.end(view, run.turn);
+      const prompt = { text, files, guidance, allowImageFileParts: allowImageFileParts === true };
+      const post = async (mark: { readonly addedId?: string } = {}) => {
+        await run.sendPrompt(view, { ...prompt, ...mark });
+        if (run.turn.open) resumeAfterSteer(run);
+        // The turn ended while the message was on its way, so the engine must not work on it unseen.
+        else await this.#stop.end(view, run.turn);
+      };
+      if (words === undefined) await post();
+      else await run.turn.added.send(words, (addedId) => post({ addedId }));
     } catch (error) {
       log.warn("opencode steer dispatch failed: %s", failureText(error));
       return false;
     }
-    if (run.turn.open) resumeAfterSteer(run);
+    withdrawOutdatedCards(run);
     return run.turn.open;
   }
 

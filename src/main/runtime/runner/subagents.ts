@@ -112,11 +112,14 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     };
   }
 
-  function takePermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
+  function takePermission(
+    childSessionId: string,
+    effect: HostEffectOf<"permission">,
+  ): SubagentEventItem | null {
     let judgement: Judgement;
     try {
       judgement = options.decide(effect);
-      if (judgement.verdict === "ask") return askPermission(childSessionId, effect);
+      if (judgement.verdict === "ask") return askUnlessOutdated(childSessionId, effect);
     } catch (error) {
       judgement = refusalAfter(error);
     }
@@ -147,6 +150,25 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       log.warn("subagent auto permission reply failed: %s", failureText(error));
     }
     if (!arrived && current === states) report(childSessionId, [askPermission(childSessionId, effect)]);
+  }
+
+  /** Null until it is known whether the user is asked. */
+  function askUnlessOutdated(
+    childSessionId: string,
+    effect: HostEffectOf<"permission">,
+  ): SubagentEventItem | null {
+    const request = { rawRequestId: effect.requestId, sessionID: childSessionId, subject: effect };
+    const refused = options.refuseOutdated?.(request);
+    if (!refused) return askPermission(childSessionId, effect);
+    const current = states;
+    void refused.then((isRefused) => {
+      if (current !== states) return;
+      const item = isRefused
+        ? permissionItem(childSessionId, effect, "auto_denied")
+        : askPermission(childSessionId, effect);
+      report(childSessionId, [item]);
+    });
+    return null;
   }
 
   function askPermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {

@@ -18,7 +18,7 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerForTurn, automaticAnswer, factsForCard, judgeForTurn } from "./user-requests.ts";
+import { answerUnasked, factsForCard, judgeForTurn, refuseOutdated } from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -126,8 +126,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       decide: (subject) => judgeForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
       getFolder: () => engine.cwd ?? "",
-      answerPermission: ({ judgement, ...request }) =>
-        answerForTurn(run, request, automaticAnswer(run, judgement)),
+      answerPermission: ({ judgement, ...request }) => answerUnasked(run, request, judgement),
+      refuseOutdated: (request) => refuseOutdated(run, request),
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

@@ -1,6 +1,7 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { extractUserOriginalRequest } from "../../engine-text/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
+import { AddedMessages } from "./added-messages.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
   ActiveTool,
@@ -129,6 +130,7 @@ export class Turn {
   /** The model was told that nothing brings them back. */
   knowsOfRisk = false;
 
+  readonly added = new AddedMessages();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();

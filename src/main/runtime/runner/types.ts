@@ -182,6 +182,8 @@ export interface PermissionDecision {
   readonly message?: string;
   /** What the user wrote in place of pressing a button. It answers all that the turn asks. */
   readonly words?: string;
+  /** Messages of theirs wait behind the turn. */
+  readonly hasWritten?: boolean;
 }
 
 /** `answers` stands by position, or under a question's header or text. */
@@ -237,6 +239,15 @@ export interface SubagentRuntimeOptions {
     readonly subject: PermissionSubject;
     readonly judgement: Judgement;
   }): Promise<boolean>;
+  /**
+   * Refuses what the sub-agent would do without knowing what the user has written since. Null where they have written
+   * nothing.
+   */
+  refuseOutdated?(request: {
+    readonly rawRequestId: string;
+    readonly sessionID: string;
+    readonly subject: PermissionSubject;
+  }): Promise<boolean> | null;
   readonly pendingPermissions: Map<string, PendingPermission>;
   readonly pendingQuestions: Map<string, PendingQuestion>;
   ingest(drafts: readonly RuntimeDraft[]): void;

@@ -201,7 +201,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
       askAboutForm(run, effect, subject).catch(refuse);
       return;
     }
-    const answered = answerForTurn(run, request, automaticAnswer(run, judgement)).then((arrived) => {
+    const answered = answerUnasked(run, request, judgement).then((arrived) => {
       // The engine waits for ever, so an answer that got lost becomes the user's to give.
       if (!arrived && run.turn.open) askPermission(run, effect, subject);
     });
@@ -231,11 +231,47 @@ async function askAboutForm(
   if (turn.open) askPermission(run, effect, { ...subject, changes });
 }
 
+/** What an earlier "always" of the user allows leaves the house as well. */
+export async function answerUnasked(
+  run: RunningTurn,
+  request: EngineRequest,
+  judgement: Judgement,
+): Promise<boolean> {
+  const { areAllRead } = run.turn.added;
+  const isAgreedTo =
+    judgement.verdict === "allow" && !areAllRead && judge(run, request.subject).verdict === "ask";
+  if (isAgreedTo && (await refuseOutdated(run, request))) return true;
+  return answerForTurn(run, request, automaticAnswer(run, judgement));
+}
+
+/**
+ * Refuses a call that the model has made without knowing what the user has written since. False for any other, and null
+ * where they have written nothing.
+ */
+export function refuseOutdated(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+  const { added } = run.turn;
+  if (added.areAllRead) return null;
+  const engineSessionId = request.sessionID ?? run.engine.view?.sessionID ?? "";
+  return added.arrived().then(() => {
+    const refusal = added.refusalOf(request.subject, engineSessionId);
+    return refusal !== null && answerForTurn(run, request, refusal);
+  });
+}
+
 function askPermission(
   run: RunningTurn,
   effect: HostEffectOf<"permission">,
   subject: PermissionSubject,
 ): void {
+  const refused = refuseOutdated(run, { rawRequestId: effect.requestId, subject });
+  if (refused)
+    void refused.then((isRefused) => {
+      if (!isRefused && run.turn.open) showCard(run, effect, subject);
+    });
+  else showCard(run, effect, subject);
+}
+
+function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject: PermissionSubject): void {
   const { toolName, input } = subject;
   const { requestId, callId, title, description, suggestions } = effect;
   const facts = factsForCard(run, subject);

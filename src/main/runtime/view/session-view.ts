@@ -193,7 +193,8 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.lastPromptText = textOf(body.parts);
     try {
-      await sdk.promptAsync(sessionID, { ...body, parts: markPromptParts(body.parts, prompt.turnId) });
+      const parts = markPromptParts(body.parts, prompt.turnId, prompt.addedId);
+      await sdk.promptAsync(sessionID, { ...body, parts });
     } finally {
       // Only then, since it is stored and shown.
       reportCharacter(prompt, characterApplicationOf(body));

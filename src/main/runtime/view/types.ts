@@ -24,6 +24,8 @@ export interface ViewPrompt {
   readonly text: string;
   /** Goes into the engine's history with the prompt. */
   readonly turnId?: string;
+  /** Of a message that the user adds to the running turn. */
+  readonly addedId?: string;
   readonly files?: readonly unknown[];
   readonly guidance?: string;
   readonly model?: PromptModel | null;

@@ -126,7 +126,10 @@ it("steers into the running turn, or queues what the engine doesn't take", async
   expect(await send("starts", { mode: "steer" })).toMatchObject({ userCommitted: { text: "starts" } });
   const steer = vi.spyOn(runner, "steer");
   expect(await send("first", { mode: "steer" })).toMatchObject({ steered: true, steerSeq: 1 });
-  expect(steer.mock.calls).toMatchObject([[{ text: expect.stringMatching(/Current date.time: .*first/s) }]]);
+  expect(await steer.mock.lastCall?.[0]).toMatchObject({
+    text: expect.stringMatching(/Current date.time: .*first/s),
+    words: "first",
+  });
   expect(await send("second", { mode: "steer" })).toMatchObject({ steerSeq: 2, turnId: state.turnId });
   expect(transcript()).toEqual(["starts", "first", "second"]);
   expect(events.slice(-2)).toMatchObject([
@@ -196,6 +199,10 @@ it("hands answers to the engine while it waits for them", async () => {
   expect(events.at(-1)).toMatchObject({ type: "permission.resolved", payload: { allow: true } });
   core.respondPermission(session.id, "r", { allow: false, words: "Only the first" });
   expect(transcript()).toEqual(["runs", "Only the first"]);
+  await send("Delivery is free");
+  const respond = vi.spyOn(runner, "respondPermission");
+  core.respondPermission(session.id, "r", { allow: false });
+  expect(respond).toHaveBeenCalledWith("r", { allow: false, hasWritten: true });
   runner.respondPermission = () => false;
   expect(core.respondPermission(session.id, "r", decision)).toEqual({ ok: false, error: "NOT_PENDING" });
 });

@@ -1,4 +1,11 @@
-import type { LocalTurnMethods, PromptAnswer, TurnCore, TurnRunner, TurnState } from "../model/index.ts";
+import {
+  comesByItself,
+  type LocalTurnMethods,
+  type PromptAnswer,
+  type TurnCore,
+  type TurnRunner,
+  type TurnState,
+} from "../model/index.ts";
 import { recordSteer } from "./steering.ts";
 
 type PromptAnswers = Pick<LocalTurnMethods, "respondPermission" | "respondUserQuestion" | "respondHook">;
@@ -25,11 +32,12 @@ export function createPromptAnswers(core: TurnCore): PromptAnswers {
   return {
     respondPermission(sessionId, requestId, decision) {
       const allow = Boolean(decision.allow);
+      const hasWritten = core._state(sessionId).queue.some((item) => !comesByItself(item));
       return answer(
         sessionId,
         requestId,
         "pendingPermissions",
-        (runner) => runner.respondPermission(requestId, decision),
+        (runner) => runner.respondPermission(requestId, { ...decision, ...(hasWritten && { hasWritten }) }),
         () => {
           core._emit(sessionId, "permission.resolved", { requestId, allow });
           const state = core._state(sessionId);

@@ -38,14 +38,17 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
         state.enginePayload?.allowImageFileParts ?? allowImageFileParts(core.services.models, { ok: true });
       try {
         const workspace = core.services.projectManager.find(session.projectId)?.path ?? "";
-        const message = await readAttachments(core, claim, text, withOpenCopies(files, workspace), {
-          nativeVision: nativeImages,
+        const open = withOpenCopies(files, workspace);
+        const words = [text, ...open.map(({ path }) => path)].filter(Boolean).join("\n");
+        const read = readAttachments(core, claim, text, open, { nativeVision: nativeImages });
+        const message = read.then((message) => {
+          if (!message || !claim.isActive()) return null;
+          // The turn began with the time at its start, from which "in five minutes" would be counted.
+          const timed = addLayersToEngineText(message.text, { platformContext: currentDateTime() });
+          return { ...message, text: timed, words, allowImageFileParts: nativeImages };
         });
-        if (!message || !claim.isActive()) return NOT_STEERED;
-        // The turn began with the time at its start, from which "in five minutes" would be counted.
-        const timed = addLayersToEngineText(message.text, { platformContext: currentDateTime() });
-        const added = { ...message, text: timed, allowImageFileParts: nativeImages };
-        if (!(await runner.steer(added))) return NOT_STEERED;
+        const [isTaken] = await Promise.all([runner.steer(message), message]);
+        if (!isTaken) return NOT_STEERED;
       } catch (error) {
         log.warn("steer failed: session=%s %s", session.id, errorMessage(error));
         return NOT_STEERED;

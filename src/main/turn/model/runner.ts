@@ -36,6 +36,15 @@ export interface RunnerReports {
   isTurnKept(sessionId: string, turnId: string): boolean;
 }
 
+/** What goes into a running turn. */
+interface AddedMessage {
+  readonly text: string;
+  readonly files: readonly Attachment[];
+  readonly allowImageFileParts: boolean;
+  /** What the user has written. A message of the host has none. */
+  readonly words?: string;
+}
+
 /** The engine driver of one conversation, as the turn core uses it. */
 export interface TurnRunner extends CompactingRunner {
   readonly sessionId: string;
@@ -45,11 +54,8 @@ export interface TurnRunner extends CompactingRunner {
   on(event: string, listener: (...values: never[]) => void): unknown;
   /** True when the runner took the turn: it will report exactly one end. */
   sendUserMessage(payload: EnginePayload): boolean;
-  steer(input: {
-    readonly text: string;
-    readonly files: readonly Attachment[];
-    readonly allowImageFileParts: boolean;
-  }): Promise<boolean>;
+  /** Takes a message of the user at once, though its files are still being read. */
+  steer(input: AddedMessage | Promise<AddedMessage | null>): Promise<boolean>;
   interrupt(): unknown;
   /** Reports at once the end of a turn that the engine has said it is done with. False while there is none. */
   finishWithoutDelay(): boolean;
