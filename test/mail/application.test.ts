@@ -12,6 +12,7 @@ import {
   messageWithFile,
   startMailServer,
 } from "../bench/mail-server.ts";
+import { createGate } from "../bench/story.ts";
 
 const WAIT = { timeout: 120_000 };
 
@@ -171,6 +172,49 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       });
       const request = JSON.stringify(gateway.turns().at(-1)?.body.messages);
       expect(request.match(/Re: Offer[^-]*to (?:one|two)@example\.test, /g)).toHaveLength(2);
+    });
+
+    test("what the user writes while a mail is written comes into it, or stands on its card", async () => {
+      const sessionId = await app.activeSessionId();
+      const sent = server.received.length;
+      const card = at(".assistant-prompt-card");
+      const gate = createGate();
+      const mail = (text: string) => send({ to: "honey@example.test", text });
+      await turn(
+        [[{ text: "I write it." }, gate, mail("It costs 12.")], [mail("It costs 14.")]],
+        async () => {
+          await app.page.getByText("I write it.").waitFor(WAIT);
+          const price = await app.client("steerMessage", "The price is 14, not 12", undefined, sessionId);
+          expect(price).toMatchObject({ steered: true });
+          gate.open();
+          await card.getByText("It costs 14.").waitFor(WAIT);
+          expect(await at(".assistant-prompt-card").count()).toBe(1);
+          expect(toldToModel()).toContain("The price is 14, not 12");
+          await card.getByRole("button", { name: "Allow once" }).click();
+        },
+      );
+      expect(server.received.slice(sent)).toMatchObject([
+        { source: expect.stringContaining("It costs 14.") },
+      ]);
+
+      const later = createGate();
+      gateway.reply([{ text: "I write another." }, later, mail("It costs 15.")], "Not sent.");
+      gateway.reply([mail("It costs 15. Delivery is free.")], "It went out.");
+      await app.say("Write once more");
+      await app.page.getByText("I write another.").waitFor(WAIT);
+      expect(await app.client("sendMessage", "Delivery is free", undefined, sessionId)).toMatchObject({
+        queued: true,
+      });
+      later.open();
+      await card.getByText("Delivery is free", { exact: true }).waitFor(WAIT);
+      await card.getByRole("button", { name: "Refuse" }).click();
+      await card.getByText("It costs 15. Delivery is free.").waitFor(WAIT);
+      expect(await card.getByText("hasn’t read").count()).toBe(0);
+      await card.getByRole("button", { name: "Allow once" }).click();
+      await app.page.getByText("It went out.").waitFor(WAIT);
+      expect(server.received.slice(sent + 1)).toMatchObject([
+        { source: expect.stringContaining("It costs 15. Delivery is free.") },
+      ]);
     });
 
     test("the password stands in no file, no log and no request to the model", async () => {

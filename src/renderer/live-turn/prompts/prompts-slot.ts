@@ -1,11 +1,13 @@
 import type { PermissionRequest, QuestionRequest } from "../../../shared/records/index.ts";
 import { $, announce, getLocale } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
+import { runtimeStore } from "../runtime.ts";
 import type { PromptItem, PromptViewModel } from "../view/index.ts";
 import { reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
 import { hookCard, isMail, mailsCard, permissionCard, planApprovalCard } from "./request-cards.ts";
+import { showUnreadMessages } from "./unread-messages.ts";
 import { lookedUpInVain } from "./vain-look-ups.ts";
 
 interface ShownCard {
@@ -43,6 +45,10 @@ export function renderTurnPromptsSlot(
     cards.set(key, { item: mails[0], card: before.get(key)?.card ?? mailsCard(sessionId, mails) });
   }
   shownCards.set(host, cards);
+  const { queue = [] } = runtimeStore.peekRuntimeSession(sessionId) ?? {};
+  for (const { item, card } of cards.values())
+    if (!isQuestion(item) && isPermission(item) && item.toolName !== "show_secrets")
+      showUnreadMessages(card, queue);
   const gone = [...before].filter(([key]) => !cards.has(key)).map(([, { card }]) => card);
   const added = [...cards].filter(([key]) => !before.has(key)).map(([, { card }]) => card);
   const hadFocus = gone.some((card) => card.contains(document.activeElement));

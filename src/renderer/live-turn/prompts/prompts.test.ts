@@ -438,6 +438,23 @@ test("new cards are announced but leave the focus where it is; who answers by ke
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
 });
 
+test("a permission card shows above its buttons what the user has written since, for as long as that waits", async () => {
+  await change((base) => {
+    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", text: "It costs 12." });
+    base.askQuestions("q1", { question: "Tea?", options: ["Yes"] });
+  });
+  const note = bench.page.getByText("hasn’t read what you have written since");
+  const aboveButtons = () =>
+    note.evaluateAll((notes) => {
+      const rest = notes.flatMap(({ parentElement }) => [...(parentElement?.children ?? [])]);
+      return rest.slice(rest.indexOf(notes[0] as Element) + 1).map(({ textContent }) => textContent);
+    });
+  for (const waiting of [[], ["It costs 14", "Delivery is free"], ["Delivery is free"], []]) {
+    await change((base, _host, texts) => base.queueMessages(...texts), waiting);
+    expect(await aboveButtons()).toEqual(waiting.length > 0 ? [...waiting, "Allow onceRefuse"] : []);
+  }
+});
+
 test("a double click answers one card, and a request that comes back can be answered again", async () => {
   await change((base) => {
     base.askQuestions("q1", { question: "One?", options: ["Yes"] });

@@ -1,6 +1,7 @@
 import type { PermissionRequest } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { type LiveTurn, newLiveTurn } from "../../model/index.ts";
+import { runtimeStore } from "../../runtime.ts";
 import { buildPromptViewModel } from "../../view/index.ts";
 import { renderTurnPromptsSlot } from "../index.ts";
 
@@ -17,6 +18,13 @@ export function addHost(): HTMLElement {
 
 export const render = (host: HTMLElement, shown = turn): void =>
   renderTurnPromptsSlot(host, "session", shown, buildPromptViewModel(shown));
+
+/** The user sends messages while the turn runs. */
+export function queueMessages(...texts: readonly string[]): void {
+  runtimeStore.getRuntimeSession("session").queue = texts.map((text) => ({
+    ...{ id: text, text, files: [], origin: "user", visibility: "composer", composerVisible: true },
+  }));
+}
 
 /** A turn of the same conversation that ended long ago. */
 export const renderStoredTurn = (host: HTMLElement): void => render(host, newLiveTurn("turn_0", 0));
