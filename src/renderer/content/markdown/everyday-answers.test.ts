@@ -89,6 +89,10 @@ const ANSWERS: [written: string, shown?: string][] = [
   // Lines, and what was only wrapped
   ["Hotel Sonne\nHauptstraße 5\n80331 München"],
   ["**时间：**3月5日\n**地点：**三楼会议室", "p(strong(时间：)3月5日⏎strong(地点：)三楼会议室)"],
+  [
+    "**各位家长：**\n明天下午三点召开期末家长会，请各位家长准时参加，并提醒孩子带好水杯、雨衣和红领巾。",
+    "p(strong(各位家长：)⏎明天下午三点召开期末家长会，请各位家长准时参加，并提醒孩子带好水杯、雨衣和红领巾。)",
+  ],
   ["- Anna<br>\n  Head of Sales\n- Bob", "ul(li(Anna⏎Head of Sales)li(Bob))"],
   [
     "This was wrapped at the place where the next word did not fit,\nso it goes on in the same line when somebody reads it in a wide\nwindow.",
@@ -135,6 +139,18 @@ const ANSWERS: [written: string, shown?: string][] = [
     "**ملاحظة:**راجع الجدول و**«التقرير»** خلال 3~5 أو 6~7 أيام",
     "p(strong(ملاحظة:)راجع الجدول وstrong(«التقرير») خلال 3~5 أو 6~7 أيام)",
   ],
+  // Blanks to fill in
+  ["姓名：______ 班级：______ 日期：__/__/____ 时间：__:__"],
+  ["（____）的____是（__）和“__”，____是____。"],
+  ['She (____) it, and ____\'s “___” is "__" or 3+__=5，__-2=1.'],
+  ["عاصمة مصر (____) و____، وعاصمة الأردن “____”."],
+  ["答案是**____**，__重点__（____）", "p(答案是strong(____)，strong(重点)（____）)"],
+  [
+    "__wichtig__ is snake_case__name, not ____ or _so_",
+    "p(strong(wichtig) is snake_case__name, not ____ or em(so))",
+  ],
+  ["1. 为什么？\n________\n2. _ _ _ _\n\n___", "ol(li(为什么？))p(________)ol(li(p(_ _ _ _)))hr()"],
+  ["| （____）班 | ____ |\n|-|-|\n| “__”和“__” | ________ |", "[（____）班¦____][“__”和“__”¦________]"],
   ["One.\r\n\r\n- two\r\n- three", "p(One.)ul(li(two)li(three))"],
 ];
 

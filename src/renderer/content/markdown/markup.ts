@@ -1,4 +1,5 @@
 import { Parser, Renderer, type Token, type Tokens } from "marked";
+import { blankLineOf } from "../../../shared/blanks/index.ts";
 import type { Formula } from "../../../shared/formulas/index.ts";
 import { decodePercents } from "../../../shared/values/index.ts";
 import {
@@ -80,6 +81,11 @@ class AnswerRenderer extends Renderer {
   override tablecell(token: Tokens.TableCell): string {
     const cell = super.tablecell(token);
     return ONE_FIGURE.test(token.text) ? cell.replace(/^<t[dh][^>]*/, '$& class="markdown-figure"') : cell;
+  }
+
+  override hr({ raw }: Tokens.Hr): string {
+    const blank = blankLineOf(raw);
+    return blank ? `<p class="markdown-blank">${blank}</p>\n` : "<hr>\n";
   }
 
   override html({ text }: Tokens.HTML | Tokens.Tag): string {

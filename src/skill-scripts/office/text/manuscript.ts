@@ -2,6 +2,7 @@
 import { DOMParser } from "@xmldom/xmldom";
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
+import { blankLineOf, maskBlanks, readBlank } from "../../../shared/blanks/index.ts";
 import {
   escapeFormulaPipes,
   formulaBlockStart,
@@ -262,7 +263,16 @@ const markdown = new Marked({
         return formulaToken("formula", readFormula(source, before));
       },
     },
+    {
+      name: "blank",
+      level: "inline",
+      tokenizer(source, tokens) {
+        const raw = readBlank(source, tokens.at(-1)?.raw.at(-1) ?? "");
+        return raw ? { type: "text", raw, text: raw } : undefined;
+      },
+    },
   ],
+  hooks: { emStrongMask: maskBlanks },
   tokenizer: {
     // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
     emStrong(source) {
@@ -298,6 +308,9 @@ export async function readManuscript(
   return manuscriptOf((await readText(file)).replaceAll("\r\n", "\n"), file, cwd, isPart);
 }
 
+/** Of its size, with room for the indent of a list. */
+const UNDERSCORE_WIDTH = 0.6;
+
 /** `file` is where it comes from. */
 export async function manuscriptOf(
   text: string,
@@ -313,16 +326,20 @@ export async function manuscriptOf(
   const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
+  const [short, long] = PAPER_POINTS[settings.paper];
+  const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
+  const page = { width, height, margin: margin * POINTS_PER_CM };
+  const acrossPage = Math.floor(textWidthOf({ page, columns: settings.columns }) / (UNDERSCORE_WIDTH * size));
   const tokens = markdown.lexer(text.slice(head.length));
   markdown.walkTokens(tokens, (token) => {
+    const blank = token.type === "hr" && blankLineOf(token.raw)?.slice(0, acrossPage);
+    if (blank)
+      Object.assign(token, { type: "paragraph", tokens: [{ type: "text", raw: blank, text: blank }] });
     const row = token.type === "table" ? escapeFormulaPipes(token.raw) : token.raw;
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
   });
   const firstNote = numberFootnotes(tokens);
   const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
-  const [short, long] = PAPER_POINTS[settings.paper];
-  const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
-  const page = { width, height, margin: margin * POINTS_PER_CM };
   const blocks = withFittedTables(read, { size, page, columns: settings.columns });
 
   // A document that begins with its only first-level heading has its title there.

@@ -1,4 +1,5 @@
 import type { Lexer, Token, Tokens } from "marked";
+import { maskBlanks, readBlank } from "../../../../shared/blanks/index.ts";
 import { FORMULA_MARK, formulasIn, readFormula } from "../../../../shared/formulas/index.ts";
 import { decodePercents } from "../../../../shared/values/index.ts";
 import { endsLikeFile } from "../local-paths.ts";
@@ -45,6 +46,15 @@ const tildes: InlineRule = {
   read: (rest) => (rest[0] === "~" && rest[1] !== "~" ? literal("~") : undefined),
 };
 
+const blanks: InlineRule = {
+  concerns: (source) => source.includes("__"),
+  read(rest, run) {
+    const blank = readBlank(rest, characterBefore(rest, run));
+    return blank ? literal(blank) : undefined;
+  },
+  mask: ({ masked }) => maskBlanks(masked),
+};
+
 const TIMES = /(?<=[\d)%])\*(?=[\dA-Z($])/g;
 
 /** As emphasis, `3*4 and 5*6` would read "34 and 56". */
@@ -71,7 +81,7 @@ const SIGN_AFTER_OPENER = new RegExp(
   `${SIGN}(?<=${LETTER}${MARKS}.)(?:(?<=${UNSPACED})|(?<=${UNSPACED}${MARKS}.))`,
   "gu",
 );
-const OPENER = new RegExp(`^${MARKS}(${SIGN})`, "u");
+const OPENER = new RegExp(`^${MARKS}(${SIGN}|_)`, "u");
 
 /** Markdown wants a blank outside of emphasis that begins or ends with punctuation: `**注意：**今天`. */
 const unspacedEmphasis: InlineRule = {
@@ -158,6 +168,7 @@ const unclosedTags: InlineRule = {
 export const INLINE_RULES: readonly InlineRule[] = [
   formulas,
   tildes,
+  blanks,
   products,
   unspacedEmphasis,
   symbolsInBold,

@@ -3,7 +3,7 @@ const NARROWEST = 60;
 const WIDEST = 120;
 
 /** Chinese and Japanese have no blanks, one of which a joined line would put into a sentence. */
-const UNSPACED_END = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65]\n/u;
+const UNSPACED_END = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65][*_~]*\n/u;
 
 const SENTENCE_END = /[.!?؟:…][\p{Pe}\p{Pf}"'*_]*$/u;
 

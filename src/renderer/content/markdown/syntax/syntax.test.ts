@@ -31,6 +31,8 @@ const TAGS_AS_TEXT = [
   163, 170, 171, 172, 173, 176, 178, 180, 181, 182, 187, 344, 476, 477, 494, 613, 614, 615, 616, 630, 631,
   642, 643,
 ];
+/** Three underscores and more, or two around a sign, which we leave as blanks to write on. */
+const BLANKS = [426, 452, 453, 456, 457, 458, 459, 465, 468];
 /** `5*6*78`, which we leave a product. */
 const PRODUCT = 356;
 
@@ -39,7 +41,9 @@ test("the CommonMark examples are read as the parser reads them without our rule
     ({ markdown }) => read(markdown) !== marked.parse(markdown, { async: false }),
   );
   expect(examples.length).toBeGreaterThan(600);
-  expect(changed.map(({ number }) => number)).toEqual([...TAGS_AS_TEXT, PRODUCT].sort((a, b) => a - b));
+  expect(changed.map(({ number }) => number)).toEqual(
+    [...TAGS_AS_TEXT, ...BLANKS, PRODUCT].sort((a, b) => a - b),
+  );
 });
 
 test("what is settled of a growing example is read as it is in the whole", () => {
@@ -100,6 +104,9 @@ test.each([
   "a | b\n",
   "| `a $b ",
   "**a *b*c ",
+  "__a ",
+  "a__“",
+  "__",
 ])("%j many times over does not hold up the reading", (piece) => {
   const text = piece.repeat(20_000 / piece.length);
   const alone = cpuMsOf(() => marked.parse(text));
