@@ -63,3 +63,39 @@ test.skipIf(lacksPrograms("soffice"))(
   },
   120_000,
 );
+
+test.skipIf(lacksPrograms("soffice"))(
+  "each paragraph of an official text begins two characters in and goes on at the margin (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const words = "各班主任要高度重视期末复习工作，明确时间节点和责任分工，确保工作落到实处。";
+    const list = `1. ${words}\n2. ${words}\n   1. ${words}\n\n   ${words}\n\n- ${words}\n- [ ] ${words}`;
+    writeFileSync(path.join(cwd, "a.md"), `---\nstyle: 公文\n---\n${words}\n\n${list}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+    await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    const lines = new Map<number, { left: number; text: string }>();
+    for (const item of items) {
+      if (!("str" in item) || !item.str.trim()) continue;
+      const [left = 0, height = 0] = item.transform.slice(4).map(Math.round);
+      const line = lines.get(height) ?? { left, text: "" };
+      lines.set(height, { left: Math.min(line.left, left), text: line.text + item.str });
+    }
+    const beginnings = [...lines.values()].filter(({ text }) => text.includes("各班主任"));
+    expect(beginnings.map(({ text }) => text.split("各班")[0]?.trim())).toEqual([
+      "",
+      "1．",
+      "2．",
+      "（1）",
+      "",
+      "•",
+      "☐",
+    ]);
+    const margin = Math.round((2.7 * 72) / 2.54);
+    for (const { left, text } of lines.values())
+      if (/\p{sc=Han}/u.test(text))
+        expect.soft(Math.abs(left - margin - (text.includes("各班主任") ? 32 : 0)), text).toBeLessThan(4);
+  },
+  120_000,
+);

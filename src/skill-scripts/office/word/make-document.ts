@@ -57,7 +57,14 @@ import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
-import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
+import {
+  OFFICIAL_MARGINS,
+  officialIndent,
+  officialLevels,
+  officialStyles,
+  redHeadOf,
+  signatureOf,
+} from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
 import {
@@ -139,7 +146,7 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
 
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns, blocks } = manuscript;
-  const lists = new Lists(manuscript.size);
+  const lists = new Lists(manuscript);
   const references = referencesIn(blocks);
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -222,10 +229,11 @@ class Lists {
   readonly definitions: { reference: string; levels: ILevelsOptions[] }[] = [];
   readonly #openAtLevel: string[] = [];
   readonly #lastAtLevel: (number | null)[] = [];
-  readonly #textSize: number;
+  readonly #levelsFrom: (start: number | null) => ILevelsOptions[];
 
-  constructor(textSize: number) {
-    this.#textSize = textSize;
+  constructor({ style, size }: Manuscript) {
+    const levelsOf = style === "公文" ? officialLevels : listLevels;
+    this.#levelsFrom = (start) => levelsOf(start, size);
   }
 
   numberingOf({ level, number, isFirst }: ItemBlock) {
@@ -233,7 +241,7 @@ class Lists {
     this.#lastAtLevel[level] = number;
     if (isFirst && !(last !== null && number === last + 1)) {
       const reference = `list-${this.definitions.length}`;
-      this.definitions.push({ reference, levels: listLevels(number, this.#textSize) });
+      this.definitions.push({ reference, levels: this.#levelsFrom(number) });
       this.#openAtLevel[level] = reference;
     }
     return { reference: this.#openAtLevel[level] ?? "", level: Math.min(level, 8) };
@@ -313,6 +321,7 @@ function partsOf(
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
   };
+  const isOfficial = manuscript.style === "公文";
   switch (block.kind) {
     case "heading":
       return [
@@ -328,7 +337,7 @@ function partsOf(
       if (numbered) return [new Paragraph({ ...placing, ...numbered })];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
-      if (block.itemLevel !== undefined) {
+      if (block.itemLevel !== undefined && !isOfficial) {
         const { left } = listIndent(block.itemLevel, manuscript.size);
         return [paragraph(block.spans, { ...placing, style: "ListParagraph", indent: { left } }, around)];
       }
@@ -373,7 +382,8 @@ function partsOf(
         : {};
       if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering, ...look }, around)];
       // A box takes the place of the bullet, but not of a number.
-      const place = block.number === null ? { indent: { left, hanging } } : { numbering };
+      const indent = isOfficial ? officialIndent(manuscript.size) : { left, hanging };
+      const place = block.number === null ? { indent } : { numbering };
       const spans = [{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans];
       return [paragraph(spans, { ...placing, ...place, ...look }, around)];
     }

@@ -1,5 +1,5 @@
 /* 公文: the form that Chinese offices use among themselves, as the national standard sets it. Sizes are in points. */
-import { type IStylesOptions, Paragraph, TextRun } from "docx";
+import { type ILevelsOptions, type IStylesOptions, LevelFormat, LevelSuffix, Paragraph, TextRun } from "docx";
 import type { Manuscript } from "../text/manuscript.ts";
 import { lineOf, twips } from "./styles.ts";
 
@@ -13,12 +13,30 @@ const faceOf = (eastAsia: string) => ({ ascii: "Times New Roman", hAnsi: "Times 
 /** Above and below the text. */
 export const OFFICIAL_MARGINS = { top: 105, bottom: 99 } as const;
 
+/** Each paragraph begins two characters in, and goes on at the margin. */
+export const officialIndent = (size: number) => ({ firstLineChars: 200, firstLine: twips(2 * size) });
+
+/** 1． （1） ①, below the headings 一、 and （一）. Without a number, a list has bullets. */
+export const officialLevels = (start: number | null, size: number): ILevelsOptions[] =>
+  Array.from({ length: 9 }, (_, level) => ({
+    level,
+    ...(start === null
+      ? { format: LevelFormat.BULLET, text: "•", suffix: LevelSuffix.SPACE }
+      : {
+          format: level < 2 ? LevelFormat.DECIMAL : LevelFormat.DECIMAL_ENCLOSED_CIRCLE,
+          text: ["%1．", "（%2）"][level] ?? `%${level + 1}`,
+          suffix: LevelSuffix.NOTHING,
+          start,
+        }),
+    style: { paragraph: { indent: officialIndent(size) } },
+  }));
+
 /** Over the usual styles. */
 export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
   const black = { color: "000000", size: size * 2 };
   // A fixed height would cut formulas.
   const line = { line: twips((LINE_POINTS * size) / 16), lineRule: "atLeast", before: 0, after: 0 } as const;
-  const indent = { firstLineChars: 200, firstLine: twips(2 * size) };
+  const indent = officialIndent(size);
   const headings = [1, 2, 3, 4, 5, 6].map((level) => {
     const font = faceOf(HEADING_FACES[level - 1] ?? TEXT_FACE);
     const paragraph = { spacing: line, indent, keepNext: true, outlineLevel: level - 1 };
@@ -44,6 +62,7 @@ export function officialStyles(usual: IStylesOptions, { size }: Manuscript): ISt
           keepNext: true,
         },
       },
+      listParagraph: { paragraph: { spacing: line } },
       ...Object.fromEntries(headings),
     },
   };
