@@ -141,6 +141,27 @@ test("code is copied as it was written", async () => {
   expect((await seen.jsonValue()).copies).toEqual(sources);
 });
 
+test("a quoted message is copied as a person would type it, and its button is no part of what is selected", async () => {
+  await render(
+    "发给家长：\n\n> **各位家长：**\n> 明天交回执。\n>\n> 1. 水杯\n> 2. 雨衣\n>\n> > 姓名：____\n\n请*查看*。\n\n1. 或者：\n   > 明天见",
+  );
+  const copies = await bench.page.evaluateHandle(() => {
+    const seen: string[] = [];
+    document.addEventListener("copy", () => {
+      if (document.activeElement instanceof HTMLTextAreaElement) seen.push(document.activeElement.value);
+    });
+    return seen;
+  });
+  const buttons = host().getByRole("button", { name: "Copy quotation" });
+  for (const button of await buttons.all()) await button.click();
+  await expect
+    .poll(() => copies.jsonValue())
+    .toEqual(["各位家长：\n明天交回执。\n\n1. 水杯\n2. 雨衣\n\n姓名：____", "明天见"]);
+  const all = await copied("p", "em");
+  expect(all.plain).toBe("发给家长：各位家长：明天交回执。水杯雨衣姓名：____请查看");
+  expect(all.html).not.toContain("Cop");
+});
+
 /** What a letter and a plain field get of the part of the answer between two of its elements. */
 const copied = (first: string, last = first) =>
   bench.page.evaluate(

@@ -1,6 +1,7 @@
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { directedLines, el, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";
+import { typedWords } from "../typed-words.ts";
 import { writeOutOrder } from "../written-order.ts";
 import { directionAroundHost } from "./host.ts";
 
@@ -41,16 +42,33 @@ export function frameCode(tree: ParentNode, host: HTMLElement, isComplete: boole
     if (dir === "ltr") for (const line of code.querySelectorAll("bdi")) line.dir = dir;
     block.replaceWith(frame);
     frame.append(block);
-    if (!isComplete) continue;
-    const label = t("markdown.copyCode");
-    const button = el("button", "markdown-code-copy", { type: "button", textContent: t("markdown.copy") });
-    button.title = label;
-    button.ariaLabel = label;
-    frame.append(button);
+    if (isComplete) frame.append(copyButton(t("markdown.copyCode")));
   }
 }
 
+/** A message to send is often quoted. It gets a button as code does. */
+export function frameQuotations(tree: ParentNode, isComplete: boolean): void {
+  for (const quotation of tree.querySelectorAll<HTMLElement>("blockquote:not(blockquote *)")) {
+    const frame = el("div", "markdown-code-frame", { dir: quotation.dir });
+    quotation.replaceWith(frame);
+    frame.append(quotation);
+    if (isComplete) frame.append(copyButton(t("markdown.copyQuotation")));
+  }
+}
+
+function copyButton(label: string): HTMLButtonElement {
+  const button = el("button", "markdown-code-copy", { type: "button", textContent: t("markdown.copy") });
+  button.title = label;
+  button.ariaLabel = label;
+  return button;
+}
+
 function sourceOf(frame: Element | null): string {
+  const quotation = frame?.querySelector(":scope > blockquote")?.cloneNode(true);
+  if (quotation instanceof HTMLElement) {
+    writeOutOrder(quotation);
+    return typedWords(quotation) || quotation.textContent.trim();
+  }
   const lines = frame?.querySelectorAll(".markdown-diff > code > .markdown-diff-line");
   if (lines?.length) return [...lines].map((line) => line.textContent).join("\n");
   const block = frame?.querySelector("pre")?.cloneNode(true);

@@ -1,6 +1,6 @@
 import { t } from "../../base/index.ts";
 import { showKnownColours } from "./code-colours.ts";
-import { frameCode, openRememberedCode } from "./code-frames.ts";
+import { frameCode, frameQuotations, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
 import {
   keepForeignLinesInOrder,
@@ -51,6 +51,7 @@ export function enhanceRenderedMarkdown(
     checkbox.closest("li")?.classList.add("markdown-task-list-item");
   }
   frameCode(tree, host, options.isComplete);
+  frameQuotations(tree, options.isComplete);
   openRememberedCode(tree);
   if (!options.isComplete) return;
   showKnownColours(tree);
