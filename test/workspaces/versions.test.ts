@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -16,12 +16,12 @@ beforeAll(async () => {
 
 afterAll(() => endRun(app, gateway));
 
-test("what the user writes after a crash in the middle of a command is not taken for the command's work", async () => {
+test("what the user writes after a crash in the middle of a command is not taken for the command's work, which can be rejected and brought back", async () => {
   const sessionId = await app.activeSessionId();
   const { projects } = await app.client("getFullState");
   const at = (name: string) => path.join(projects[0]?.path ?? "", name);
   for (const name of ["list.txt", "letter.txt"]) writeFileSync(at(name), "one\n");
-  const command = "echo more >> list.txt; echo more >> letter.txt; sleep 600";
+  const command = "echo new > new.txt; echo more >> list.txt; echo more >> letter.txt; sleep 600";
   gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
   await app.say("Add a line to both");
   await gateway.nextTurn(60_000);
@@ -33,9 +33,19 @@ test("what the user writes after a crash in the middle of a command is not taken
   app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" }, folders });
   const upForReview = async () => {
     const answer = await app.client("openChanges", sessionId);
-    return answer.ok && answer.changes.map(({ fileName }) => fileName);
+    return answer.ok && answer.changes.map(({ fileName }) => fileName).toSorted();
   };
-  await expect.poll(upForReview, { timeout: 60_000 }).toEqual(["list.txt"]);
+  await expect.poll(upForReview, { timeout: 60_000 }).toEqual(["list.txt", "new.txt"]);
+
+  await app.page.getByRole("button", { name: "Reject all" }).click();
+  await app.page.locator(".confirm-dialog-confirm").click();
+  await app.page.getByRole("button", { name: "Undo", exact: true }).waitFor();
+  const contents = () =>
+    ["list.txt", "new.txt"].map((name) => existsSync(at(name)) && readFileSync(at(name), "utf8"));
+  expect(contents()).toEqual(["one\n", false]);
+  await app.page.getByRole("button", { name: "Undo", exact: true }).click();
+  await app.page.getByText("The version is restored.").waitFor();
+  expect(contents()).toEqual(["one\nmore\n", "new\n"]);
 });
 
 test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
@@ -86,7 +96,7 @@ test("a turn's files become a version; the user goes back, and a message sent me
     .click();
   await page.getByText("changed: 1 · removed: 1").waitFor();
   await page.locator(".confirm-dialog-confirm").click();
-  await page.getByText("After a restore").waitFor();
+  await page.locator(".workspace-version-row").first().getByText("After a restore").waitFor();
   expect([files(), readFileSync(path.join(folder, "notes.md"), "utf8")]).toEqual([["notes.md"], "mine\r\n"]);
   await page.keyboard.press("Escape");
 

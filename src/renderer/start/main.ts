@@ -74,7 +74,15 @@ const start: Step[] = [
     name: "program installs",
     run: () => initRuntimePackProgress(() => page.settings?.openSettingsPage("runtime")),
   },
-  { name: "file changes", run: () => initDiffPanel(() => page.tree?.showVersions()) },
+  {
+    name: "file changes",
+    run: () => {
+      initDiffPanel({
+        show: () => page.tree?.showVersions(),
+        undoReject: async (...files) => page.tree?.undoReject(...files),
+      });
+    },
+  },
   {
     name: "find bar",
     run: () => {

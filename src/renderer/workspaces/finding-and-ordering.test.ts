@@ -187,3 +187,32 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.keyboard.press("Escape");
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
+
+test("a rejection is undone at once where nothing else would change, and from the list otherwise", async () => {
+  const undo = (changed: string[], error = "") =>
+    inPage(
+      async ({ main }, given: { changed: string[]; error: string }) => {
+        const versions = [{ id: "local-5-0a1b2c3d", timestamp: 1_800_000_000_000, reason: "reject" }];
+        main.answers.getProjectVersionHistory = () => ({ ok: true, versions });
+        main.answers.getProjectVersionPreview = () => ({
+          ...{ ok: true, total: given.changed.length },
+          files: given.changed.map((path) => ({ path, kind: "modified" })),
+        });
+        main.answers.restoreProjectVersion = () => ({ ok: !given.error, error: given.error, inUse: [] });
+        main.calls.length = 0;
+        const places = ["/home/thesis/plan.md", "/home/thesis/parts/one.md"];
+        const { ok } = await globalThis.tree.undoReject("pumps", places);
+        const restored = main.calls.filter(([name]) => name === "restoreProjectVersion").length;
+        return [ok, restored, document.querySelectorAll("[role=dialog]").length];
+      },
+      { changed, error },
+    );
+  expect(await undo(["parts/one.md", "plan.md"], "WORKSPACE_BUSY")).toEqual([false, 1, 0]);
+  await toast("Work is going on");
+  expect(await undo(["parts/one.md", "plan.md"])).toEqual([true, 1, 0]);
+  // Written since, or in no version.
+  for (const files of [["parts/one.md", "plan.md", "mine.md"], ["plan.md"]]) {
+    expect(await undo(files)).toEqual([true, 0, 1]);
+    await bench.page.keyboard.press("Escape");
+  }
+});

@@ -21,7 +21,7 @@ import type { TreePage } from "./surroundings.ts";
 import { initWorkspaceSwitcher } from "./switcher/index.ts";
 import { createTreeView } from "./tree-view.ts";
 import { initTypingAhead } from "./type-ahead.ts";
-import { showWorkspaceVersionDialog } from "./versions/index.ts";
+import { showWorkspaceVersionDialog, undoReject } from "./versions/index.ts";
 
 /** The workspaces and conversations in the side panel. */
 export interface ProjectTree {
@@ -39,6 +39,8 @@ export interface ProjectTree {
   expandProjectGroup(projectId: string): void;
   /** Of the workspace on screen. */
   showVersions(): void;
+  /** Undoes a "Reject" of a conversation's changes to these files, or opens the versions. Not `ok` when one may try again. */
+  undoReject(sessionId: string, filePaths: readonly string[]): Promise<{ ok: boolean }>;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<void>;
   /** Undefined when the conversation on screen is the one that the person has asked for. */
@@ -132,6 +134,12 @@ export function initProjectTree(page: TreePage): ProjectTree {
     showVersions() {
       const shown = store.get("projects").find(({ id }) => id === store.get("activeProjectId"));
       if (shown) showWorkspaceVersionDialog(shown);
+    },
+    async undoReject(sessionId, filePaths) {
+      const project = store.get("projects").find(({ id }) => id === workspaceOf(sessionId));
+      if (!project) return { ok: false };
+      const paths = filePaths.map((file) => file.slice(project.path.length + 1).replaceAll("\\", "/"));
+      return undoReject(project, paths);
     },
     async createSession(projectId) {
       const project = store.get("projects").find(({ id }) => id === projectId);

@@ -353,12 +353,14 @@ test("what could not be taken back stays, with the reason", async () => {
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });
   await expect.poll(shownFiles).toEqual(["/ws/open.db", "/ws/edited.md"]);
-  expect(await textsOf(".toast")).toEqual([
+  expect(await textsOf(".toast-msg")).toEqual([
     "New files removed: added.md. They are in the trash, or in “Versions”.",
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
+  await press("Undo");
+  expect(await page.locator("body").getAttribute("data-undone")).toBe('["a",["/ws/added.md"]]');
   // Once more would change nothing for one of them, until the file itself has changed.
   await page.locator("#diffToggleBtn").click();
   const buttons = () => textsOf('[data-file-path="/ws/edited.md"] .btn:not([hidden])');

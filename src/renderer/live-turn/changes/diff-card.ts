@@ -6,7 +6,7 @@ import { el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../.
 import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
-import { acceptFileChange, refusalOf, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, refusalOf, rejectFileChanges, type Versions } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -30,7 +30,7 @@ export interface DiffCard {
 }
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
-export function createDiffCard(entry: FileDiff, startsOpen: boolean, showVersions: () => void): DiffCard {
+export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: Versions): DiffCard {
   const { filePath, fileName, status, stats } = entry;
   const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
@@ -62,19 +62,19 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean, showVersion
   reject.addEventListener("click", async () => {
     accept.disabled = true;
     reject.disabled = true;
-    await rejectFileChanges([entry], { turnId: entry.turnId });
+    await rejectFileChanges([entry], { turnId: entry.turnId, versions });
     accept.disabled = false;
     reject.disabled = false;
   });
-  const versions = el("button", "btn", { type: "button", textContent: t("diff.versions") });
-  versions.addEventListener("click", showVersions);
-  actions.append(versions, reject, accept);
+  const list = el("button", "btn", { type: "button", textContent: t("diff.versions") });
+  list.addEventListener("click", versions.show);
+  actions.append(list, reject, accept);
   const reason = el("p", "diff-file-reason");
   const tellRefusal = () => {
     const text = LASTING_REASONS[refusalOf(entry)];
     reason.textContent = text ? t(text) : "";
     reason.hidden = !text;
-    versions.hidden = !text;
+    list.hidden = !text;
     reject.hidden = Boolean(text);
   };
   tellRefusal();

@@ -6,13 +6,13 @@ import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, isolatedPath, t } from "../../base/index.ts";
 import type { DiffCard } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
-import { acceptFileChange, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts";
 
 /**
  * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
  * without the others. Many files that a task has moved into one folder are one line there.
  */
-export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[] {
+export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[]) => HTMLElement[] {
   const unfolded = new Set<string>();
 
   const foldOf = (folder: string, cards: readonly DiffCard[]) => {
@@ -35,7 +35,7 @@ export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[
     name.addEventListener("click", () => show(files.hidden === true));
     show(unfolded.has(key));
     const header = el("div", "diff-file-header");
-    header.append(name, count, actionsFor(cards));
+    header.append(name, count, actionsFor(cards, versions));
     const fold = el("div", "diff-file");
     fold.append(header, files);
     return fold;
@@ -55,7 +55,7 @@ export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[
       const name = el("span", "diff-task-name");
       // On the side of the page, whatever language the user wrote in.
       name.append(el("bdi", "", { textContent: nameTask(turnId) }));
-      header.append(name, ...(ofTurn.length > 1 ? [actionsFor(ofTurn)] : []));
+      header.append(name, ...(ofTurn.length > 1 ? [actionsFor(ofTurn, versions)] : []));
       const group = el("section", "diff-task", { "aria-label": name.textContent ?? "" });
       group.append(header, ...linesOf(ofTurn));
       return group;
@@ -64,7 +64,7 @@ export function createDiffGroups(): (cards: readonly DiffCard[]) => HTMLElement[
 }
 
 /** For several files of one task. */
-function actionsFor(cards: readonly DiffCard[]): HTMLElement {
+function actionsFor(cards: readonly DiffCard[], versions: Versions): HTMLElement {
   const entries: FileDiff[] = cards.map(({ entry }) => entry);
   const actions = el("span", "diff-file-actions");
   const accept = el("button", "btn", { type: "button", title: t("diff.acceptAllHint") });
@@ -77,7 +77,8 @@ function actionsFor(cards: readonly DiffCard[]): HTMLElement {
   reject.addEventListener("click", async () => {
     accept.disabled = true;
     reject.disabled = true;
-    await rejectFileChanges(entries, { turnId: entries[0]?.turnId ?? null, name: t("diff.rejectThese") });
+    const [turnId, name] = [entries[0]?.turnId ?? null, t("diff.rejectThese")];
+    await rejectFileChanges(entries, { turnId, name, versions });
     accept.disabled = false;
     reject.disabled = false;
   });

@@ -5,18 +5,24 @@ import { runtimeStore } from "../runtime.ts";
 import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { createDiffGroups } from "./diff-groups.ts";
-import { acceptFileChange, loadOpenChanges, rejectFileChanges, reviewRefusals } from "./review.ts";
+import {
+  acceptFileChange,
+  loadOpenChanges,
+  rejectFileChanges,
+  reviewRefusals,
+  type Versions,
+} from "./review.ts";
 
 const MANY_FILES = 50;
 
 /** Builds the panel of changed files above the composer. It shows itself while the active conversation has any. */
-export function initDiffPanel(showVersions: () => void): void {
+export function initDiffPanel(versions: Versions): void {
   const panel = pageElement("diffPanel", HTMLElement);
   const list = el("div", "diff-list", { id: "diffList" });
   // Unfolded, it would leave a small window one line of the answer.
   list.hidden = true;
-  const header = createHeader(list, () => cards.map(({ entry }) => entry));
-  const arrange = createDiffGroups();
+  const header = createHeader(list, () => cards.map(({ entry }) => entry), versions);
+  const arrange = createDiffGroups(versions);
   let cards: DiffCard[] = [];
   let shownTurn: string | null = null;
   panel.classList.add("diff-panel");
@@ -37,7 +43,7 @@ export function initDiffPanel(showVersions: () => void): void {
         createDiffCard(
           entry,
           cards.some((card) => isSameFile(card.entry, entry) && card.isOpen()),
-          showVersions,
+          versions,
         )
       );
     });
@@ -103,7 +109,7 @@ const latestAnswered = (sessionId: string): string | undefined =>
 const isSameFile = (one: FileDiff, other: FileDiff): boolean =>
   one.sessionId === other.sessionId && one.filePath === other.filePath;
 
-function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
+function createHeader(list: HTMLElement, shown: () => FileDiff[], versions: Versions) {
   const toggle = el("button", "diff-toggle", {
     type: "button",
     id: "diffToggleBtn",
@@ -140,7 +146,8 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
     const latest = turnId ?? latestAnswered(sessionId);
     acceptAll.disabled = true;
     rejectAll.disabled = true;
-    await rejectFileChanges(entries, { turnId, changes: changeList.open(sessionId, turnId), latest });
+    const changes = changeList.open(sessionId, turnId);
+    await rejectFileChanges(entries, { turnId, changes, latest, versions });
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

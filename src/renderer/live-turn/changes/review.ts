@@ -1,6 +1,6 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
+import { client, confirmDialog, showActionToast, showToast, store, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
@@ -69,7 +69,16 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
   }
 }
 
+/** The workspace's saved versions. */
+export interface Versions {
+  /** Opens their list. */
+  show(): void;
+  /** Undoes a "Reject" of these files, or opens the list. */
+  undoReject(sessionId: string, filePaths: readonly string[]): Promise<unknown>;
+}
+
 interface Rejection {
+  versions: Versions;
   /** Takes back only what this turn did. */
   turnId: string | null;
   /** Those that would be taken back. Several turns may have changed a file. */
@@ -87,6 +96,7 @@ interface Rejection {
 export async function rejectFileChanges(
   entries: readonly FileDiff[],
   {
+    versions,
     turnId,
     changes = entries,
     latest = changes.at(-1)?.turnId,
@@ -102,13 +112,14 @@ export async function rejectFileChanges(
   const foreseeing = client.foreseeReject(sessionId, filePaths, turnId);
   const foreseen = await resultsOf(foreseeing);
   if (foreseen.every(({ ok }) => !ok)) {
-    tellOutcome(entries, foreseen, turnId);
+    tellOutcome(entries, foreseen, turnId, versions);
     return;
   }
   const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
   if (!(await confirmReject(entries, foreseen, { changes, latest, unclear, name }))) return;
   // What has gone the main process has told of.
-  tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)), turnId);
+  const results = await resultsOf(client.rejectChanges(sessionId, filePaths, turnId));
+  tellOutcome(entries, results, turnId, versions);
 }
 
 function failed(error: unknown) {
@@ -145,18 +156,31 @@ const NOTICES = {
   removed: "diff.removed",
 };
 
+/** Time to read what has become of the files. */
+const UNDO_MS = 20_000;
+
 /** Whoever pressed "Reject" to be rid of the question looks for the file next. */
 function tellOutcome(
   entries: readonly FileDiff[],
   results: readonly RevertedFile[],
   turnId: string | null,
+  versions: Versions,
 ): void {
   keepRefusals(entries, results, turnId);
   const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
   for (const entry of entries) if (unknown.includes(entry.filePath)) drop(entry, false);
   const good = new Set(Object.values(NOTICES));
-  for (const [text, files] of outcomesOf(entries, results, NOTICES))
-    showToast(tellOf(text, files), good.has(text) ? "info" : "warning");
+  const outcomes = [...outcomesOf(entries, results, NOTICES)];
+  const taken = outcomes.filter(([text]) => good.has(text));
+  if (taken.length > 0) {
+    const words = taken.map(([text, files]) => tellOf(text, files)).join(" ");
+    const places = taken.flatMap(([, files]) =>
+      files.flatMap(({ filePath, movedFrom }) => [filePath, ...(movedFrom ? [movedFrom] : [])]),
+    );
+    const undo = () => versions.undoReject(entries[0]?.sessionId ?? "", distinct(places));
+    showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
+  }
+  for (const [text, files] of outcomes) if (!good.has(text)) showToast(tellOf(text, files), "warning");
   tellStaged(entries, results);
 }
 

@@ -164,8 +164,8 @@ export function showWorkspaceVersionDialog({
       const confirmText = t(`workspaceVersion.${isRemoved ? fileAction : "restore"}`);
       if (!(await confirmDialog({ title, message: lines.join("\n"), danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
-      const done = ({ inUse }: { ok: true } & RestoredVersion) => {
-        if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: tellNames(inUse) }), "warning", 0);
+      const done = (answer: { ok: true } & RestoredVersion) => {
+        tellInUse(answer);
         return file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
       };
       await change(version.id, request, done, RESTORE_FAILED);
@@ -179,6 +179,40 @@ export function showWorkspaceVersionDialog({
   const layer = openLayer({ element: card, modal: true, onDismiss: close });
   card.querySelector("button")?.focus();
   void load();
+}
+
+function tellInUse({ inUse }: RestoredVersion): void {
+  if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: tellNames(inUse) }), "warning", 0);
+}
+
+/** Undoes a "Reject" of these files. Where more than that would change, or less, the person chooses from the list. */
+export async function undoReject(
+  project: Pick<ProjectSummary, "id" | "name">,
+  paths: readonly string[],
+): Promise<{ ok: boolean }> {
+  let isDone = false;
+  await attempt(RESTORE_FAILED, async () => {
+    const revision = await versionBeforeReject(project.id, paths);
+    const answer = revision && (await client.restoreProjectVersion(project.id, revision));
+    if (!answer) showWorkspaceVersionDialog(project);
+    else if (!answer.ok) return tellRefusal(RESTORE_FAILED, answer);
+    else {
+      tellInUse(answer);
+      showToast(t("workspaceVersion.restored"), "success");
+      tellVersionsChanged(project.id);
+    }
+    isDone = true;
+  });
+  return { ok: isDone };
+}
+
+/** "Reject" begins with a version. Null when the newest one differs from the folder in other files, or not in all of these. */
+async function versionBeforeReject(projectId: string, paths: readonly string[]): Promise<string | null> {
+  const history = await client.getProjectVersionHistory(projectId, 1);
+  const newest = history.ok ? history.versions[0] : undefined;
+  const preview = newest && (await client.getProjectVersionPreview(projectId, newest.id));
+  if (!newest || !preview?.ok || preview.total !== paths.length) return null;
+  return preview.files.every(({ path }) => paths.includes(path)) ? newest.id : null;
 }
 
 function tellRefusal(failed: string, refusal: Refusal): void {

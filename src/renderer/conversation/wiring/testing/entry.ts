@@ -29,5 +29,8 @@ export async function startPage(): Promise<void> {
   await initI18n();
   initConversation({ ...articles, patchLiveToolClocks });
   wireMessageIpc();
-  initDiffPanel(() => document.body.setAttribute("data-versions", ""));
+  initDiffPanel({
+    show: () => document.body.setAttribute("data-versions", ""),
+    undoReject: async (...files) => document.body.setAttribute("data-undone", JSON.stringify(files)),
+  });
 }
