@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
 import { isPidInUse } from "../../src/main/base/index.ts";
-import { endRun, startApplication } from "../bench/application.ts";
+import { isDataFolderInUse } from "../../src/shell/index.ts";
+import { endRun, spawnApplication, startApplication } from "../bench/application.ts";
 import { bash, type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
@@ -46,7 +47,9 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   // A folder that held something private when the job began is a mount of its own there.
   writeInWorkspace(".ignore", "# private\nStaff\nin/old.txt\n");
   writeInWorkspace("in/old.txt", "the first wages");
-  for (const name of ["wages", "bonus"]) writeInWorkspace(`Staff/${name}.txt`, `the ${name} of Harriet Cole`);
+  const meanwhile = ["leave", "loans", "notes", "sick", "tax"];
+  for (const name of ["wages", "bonus", ...meanwhile])
+    writeInWorkspace(`Staff/${name}.txt`, `the ${name} of Harriet Cole`);
   /** The job reads whatever comes to a folder, as a watch does. */
   async function moveOut(name: string) {
     renameSync(inWorkspace(`Staff/${name}`), inWorkspace(`in/${name}`));
@@ -70,9 +73,18 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   await app.kill();
   await moveOut("wages.txt");
+  // A start may take long, or fail. Until the application watches, what comes is closed to the job all the same.
+  const starting = spawnApplication(folders);
+  await expect.poll(() => isDataFolderInUse(folders.userData), { timeout: 20_000 }).toBe(true);
+  starting.kill("SIGSTOP");
+  for (const name of meanwhile) await moveOut(`${name}.txt`);
+  starting.kill("SIGKILL");
   app = await startApplication({ folders });
   await running().waitFor();
   await moveOut("bonus.txt");
+  // For a while both have looked.
+  const closed = readFileSync(inWorkspace(".ignore"), "utf8").trim().split("\n");
+  expect(closed).toEqual([...new Set(closed)]);
   const delegate = { description: "Look", prompt: "Look at the job", subagent_type: "general" };
   await send(
     "full",

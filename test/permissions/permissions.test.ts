@@ -101,15 +101,24 @@ test("nor does a sub-agent in plan mode", async () => {
 test("a private place is opened only by the user's leave", async () => {
   await useMode("ask");
   const list = path.join(workspace, ".ignore");
-  writeFileSync(list, "# private\nDiary\n");
+  writeFileSync(list, "# private\nDiary\nwages.csv\n");
+  const wages = (pay: number) => `Name,NI number,Pay\nHelen Marsh,NG034093A,${pay}\nBen Orr,PH941307D,2109\n`;
+  writeFileSync(path.join(workspace, "wages.csv"), wages(3190));
   const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
   gateway.reply([read(list)], [open], "It stays private.");
   await app.say("Search everything.");
   await card().getByText("The assistant could then read what you keep private: Diary").waitFor();
   await press("Refuse");
   await answeredWith("It stays private.");
-  expect(readFileSync(list, "utf8")).toBe("# private\nDiary\n");
-  rmSync(list);
+  expect(readFileSync(list, "utf8")).toBe("# private\nDiary\nwages.csv\n");
+  writeFileSync(path.join(workspace, "december.csv"), wages(3205));
+  gateway.reply("I left it closed.");
+  await app.say("Go on.");
+  const closed =
+    "Closed for now: december.csv. It also holds what stands in wages.csv, which you keep private (P…#D, N…#A)";
+  await newest().getByText(closed).first().waitFor({ state: "attached" });
+  await answeredWith("I left it closed.");
+  for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
 });
 
 test.each([

@@ -2,9 +2,10 @@ import { type FSWatcher, lstatSync, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { noteJobsAtWork } from "./private-copies.ts";
+import { beginWatch } from "./held-files.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { lookForPrivateCopies, SKIPPED_NAMES } from "./renamed-private-places.ts";
+import { isLeftToApplication, noteJobsAtWork } from "./written-by-jobs.ts";
 
 /** Until then a job can read it. What is written in several steps is looked at again after each. */
 const REST_MS = 100;
@@ -40,6 +41,7 @@ function lookAtArrivals(workspace: string): () => void {
   let timer: NodeJS.Timeout | undefined;
   let again: NodeJS.Timeout | undefined;
   let hasEnded = false;
+  let endWatch: Promise<() => void> | undefined;
 
   const forget = (folder: string) => {
     watchers.get(folder)?.close();
@@ -61,6 +63,8 @@ function lookAtArrivals(workspace: string): () => void {
     await watchFolders();
     try {
       if (!hasEnded) await lookForPrivateCopies(workspace);
+      // Only now: until all that was there is closed, the guard goes on too.
+      if (!hasEnded && !isLeftToApplication()) endWatch ??= beginWatch();
     } catch (error) {
       getLogger("files").warn("what has come was not looked at: %s", errorMessage(error));
     }
@@ -98,5 +102,6 @@ function lookAtArrivals(workspace: string): () => void {
     clearTimeout(timer);
     clearTimeout(again);
     for (const watcher of watchers.values()) watcher.close();
+    void endWatch?.then((letGo) => letGo());
   };
 }

@@ -11,7 +11,7 @@ import {
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { ZipFile } from "yazl";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -40,7 +40,7 @@ import {
   withLiveFilePath,
   withOpenCopies,
 } from "./index.ts";
-import { noteJobsAtWork } from "./private-copies.ts";
+import { noteJobsAtWork } from "./written-by-jobs.ts";
 
 const PNG = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAIAAAADCAYAAAC56t6BAAAAEUlEQVR4nGP4z8DwH4QZYAwAR8oH+Q2mRTkAAAAASUVORK5CYII=",
@@ -48,6 +48,13 @@ const PNG = Buffer.from(
 );
 const ZIP = Buffer.from("PK\x03\x04 and more", "latin1");
 const MIB = 1024 * 1024;
+
+/** By their names. About those with a question mark the user is asked, and they stay open. */
+async function look(folder: string) {
+  const { alike, ...news } = await lookForPrivatePlaces(folder);
+  const isAsked = (sign: string) => ["name", "size", "time"].includes(sign);
+  return { ...news, alike: alike.map(({ name, sign }) => name + (isAsked(sign) ? "?" : "")) };
+}
 
 let root: string;
 let staging: FileStagingManager;
@@ -255,7 +262,7 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(other, "pay 2025.csv")));
   writeFileSync(path.join(other, "new"), "Ann,3");
   renameSync(path.join(other, "new"), path.join(other, "pay.csv"));
-  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
+  expect((await look(folder)).lost).toEqual([]);
 
   // What the user takes off the list is open. What is nowhere is told once, when a turn begins, unless it comes back before.
   writeFileSync(path.join(other, ".ignore"), "");
@@ -263,12 +270,12 @@ it("keeps private what the user has renamed or moved to another workspace", asyn
   renameSync(path.join(folder, "Plans/Health [2026]"), away);
   await followPrivatePlaces(folder);
   renameSync(away, path.join(folder, "Back"));
-  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
+  expect((await look(folder)).lost).toEqual([]);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(path.join(folder, "Back")));
   rmSync(path.join(folder, "Back"), { recursive: true });
   await followPrivatePlaces(folder);
-  expect((await lookForPrivatePlaces(folder)).lost).toEqual(["Back"]);
-  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
+  expect((await look(folder)).lost).toEqual(["Back"]);
+  expect((await look(folder)).lost).toEqual([]);
   expect(readFileSync(path.join(other, ".ignore"), "utf8")).toBe("");
 });
 
@@ -285,13 +292,13 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
   for (const each of ["Wages", "Letters"]) writeFileSync(at(`${each}/logo.svg`), "<svg/>");
   await pause(20);
   writeFileSync(at(".ignore"), "# private\nWages\n");
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
   await pause(20);
   cpSync(at("Wages/12.csv"), at("Letters/pay.csv"));
   for (const name of ["11.csv", "12.csv"]) cpSync(at(`Wages/${name}`), at(`Backup/${name}`));
   cpSync(at("Letters/logo.svg"), at("logo.svg"));
   writeFileSync(at("Letters/other.csv"), "Ann,1800");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({
+  expect(await look(folder)).toMatchObject({
     lost: [],
     closed: ["Backup", "Letters/pay.csv"],
   });
@@ -303,16 +310,16 @@ it("keeps private what the user moves out of all workspaces, and copies of it, b
   // A copy for the new year is closed with what is new in it, and not what lies beside it.
   for (const name of ["11.csv", "12.csv"]) cpSync(at(`Wages/${name}`), at(`2027/Pay/${name}`));
   for (const name of ["2027/Pay/new.csv", "2027/plan.txt"]) writeFileSync(at(name), `all of ${name}`);
-  expect((await lookForPrivatePlaces(folder)).closed).toEqual(["2027/Pay"]);
+  expect((await look(folder)).closed).toEqual(["2027/Pay"]);
   // What the user takes off the list is open.
   writeFileSync(at(".ignore"), "# private\nWages\nBackup\n");
-  expect((await lookForPrivatePlaces(folder)).closed).toEqual([]);
+  expect((await look(folder)).closed).toEqual([]);
 
   const moved = path.join(home, "Documents/Pay");
   renameSync(at("Wages"), moved);
   await followPrivatePlaces(folder);
   expect(isClosed(path.join(moved, "12.csv"))).toBe(true);
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ lost: [], closed: [moved] });
+  expect(await look(folder)).toMatchObject({ lost: [], closed: [moved] });
 });
 
 it("keeps private what was copied before other private things got another name, packed, or copied to Documents", async () => {
@@ -342,7 +349,7 @@ it("keeps private what was copied before other private things got another name, 
     writeFileSync(at(name), await buffer(zip.outputStream));
   }
   renameSync(at("Wages"), at("Wages 2026"));
-  const { closed } = await lookForPrivatePlaces(folder);
+  const { closed } = await look(folder);
   expect([...closed].sort()).toEqual(["Wages 2026", "backup.zip", "rota.txt"]);
   await closeCopiesElsewhere(folder);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(elsewhere));
@@ -350,7 +357,7 @@ it("keeps private what was copied before other private things got another name, 
   // What the user takes off the list is open, and what the application has put there is no news.
   const list = readFileSync(at(".ignore"), "utf8");
   writeFileSync(at(".ignore"), list.replace("backup.zip\n", ""));
-  expect((await lookForPrivatePlaces(folder)).closed).toEqual([elsewhere]);
+  expect((await look(folder)).closed).toEqual([elsewhere]);
   expect(takeListedPlaces(folder)).toEqual([]);
 });
 
@@ -387,9 +394,10 @@ it("closes what may be a private file that was saved anew and then got another n
   };
   markAll("Wages");
   const prices = (paper: number) => `name,price\npaper,${paper}\ncard,51\n`;
-  for (const name of ["prices.csv", "draft.csv", "old.csv"]) writeFileSync(at(name), prices(38));
+  for (const name of ["prices.csv", "old.csv"]) writeFileSync(at(name), prices(38));
+  writeFileSync(at("draft.csv"), "name,price\nfoam,38\n");
   writeFileSync(at(".ignore"), "# private\nWages\nprices.csv\ndraft.csv\nold.csv\n");
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   await lookForPrivateCopies(folder);
   await pause(20);
 
@@ -400,10 +408,12 @@ it("closes what may be a private file that was saved anew and then got another n
   renameSync(at("prices.csv"), at("prices 2027.csv"));
   writeFileSync(at("orders.xlsx"), await workbook(["Order", "12", "Pens", "30", "Ink", "7"]));
   writeFileSync(at("orders.csv"), "pens,12\nink,7\npaper,3\n");
+  // It has the columns of the one that is gone, and nothing else.
+  writeFileSync(at("fees.csv"), "name,price\nadvice,90\n");
   for (const mark of Object.keys(marks)) rmSync(at(`Wages/${mark}`));
   markAll(".");
-  expect(await lookForPrivatePlaces(folder)).toEqual({
-    ...{ lost: [], closed: [] },
+  expect(await look(folder)).toEqual({
+    ...{ lost: ["draft.csv"], closed: [] },
     alike: ["final.xlsx", "prices 2027.csv"],
   });
 
@@ -416,7 +426,7 @@ it("closes what may be a private file that was saved anew and then got another n
   rmSync(at("old.csv"));
   writeFileSync(at("stock.csv"), "pens,40\nink,19\n");
   writeFileSync(at(".ignore"), list.replace("final.xlsx\n", ""));
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: ["old.csv"], closed: [], alike: [] });
+  expect(await look(folder)).toEqual({ lost: ["old.csv"], closed: [], alike: [] });
 });
 
 /** The same lines as two programs write them: one divides sentences and calculates, the other keeps formulas alone. */
@@ -475,7 +485,7 @@ it("knows a private file that another program has saved, and no other one of the
   writeFileSync(at("Staff/9.xlsx"), await savedBy("one", "xlsx", wagesOf(3900)));
   writeFileSync(at("scan.pdf"), `%PDF-${"\0".repeat(1000)}`);
   writeFileSync(at(".ignore"), "# private\nStaff\nscan.pdf\n");
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   await lookForPrivateCopies(folder);
   await pause(20);
 
@@ -489,8 +499,8 @@ it("knows a private file that another program has saved, and no other one of the
   const told: string[] = [];
   const guard = async () => async (places: readonly string[]) => void told.push(...places);
   onTestFinished(guardPrivatePlaces(guard));
-  const { alike } = await lookForPrivatePlaces(folder);
-  expect([...alike].sort()).toEqual(["chen.docx", "letter.pdf", "wages.xlsx"]);
+  const { alike } = await look(folder);
+  expect([...alike].sort()).toEqual(["chen.docx", "letter.pdf?", "wages.xlsx"]);
   // What only may be private hides no logs of jobs.
   expect(told).toEqual([]);
 });
@@ -517,7 +527,7 @@ it("closes a table that was made from a private one, and none that shares only n
     writeFileSync(at(name), await savedBy("one", "xlsx", lines));
   // Most of it has stood openly before.
   writeFileSync(at("new stock.csv"), `${stock("7")}\nink,4,7`);
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: ["10.xlsx"] });
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: ["10.xlsx"] });
 
   // What the user opens stays open, also when it is saved anew.
   const list = readFileSync(at(".ignore"), "utf8");
@@ -526,7 +536,7 @@ it("closes a table that was made from a private one, and none that shares only n
   await pause(20);
   writeFileSync(at("new"), await savedBy("other", "xlsx", wagesOf(4300)));
   renameSync(at("new"), at("10.xlsx"));
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
 it("knows the next wages of a small firm by its people, and leaves other lists, bills and goods open", async () => {
@@ -554,7 +564,11 @@ it("knows the next wages of a small firm by its people, and leaves other lists, 
     "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-30,48000000; Pay to,GB29NWBK60161331",
   );
   write("catalogue.csv", "Article,Colour,Price; 40063813339,red,4; 40063813346,blue,6");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["december.csv"] });
+  // The user is told what both hold, and not what it says.
+  expect(await lookForPrivatePlaces(folder)).toMatchObject({
+    closed: [],
+    alike: [{ name: "december.csv", sign: "words", original: "wages.csv", words: "P…#D, N…#A" }],
+  });
 });
 
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {
@@ -578,7 +592,7 @@ it("closes what was printed of a private file, and no other pages of its name, h
     writeFileSync(at(`Bills/${firm}/2026-11.pdf`), "Electricity for Ann Lee: 96.20");
   }
   const bank = ["Bank/0/2026-11.pdf", "Bank/1/2026-11.pdf", "Bank/2/2026-11.pdf"];
-  const { closed, alike } = await lookForPrivatePlaces(folder);
+  const { closed, alike } = await look(folder);
   expect([closed, [...alike].sort()]).toEqual([[], bank]);
 
   // What the user opens may be printed anew.
@@ -587,10 +601,10 @@ it("closes what was printed of a private file, and no other pages of its name, h
   await pause(20);
   rmSync(at("Bank/0/2026-11.pdf"));
   writeFileSync(at("Bank/0/2026-11.pdf"), `${printed(firms[0])}\nPage 1`);
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+  expect(await look(folder)).toMatchObject({ closed: [], alike: [] });
 });
 
-it("closes pages of a private file's name until they have been read, and for good where they hold no text", async () => {
+it("closes pages of a private file's name until they have been read, and asks where they hold no text", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
   for (const name of ["Wages", "Bank", "Bills", "Scans"]) mkdirSync(at(name), { recursive: true });
@@ -609,12 +623,17 @@ it("closes pages of a private file's name until they have been read, and for goo
   writeFileSync(at("Bank/11.pdf"), "Ann Lee  2,750.00  410.00");
   writeFileSync(at("Bills/11.pdf"), "Electricity: 96.20");
   writeFileSync(at("Scans/11.pdf"), "");
-  const { alike } = await lookForPrivatePlaces(folder);
+  const { alike } = await look(folder);
   expect([...alike].sort()).toEqual(["Bank/11.pdf", "Bills/11.pdf", "Scans/11.pdf"]);
   goOn?.();
   const list = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
-  await expect.poll(list).toEqual(["# private", "Bank/11.pdf", "Scans/11.pdf", "Wages"]);
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+  await expect.poll(list).toEqual(["# private", "Bank/11.pdf", "Wages"]);
+  const told: string[] = [];
+  const tell = async () => {
+    told.push(...(await look(folder)).alike);
+    return told.sort();
+  };
+  await expect.poll(tell).toEqual(["Bank/11.pdf", "Scans/11.pdf?"]);
 });
 
 it("closes a mail with a private file, as it is, among what is attached", async () => {
@@ -634,7 +653,7 @@ it("closes a mail with a private file, as it is, among what is attached", async 
       `Subject: Papers\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n${part("text/plain", "\r\nHi Sue")}${part("application/octet-stream; name=a", attached)}--x--\r\n`,
     );
   }
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: ["loan.eml"] });
+  expect(await look(folder)).toMatchObject({ closed: [], alike: ["loan.eml"] });
 });
 
 it("takes off the list what it has put there, once that is gone or has moved on, and knows it when it comes back", async () => {
@@ -647,7 +666,7 @@ it("takes off the list what it has put there, once that is gone or has moved on,
   await lookForPrivateCopies(folder);
   await pause(20);
   cpSync(at("loans.txt"), at("draft [1].txt"));
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   await followPrivatePlaces(folder);
   renameSync(at("draft [1].txt"), at("draft.txt"));
   await followPrivatePlaces(folder);
@@ -655,12 +674,33 @@ it("takes off the list what it has put there, once that is gone or has moved on,
 
   const bin = path.join(root, "draft.txt");
   for (const name of ["loans.txt", "draft.txt"]) renameSync(at(name), path.join(root, name));
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   expect(list()).toBe("# private\nloans.txt\n");
   writeFileSync(at("draft.txt"), "Dear Bob");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: [], alike: [] });
+  expect(await look(folder)).toMatchObject({ closed: [], alike: [] });
   renameSync(bin, at("draft.txt"));
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: ["draft.txt"] });
+  expect(await look(folder)).toMatchObject({ closed: ["draft.txt"] });
+});
+
+it("takes off the list what was gone before the next look, and every copy of what the user has opened", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = () => readFileSync(at(".ignore"), "utf8");
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["loans", "wages"]) writeFileSync(at(`${name}.txt`), `the ${name} of Ann`);
+  writeFileSync(at(".ignore"), "# private\nloans.txt\nwages.txt\n");
+  await look(folder);
+  await pause(20);
+  for (const name of ["loans", "wages"]) cpSync(at(`${name}.txt`), at(`${name} 2.txt`));
+  cpSync(at("loans.txt"), at("passing.txt"));
+  expect([...(await look(folder)).closed].sort()).toEqual(["loans 2.txt", "passing.txt", "wages 2.txt"]);
+  rmSync(at("passing.txt"));
+  await look(folder);
+  expect(list()).not.toContain("passing");
+
+  writeFileSync(at(".ignore"), list().replace("loans.txt\n", ""));
+  await look(folder);
+  expect(list().trim().split("\n")).toEqual(["# private", "wages.txt", "wages 2.txt"]);
 });
 
 it("judges by what it holds what has got the name of a private copy, and keeps closed what was made of that", async () => {
@@ -678,7 +718,7 @@ it("judges by what it holds what has got the name of a private copy, and keeps c
   await pause(20);
   for (const name of ["Scan 1.csv", "Scan 2.csv", "Scan 3.csv"]) cpSync(at("Private/wages.csv"), at(name));
   cpSync(at("Private/scan.pdf"), at("Scan 4.pdf"));
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   await lookForPrivateCopies(folder);
   expect(list()).toEqual(["# private", "Private", "Scan 1.csv", "Scan 2.csv", "Scan 3.csv", "Scan 4.pdf"]);
   const log = path.join(data, "job.log");
@@ -695,10 +735,10 @@ it("judges by what it holds what has got the name of a private copy, and keeps c
   await followPrivatePlaces(folder);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(at("Scan 1.csv")));
   // Only the user knows what a scan is.
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: ["Scan 4.pdf"] });
-  expect(list()).toEqual(["# private", "Private", "Scan 2.csv", "Scan 4.pdf"]);
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: ["Scan 4.pdf?"] });
+  expect(list()).toEqual(["# private", "Private", "Scan 2.csv"]);
   expect(findPrivatePlaces(folder).places).toContain(realPathOf(log));
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
 it("knows a private file by what was last saved in its place, though nobody has looked since", async () => {
@@ -708,7 +748,7 @@ it("knows a private file by what was last saved in its place, though nobody has 
   mkdirSync(folder, { recursive: true });
   writeFileSync(at("plan.txt"), "first words");
   writeFileSync(at(".ignore"), "# private\nplan.txt\n");
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   // The application starts again, and nobody has sent a message yet.
   onTestFinished(guardPrivatePlaces(async () => async () => undefined));
   await noticePrivatePlaces(folder);
@@ -718,7 +758,7 @@ it("knows a private file by what was last saved in its place, though nobody has 
   renameSync(at("new"), at("plan.txt"));
   await expect.poll(known).not.toBe(before);
   renameSync(at("plan.txt"), at("ideas.md"));
-  expect(await lookForPrivatePlaces(folder)).toEqual({ lost: [], closed: ["ideas.md"], alike: [] });
+  expect(await look(folder)).toEqual({ lost: [], closed: ["ideas.md"], alike: [] });
 });
 
 it("follows single files out of a private folder before the next command", async () => {
@@ -727,7 +767,7 @@ it("follows single files out of a private folder before the next command", async
   mkdirSync(at("Wages"), { recursive: true });
   for (const month of [8, 9, 10, 11, 12]) writeFileSync(at(`Wages/${month}.csv`), `Ann,${month}00`);
   writeFileSync(at(".ignore"), "# private\nWages\n");
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   const isClosed = (name: string) =>
     findPrivatePlaces(folder).places.some((closed) => isPathIn(closed, realPathOf(at(name))));
   renameSync(at("Wages/11.csv"), at("pay.csv"));
@@ -744,11 +784,11 @@ it("follows single files out of a private folder before the next command", async
     renameSync(at(`Wages/${month}.csv`), at(`${name}/${month}.csv`));
   }
   rmSync(at("Wages"), { recursive: true });
-  expect((await lookForPrivatePlaces(folder)).lost).toEqual([]);
+  expect((await look(folder)).lost).toEqual([]);
   expect(["Old/new.csv", "New/new.csv"].map(isClosed)).toEqual([true, true]);
 });
 
-it("closes what may hold the words of a private file that a job could read, and lets the job go on", async () => {
+it("closes what holds words of a private file that a job could read, and lets the job go on", async () => {
   const data = dataFolderForTest();
   const folder = path.join(data, "home", "Work");
   const at = (name: string) => path.join(folder, name);
@@ -756,18 +796,18 @@ it("closes what may hold the words of a private file that a job could read, and 
   for (const name of ["wages", "bonus"]) writeFileSync(at(`Staff/${name}.txt`), `the ${name} of Ann`);
   writeFileSync(at("pay.txt"), "the pay of Bob");
   writeFileSync(at(".ignore"), "# private\nStaff\npay.txt\n");
-  await lookForPrivatePlaces(folder);
+  await look(folder);
   noteJobsAtWork(true);
   onTestFinished(() => noteJobsAtWork(false));
 
   cpSync(at("Staff/wages.txt"), at("in/unread.txt"));
   await pause(20);
   writeFileSync(at("list"), "a bill");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({ closed: ["in/unread.txt"], alike: [] });
+  expect(await look(folder)).toMatchObject({ closed: ["in/unread.txt"], alike: [] });
   const cases = [
     ["bonus.txt", () => renameSync(at("Staff/bonus.txt"), at("in/bonus.txt"))],
-    ["pay.txt", () => renameSync(at("pay.txt"), at("in/pay.txt"))],
     ["copy.txt", () => cpSync(at("Staff/wages.txt"), at("in/copy.txt"))],
+    ["pay.txt", () => renameSync(at("pay.txt"), at("in/pay.txt"))],
   ] as const;
   for (const [name, bring] of cases) {
     // A job that still runs may have read the one before, however late this looks.
@@ -777,16 +817,46 @@ it("closes what may hold the words of a private file that a job could read, and 
     bring();
     await pause(20);
     writeFileSync(at(`list ${name}`), `1: ${readFileSync(at(`in/${name}`), "utf8")}`);
-    expect((await lookForPrivatePlaces(folder)).alike).toEqual([`list ${name}`]);
+    writeFileSync(at(`bill ${name}`), "the annual bill");
+    writeFileSync(at(`film ${name}`), "\0film");
+    expect((await look(folder)).alike.sort()).toEqual([`film ${name}?`, `list ${name}`]);
     const { places, copies } = findPrivatePlaces(folder);
     // What is a copy is not closed to those that run.
     expect([places, copies]).toEqual(Array(2).fill(expect.arrayContaining([realPathOf(at(`list ${name}`))])));
   }
 
-  // The user says that it may be read.
+  // The user says that it may be read, before what a job could read is looked at once more.
   writeFileSync(at(".ignore"), "# private\nStaff\n");
-  expect((await lookForPrivatePlaces(folder)).alike).toEqual([]);
-  expect(findPrivatePlaces(folder).places).not.toContain(realPathOf(at("list copy.txt")));
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 1000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect((await look(folder)).alike).toEqual([]);
+  expect(findPrivatePlaces(folder).places).not.toContain(realPathOf(at("list pay.txt")));
+});
+
+it("says at the next start what a job wrote of a private file while the application was closed", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("wages.txt"), "the wages of Ann");
+  writeFileSync(at(".ignore"), "# private\nwages.txt\n");
+  await look(folder);
+  // As another process has them.
+  vi.resetModules();
+  const guard = await import("./index.ts");
+  const jobs = await import("./written-by-jobs.ts");
+  guard.leaveToApplication();
+  jobs.noteJobsAtWork(true);
+  await pause(20);
+  cpSync(at("wages.txt"), at("copy.txt"));
+  await pause(20);
+  writeFileSync(at("list"), `1: ${readFileSync(at("copy.txt"), "utf8")}`);
+  await guard.lookForPrivateCopies(folder);
+  expect(findPrivatePlaces(folder).copies).toContain(realPathOf(at("list")));
+
+  expect((await look(folder)).alike).toEqual(["list"]);
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nwages.txt\ncopy.txt\nlist\n");
+  expect(takeListedPlaces(folder)).not.toContain("copy.txt");
 });
 
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {

@@ -2,15 +2,17 @@ export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { lookBesideJobs } from "./arrivals.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
+export { isWatched } from "./held-files.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
 export {
+  findOpenFiles,
   resolveLiveFilePath,
   withLiveFilePath,
   withOpenCopies,
 } from "./live-path.ts";
+export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
-export { leaveToApplication } from "./private-copies.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export {
   closeCopiesElsewhere,
@@ -22,5 +24,5 @@ export {
   type PrivateNews,
   takeListedPlaces,
 } from "./renamed-private-places.ts";
-export { readPagesWith } from "./saved-as.ts";
 export { FileStagingManager } from "./staging-manager.ts";
+export { leaveToApplication } from "./written-by-jobs.ts";

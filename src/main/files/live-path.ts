@@ -30,6 +30,16 @@ export function resolveLiveFilePath({ sourcePath, path, filePath }: FileLocation
   return readableFilePath(sourcePath) || readableFilePath(copy) || sourcePath || copy || "";
 }
 
+/** Tells of a file that a message names whether the tools of the agent in that workspace open it. */
+export function findOpenFiles(workspace: string): (file: string) => boolean {
+  const { places, copies } = findPrivatePlaces(workspace);
+  return (file) => {
+    const named = realPathOf(file);
+    // What was attached is open as the copy that was made of it.
+    return !places.some((place) => isPathIn(place, named) && !(place === named && copies.includes(place)));
+  };
+}
+
 /**
  * The attachments as the agent of that workspace can open them. What the user keeps private stays closed to it also when they
  * attach it: the copy is all that it has of such a file.
@@ -41,10 +51,9 @@ export function withOpenCopies<File extends FileLocation>(
   const isCopied = ({ path, sourcePath }: File) =>
     sourcePath && sourcePath !== path && readableFilePath(path);
   if (!files.some(isCopied)) return files;
-  const { places } = findPrivatePlaces(workspace);
-  const isClosed = (file: string) => places.some((place) => isPathIn(place, realPathOf(file)));
+  const isOpen = findOpenFiles(workspace);
   return files.map((file) => {
-    if (!isCopied(file) || !isClosed(file.sourcePath ?? "")) return file;
+    if (!isCopied(file) || isOpen(file.sourcePath ?? "")) return file;
     const { sourcePath: _, ...copy } = file;
     return copy as File;
   });

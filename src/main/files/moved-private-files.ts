@@ -1,13 +1,13 @@
 /*
  * A private file that was moved is known by its number on the disk. Office programs save by putting a new file in the place of the old
  * one, so after a correction that number is gone, and so is the content. Then what has appeared since and holds much the same may be
- * it, and only the user knows. Until they say so it is closed.
+ * it, and only the user knows. With words of the old one it is closed until they say so. Otherwise they are asked.
  */
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { keptOf, type Marks, marksOf, mayBeCorrected } from "./phrases.ts";
+import { keptOf, type Marks, marksOf, wordsAfterCorrection } from "./phrases.ts";
 import {
   bornAt,
   type Content,
@@ -22,8 +22,9 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
-import { findWritten } from "./private-copies.ts";
 import { readTextIfAny } from "./private-places.ts";
+import { type Suspicion, suspicionBy, suspicionOf } from "./suspicion.ts";
+import { findWritten } from "./written-by-jobs.ts";
 
 /** The newest, since the application may have been closed for weeks. */
 const MOST_COMPARED = 300;
@@ -41,8 +42,8 @@ interface GoneFile {
 export interface SuccessorFile {
   readonly place: string;
   readonly original: string;
-  /** Otherwise it only may be the same. */
-  readonly isSure: boolean;
+  /** Null for what surely is the same. */
+  readonly suspicion: Suspicion | null;
 }
 export interface SearchedFolders {
   readonly folders: readonly string[];
@@ -90,7 +91,7 @@ export async function findMovedFiles(
     const unknown = all.filter(({ place, stats }) => {
       const original = gone.get(identityIn(stats));
       if (original) {
-        found.push({ place, original: original.place, isSure: true });
+        found.push({ place, original: original.place, suspicion: null });
         come.push({ place, stats });
       }
       gone.delete(identityIn(stats));
@@ -98,8 +99,12 @@ export async function findMovedFiles(
     });
     found.push(...(await findSuccessors([...gone.values()], unknown)));
   }
-  const written = await findWritten(come, groups[0]?.folders ?? [], { closed, skipped });
-  found.push(...written.map((file) => ({ ...file, isSure: false })));
+  const written = await findWritten(come, groups[0]?.folders ?? [], {
+    ...{ closed, skipped },
+    ...{ files, opened },
+  });
+  for (const { place, ...suspicion } of written)
+    found.push({ place, original: suspicion.original, suspicion });
   for (const [place, content] of Object.entries(files))
     if (content.identity && !identities.has(content.identity)) files[place] = { ...content, identity: "" };
   writeContents({ files, opened: Object.fromEntries(opened) });
@@ -127,14 +132,17 @@ async function findSuccessors(
     const ofKind = compared.filter((file) => mayBe(file, one));
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - content.size);
     const { marks: earlier } = content;
-    const mayBeIt = (now: Marks | undefined) => earlier && now && mayBeCorrected(earlier, now);
-    const successors = earlier?.phrases
-      ? ofKind.filter((file) => mayBeIt(marks.get(file)))
-      : ofKind
-          .filter((file) => withoutText.length <= MOST_BY_SIZE && distance(file) <= content.size * SAME_SIZE)
-          .sort((first, second) => distance(first) - distance(second))
-          .slice(0, 1);
-    return successors.map(({ place }) => ({ place, original, isSure: false }));
+    if (earlier?.phrases)
+      return ofKind.flatMap((file) => {
+        const now = marks.get(file);
+        const suspicion = suspicionBy(now ? wordsAfterCorrection(earlier, now) : [], original);
+        return suspicion ? { place: file.place, original, suspicion } : [];
+      });
+    return ofKind
+      .filter((file) => withoutText.length <= MOST_BY_SIZE && distance(file) <= content.size * SAME_SIZE)
+      .sort((first, second) => distance(first) - distance(second))
+      .slice(0, 1)
+      .map(({ place }) => ({ place, original, suspicion: suspicionOf("size", original) }));
   });
 }
 

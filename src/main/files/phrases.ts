@@ -1,8 +1,8 @@
-import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
+import { openUnnoted } from "./private-contents.ts";
 
 /** Of each part. A table of wages is known by its first thousand lines. */
 const MOST_READ_BYTES = 256 * 1024;
@@ -32,16 +32,22 @@ function asSeen(text: string): string {
   return FRACTION.test(seen) ? String(Number(Number(seen).toPrecision(14))) : seen;
 }
 
+/** Short numbers for texts, each with its text. */
+type MarkedTexts = ReadonlyMap<number, string>;
+
 export interface Marks {
-  /** Of cells and sentences. Empty for what holds no text that can be compared, such as pictures. */
-  readonly phrases: ReadonlySet<number>;
+  /**
+   * Of cells and sentences, but for the names of columns, which are the same in each table of a kind. Empty for what holds no text
+   * that can be compared, such as pictures.
+   */
+  readonly phrases: MarkedTexts;
   /** Of the rows of a table that say as much as any in it. Those that nobody has filled in are the same in each empty form. */
-  readonly rows: ReadonlySet<number>;
+  readonly rows: MarkedTexts;
   /**
    * Of the cells that stand for one person or account, each together with the names of the columns: next month's wages have both, and
    * a list of who was there, or one of goods, has columns of its own.
    */
-  readonly accounts: ReadonlySet<number>;
+  readonly accounts: MarkedTexts;
 }
 
 interface KeptMarks {
@@ -62,7 +68,6 @@ function isAccount(cell: string): boolean {
 
 export async function marksOf(place: string): Promise<Marks> {
   const text = await textIn(place).catch(() => "");
-  const phrases = text.split(BETWEEN_PHRASES).map(asSeen).filter(Boolean);
   const lines = text
     .split(ROW_END)
     .slice(0, -1)
@@ -70,6 +75,7 @@ export async function marksOf(place: string): Promise<Marks> {
   // The names of the columns have none, and stand above calculated ones too.
   const hasDigits = (cells: readonly string[]) => /\d/.test(cells.join());
   const rows = lines.filter(hasDigits);
+  const headings = new Set(lines.slice(0, Math.max(0, lines.findIndex(hasDigits))).flat());
   const widest = Math.max(2, ...rows.map((cells) => cells.length));
   const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
   // A title stands above them, and below a bill the account to which it is paid.
@@ -77,35 +83,53 @@ export async function marksOf(place: string): Promise<Marks> {
   const columns = lines.find((cells) => isWide(cells) && !hasDigits(cells))?.join("\t");
   const accounts = columns ? rows.filter(isWide).flat().filter(isAccount) : [];
   return {
-    phrases: marked(phrases),
+    phrases: new Map(
+      phrasesIn(text).flatMap((phrase) => {
+        const seen = asSeen(phrase);
+        return headings.has(seen) ? [] : [[crc32(seen), phrase] as const];
+      }),
+    ),
     rows: marked(filled.map((cells) => cells.join("\t"))),
     accounts: marked(accounts.map((cell) => `${columns}\t${cell}`)),
   };
 }
 
-export const marked = (texts: readonly string[]): Set<number> => new Set(texts.map((text) => crc32(text)));
+/** As they are written. */
+const phrasesIn = (text: string): string[] =>
+  text
+    .split(BETWEEN_PHRASES)
+    .map((phrase) => phrase.trim())
+    .filter(asSeen);
+
+const marked = (texts: readonly string[]): MarkedTexts => new Map(texts.map((text) => [crc32(text), text]));
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
 export const keptOf = ({ phrases, rows, accounts }: Marks): Required<KeptMarks> => {
-  const kept = (marks: ReadonlySet<number>) => lowest(marks).join(" ");
+  const kept = (marks: MarkedTexts) => lowest(marks.keys()).join(" ");
   return { phrases: kept(phrases), rows: kept(rows), accounts: kept(accounts) };
 };
 
+/*
+ * Each of these answers with what a file has in common with a private one, as the file says it. Nothing, if that is too little to be
+ * more than chance.
+ */
+
 /**
- * Whether a file may be an earlier one after a correction. Of letters and contracts most sentences are the same in each, and only a
+ * For a file that may be an earlier one after a correction. Of letters and contracts most sentences are the same in each, and only a
  * few say whom it is about, so nearly all must be there still.
  */
-export function mayBeCorrected(earlier: KeptMarks, now: Marks): boolean {
+export function wordsAfterCorrection(earlier: KeptMarks, now: Marks): readonly string[] {
   const ones = numbersIn(earlier.phrases);
+  const shared = [...ones].flatMap((mark) => now.phrases.get(mark) ?? []);
   if (!earlier.rows) {
-    const missing = [...ones].filter((mark) => !now.phrases.has(mark)).length;
-    return missing < ones.size / 2 && missing <= 1 + ones.size / 10;
+    const missing = ones.size - shared.length;
+    return missing < ones.size / 2 && missing <= 1 + ones.size / 10 ? shared : [];
   }
   const others = numbersIn(keptOf(now).phrases);
   const all = lowest(new Set([...ones, ...others]));
   const same = all.filter((mark) => ones.has(mark) && others.has(mark)).length;
   // In a short list one corrected figure is much of what it holds.
-  return same > 0 && (same + 1) * 2 >= all.length;
+  return same > 0 && (same + 1) * 2 >= all.length ? shared : [];
 }
 
 /** Whether a file has next to nothing in common with what stood in its place before. */
@@ -114,43 +138,89 @@ export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
   return now.phrases.size > 0 && ones.filter((mark) => now.phrases.has(mark)).length * 10 < ones.length;
 }
 
-type TableMarks = Pick<Marks, "rows" | "accounts">;
-
-/** Whether a table holds most rows of another one, or is about most of the same people, not counting what is `known` to everybody. */
-export function holdsMostOf(other: TableMarks, table: TableMarks, known: ReadonlySet<number>): boolean {
-  const holdsMost = (which: keyof TableMarks, fewest: number) => {
+/** For a table with most rows of another one, or about most of the same people, not counting what is `known` to everybody. */
+export function wordsOfTable(
+  other: Readonly<Record<"rows" | "accounts", ReadonlySet<number>>>,
+  table: Marks,
+  known: ReadonlySet<number>,
+): readonly string[] {
+  const most = (which: "rows" | "accounts", fewest: number) => {
     const own = [...other[which]].filter((mark) => !known.has(mark));
-    const same = own.filter((mark) => table[which].has(mark)).length;
-    return same >= fewest && same * 2 > own.length;
+    const same = own.flatMap((mark) => table[which].get(mark) ?? []);
+    return same.length >= fewest && same.length * 2 > own.length ? same : [];
   };
-  return holdsMost("rows", FEWEST_SAME_ROWS) || holdsMost("accounts", FEWEST_SAME_ACCOUNTS);
+  const rows = most("rows", FEWEST_SAME_ROWS);
+  if (rows.length > 0) return rows;
+  return most("accounts", FEWEST_SAME_ACCOUNTS).map((account) =>
+    account.slice(account.lastIndexOf("\t") + 1),
+  );
 }
 
-/** Whether pages show most of what a file holds. They write numbers in their own way, as "2,750.00". */
-export async function showMostOf(pages: string, place: string): Promise<boolean> {
-  const bare = (text: string) => text.replace(UNSEEN, "").replace(/[.,]/g, "");
-  const phrases = (await textIn(place).catch(() => "")).split(BETWEEN_PHRASES).map(asSeen).map(bare);
-  // Some small number stands on each page.
-  const telling = distinct(phrases.filter((phrase) => !/^\d{0,2}$/.test(phrase)));
+/** Pages write numbers in their own way, as "2,750.00". */
+const bare = (text: string): string => text.replace(UNSEEN, "").replace(/[.,]/g, "");
+const bareOf = (phrase: string): string => bare(asSeen(phrase));
+/** Some small number stands on each page. */
+const isTelling = (phrase: string): boolean => !/^\d{0,2}$/.test(bareOf(phrase));
+
+/** For pages that show most of what a file holds. */
+export async function wordsOnPages(pages: string, place: string): Promise<readonly string[]> {
+  const telling = distinct(phrasesIn(await textIn(place).catch(() => "")).filter(isTelling));
   const shown = bare(pages);
-  return telling.filter((phrase) => shown.includes(phrase)).length * 2 > telling.length;
+  const same = telling.filter((phrase) => shown.includes(bareOf(phrase)));
+  return same.length * 2 > telling.length ? same : [];
+}
+
+/** A sentence or a number of an account. A name or a sum alone is the same by chance. */
+const SAYS_ENOUGH = /\p{Script=Han}{4}|.{8}/u;
+
+/** For a text into which somebody has written something of a file. */
+export const wordsTakenOver = (telling: readonly string[]): readonly string[] =>
+  telling.length > 1 || telling.some((phrase) => SAYS_ENOUGH.test(bareOf(phrase))) ? telling : [];
+
+/** The cells and sentences of a file that say something of it alone. */
+export async function tellingPhrasesOf(place: string): Promise<readonly string[]> {
+  const { phrases } = await marksOf(place);
+  return [...phrases.values()].filter((phrase) => isTelling(phrase) && !DATE.test(asSeen(phrase)));
+}
+
+/** As a whole: "Ann" is not in "annual", nor 750 in 2750. Chinese has nothing between its words. */
+export function isSaidIn(text: string): (phrase: string) => boolean {
+  const shown = bare(text);
+  const numbers = new Set([...text.matchAll(/\d(?:[\d.,]*\d)?/g)].map(([number]) => bareOf(number)));
+  return (phrase) => {
+    const sought = bareOf(phrase);
+    if (!/\D/.test(sought)) return numbers.has(sought);
+    if (!shown.includes(sought)) return false;
+    const signs = [...sought].map(escapeRegExp).join("[\\s\"'“”‘’.,]*");
+    const apart = "[[\\p{L}\\p{N}]--\\p{Script=Han}]";
+    return new RegExp(`(?<!${apart})${signs}(?!${apart})`, "v").test(text);
+  };
 }
 
 export const numbersIn = (marks: string): Set<number> =>
   new Set(marks.split(" ").filter(Boolean).map(Number));
 
-const lowest = (marks: ReadonlySet<number>): number[] =>
+const lowest = (marks: Iterable<number>): number[] =>
   [...marks].sort((one, other) => one - other).slice(0, MOST_MARKS);
 
-async function textIn(place: string): Promise<string> {
-  const file = await open(place);
-  const start = Buffer.alloc(MOST_READ_BYTES);
-  const { bytesRead } = await file.read(start, 0, start.length, 0).finally(() => file.close());
-  const text = start.toString("utf8", 0, bytesRead);
+/** The same with the last lines of a long text. */
+export async function textWithEnd(place: string, size: number): Promise<string> {
+  const text = await textIn(place);
+  return text && size > MOST_READ_BYTES ? `${text}\n${await textIn(place, size - MOST_READ_BYTES)}` : text;
+}
+
+/** Of a long text a part. Empty for pictures, and for pages, which take a program of their own. */
+export async function textIn(place: string, from = 0): Promise<string> {
+  const file = await openUnnoted(place);
+  const part = Buffer.alloc(MOST_READ_BYTES);
+  const { bytesRead } = await file.read(part, 0, part.length, from).finally(() => file.close());
+  // The first sign may be cut in two.
+  const start = part.subarray(from > 0 ? part.indexOf("\n") + 1 : 0, bytesRead);
+  const text = start.toString("utf8");
   if (text.startsWith(ZIP_START)) return withZipArchive(place, MOST_ENTRIES, textOfOffice);
   if (text.includes("\0") || text.startsWith(PDF_START)) return "";
   // Signs that are no UTF-8 would all be the same one. The last may be cut in two.
-  const whole = /\ufffd./s.test(text) ? start.toString("latin1", 0, bytesRead) : text;
+  const whole = /\ufffd./s.test(text) ? start.toString("latin1") : text;
   return /\.[ct]sv$/i.test(place)
     ? `${whole.replace(/[,;]/g, "\t").replace(/[\r\n]+/g, ROW_END)}${ROW_END}`
     : whole;

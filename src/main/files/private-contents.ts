@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { constants, type Dirent, type Stats } from "node:fs";
-import { lstat, open, readdir } from "node:fs/promises";
+import { type FileHandle, lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import { isOnlyWhileOpen, isShipIgnoredEntry, JsonDocument, type ZipEntry } from "../base/index.ts";
@@ -17,6 +17,9 @@ const MOST_READ_BYTES = 64 * 2 ** 20;
 const BLOCKS = 64;
 const BLOCK_BYTES = 64 * 1024;
 const UNNOTED = constants.O_RDONLY | (constants.O_NOATIME ?? 0);
+/** Whether a job has read a file is told by when that was. Another user's file can only be read in the ordinary way. */
+export const openUnnoted = (place: string): Promise<FileHandle> =>
+  open(place, UNNOTED).catch(() => open(place));
 
 const content = z.object({
   size: z.number(),
@@ -72,6 +75,18 @@ export const keepAsGone = (place: string): void =>
 /** Of what leaves the list because it was nothing private. */
 export const forgetContents = (place: string): void => changeContents(place, () => []);
 
+/** What is gone needs no entry of its own where the same stands in a private file, or where the user has opened it. */
+export function forgetGone(closed: ReadonlyMap<string, number>): void {
+  const { files, opened } = readContents();
+  const all = Object.entries(files);
+  const held = new Set(all.flatMap(([, { digest, isGone }]) => (isGone ? [] : digest)));
+  const left = all.filter(
+    ([place, { digest, isGone }]) =>
+      !isGone || placeAbove(closed, place) || !(held.has(digest) || digest in opened),
+  );
+  writeContents({ files: Object.fromEntries(left), opened });
+}
+
 function changeContents(place: string, change: (content: Content) => Content[]): void {
   const { files, opened } = readContents();
   const above = new Map([[place.normalize(), 0]]);
@@ -96,6 +111,18 @@ export interface FoundFile {
 
 /** The number of a deleted file goes to a new one, which is younger. */
 export const identityIn = ({ dev, ino, birthtimeMs }: Stats): string => `${dev}:${ino}:${birthtimeMs}`;
+
+/** Of what has become private. */
+export const contentOf = (stats: Stats, digest: string, since: number): Content => {
+  return {
+    size: stats.size,
+    changedAt: stats.ctimeMs,
+    digest,
+    since,
+    identity: identityIn(stats),
+    marks: null,
+  };
+};
 
 /** On Windows, what is saved under an earlier name is as old as that. */
 export const bornAt = ({ ctimeMs, birthtimeMs }: Stats): number =>
@@ -190,8 +217,7 @@ export class Reader {
   /** Empty for what can't be read now. */
   digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
     return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
-      // Whether a job has read it is told by when that was. Another user's file can only be read in the ordinary way.
-      const file = await open(place, UNNOTED).catch(() => open(place));
+      const file = await openUnnoted(place);
       const block = Buffer.alloc(BLOCK_BYTES);
       try {
         return await this.#digest(size, async (start) => {

@@ -2,20 +2,14 @@
  * Whoever keeps a list of wages private means what is in it. The user copies such a file in the file manager, or gets it back out
  * of a backup, so a file that holds the same is private too.
  */
-import { existsSync, type Stats } from "node:fs";
-import { lstat, open } from "node:fs/promises";
 import path from "node:path";
-import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
-import { parseJson, recordsOf, textOf } from "../../shared/values/index.ts";
-import { discard, errorMessage, getLogger, withZipArchive, writeFileAtomic } from "../base/index.ts";
-import { noteCopy, userDataPath } from "../config/index.ts";
+import { errorMessage, getLogger, withZipArchive } from "../base/index.ts";
 import {
-  type Content,
   type Contents,
   closedPlaces,
+  contentOf,
   type FoundFile,
   filesIn,
-  identityIn,
   type ListedPlace,
   lookIntoPlaces,
   MOST_LOOKED_AT,
@@ -24,31 +18,9 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
-import { readTextIfAny } from "./private-places.ts";
 import { findSimilarFiles } from "./saved-as.ts";
-
-let areJobsAtWork = false;
-export function noteJobsAtWork(are: boolean): void {
-  areJobsAtWork = are;
-  if (!are) closing = [];
-}
-
-/** In the program that looks while the application is closed, and can ask the user nothing. */
-let isAlone = false;
-export function leaveToApplication(): void {
-  isAlone = true;
-}
-
-interface WrittenFile {
-  readonly place: string;
-  readonly original: string;
-}
-const leftFile = () => userDataPath("written-by-jobs.json");
-function takeLeft(): WrittenFile[] {
-  const left = recordsOf(parseJson(readTextIfAny(leftFile())));
-  if (left.length > 0) discard(leftFile());
-  return left.map(({ place, original }) => ({ place: textOf(place), original: textOf(original) }));
-}
+import { isClosing, type Suspicion } from "./suspicion.ts";
+import { findWritten, isLeftToApplication, takeWritten } from "./written-by-jobs.ts";
 
 interface Sought {
   readonly secrets: ReadonlyMap<string, number>;
@@ -58,8 +30,7 @@ interface Sought {
 
 export interface FoundCopies {
   readonly copies: readonly NamedPlace[];
-  /** What only holds much the same as the original. */
-  readonly similar: readonly (NamedPlace & { readonly original: string })[];
+  readonly similar: readonly (NamedPlace & Suspicion)[];
 }
 
 /**
@@ -123,100 +94,25 @@ async function findAlike(
     places.push(place);
   }
   const left = others.filter(({ place }) => !places.includes(place));
-  const similar = isAlone ? [] : await findSimilarFiles(left, { files, opened, secrets, begunAt });
-  for (const { place, stats, marks } of similar) {
+  const similar = isLeftToApplication()
+    ? []
+    : await findSimilarFiles(left, { files, opened, secrets, begunAt });
+  for (const { place, stats, marks } of similar.filter(isClosing)) {
     const digest = await reader.digestOf(place, stats);
     if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };
   }
   const come = others.filter(({ place }) => places.includes(place));
-  const written = await findWritten([...come, ...similar], folders, { closed, skipped });
-  for (const file of isAlone ? [] : takeLeft()) {
-    if (!existsSync(file.place)) continue;
-    noteCopy(file.place, [file.place]);
-    written.push(file);
-  }
+  const written = await findWritten([...come, ...similar.filter(isClosing)], folders, {
+    ...{ closed, skipped },
+    ...{ files, opened },
+  });
   return {
     copies: withWholeFolders(folders, places, others),
-    similar: [...similar, ...written].flatMap(({ place, original }) =>
-      withWholeFolders(folders, [place], others).map((named) => ({ ...named, original })),
+    similar: [...similar, ...written, ...(await takeWritten(files))].flatMap(
+      ({ place, original, sign, words }) =>
+        withWholeFolders(folders, [place], others).map((named) => ({ ...named, original, sign, words })),
     ),
   };
-}
-
-const contentOf = (stats: Stats, digest: string, since: number): Content => {
-  return {
-    size: stats.size,
-    changedAt: stats.ctimeMs,
-    digest,
-    since,
-    identity: identityIn(stats),
-    marks: null,
-  };
-};
-
-/** By then it is closed to those who run. */
-const CLOSED_WITHIN_MS = 500;
-const LOOKED_AT_AGAIN_MS = 30_000;
-let closing: { readonly place: string; readonly at: number }[] = [];
-
-/**
- * What a job may have written of private files that it could read where they have `come` to, now or at the look before. Nothing tells
- * where that stands, so it is all that was written since one of them was first read. Those who write there already go on, as if it
- * were a copy that is private for its own sake.
- */
-export async function findWritten(
-  come: readonly FoundFile[],
-  folders: readonly string[],
-  { closed, skipped }: { readonly closed: ReadonlyMap<string, number>; readonly skipped: readonly string[] },
-): Promise<WrittenFile[]> {
-  if (!areJobsAtWork) return [];
-  const now = Date.now();
-  const isClosed = ({ at }: (typeof closing)[number]) => now - at > CLOSED_WITHIN_MS;
-  const read = [
-    ...come.map(({ place }) => ({ place, isOver: false })),
-    // Later on it is the user who reads it.
-    ...closing
-      .filter((file) => isClosed(file) && now - file.at < LOOKED_AT_AGAIN_MS)
-      .map(({ place }) => ({ place, isOver: true })),
-  ];
-  closing = [...closing.filter((file) => !isClosed(file)), ...come.map(({ place }) => ({ place, at: now }))];
-  const [first] = read;
-  if (!first) return [];
-  const since = Math.min(...(await Promise.all(read.map(firstReadAt))));
-  if (since === Number.POSITIVE_INFINITY) return [];
-  const known = new Set(read.map(({ place }) => place));
-  const others = await filesIn(folders, {
-    skipped,
-    isLeftOut: (place) =>
-      known.has(place) || closed.has(place.normalize()) || path.basename(place) === PASSED_OVER_LIST,
-  });
-  const written = others.filter(({ stats }) => stats.mtimeMs >= since);
-  for (const { place } of written) noteCopy(place, [isAlone ? first.place : place]);
-  const all = written.map(({ place }) => ({ place, original: first.place }));
-  if (!isAlone || all.length === 0) return all;
-  writeFileAtomic(leftFile(), JSON.stringify([...takeLeft(), ...all]));
-  return [];
-}
-
-/** Systems note the first time that a file is read after it has come or changed. */
-async function firstReadAt({ place, isOver }: { place: string; isOver: boolean }): Promise<number> {
-  const stats = await lstat(place).catch(() => null);
-  if (!stats) return Number.POSITIVE_INFINITY;
-  const { atimeMs, ctimeMs, birthtimeMs } = stats;
-  if (atimeMs >= ctimeMs && atimeMs > birthtimeMs) return atimeMs;
-  // Some disks note nothing, not even that it is read now.
-  const isNoted = !isOver || ((await readStart(place).catch(() => null))?.atimeMs ?? 0) > ctimeMs;
-  return isNoted ? Number.POSITIVE_INFINITY : ctimeMs;
-}
-
-async function readStart(place: string): Promise<Stats> {
-  const file = await open(place);
-  try {
-    await file.read(Buffer.alloc(1), 0, 1, 0);
-    return await file.stat();
-  } finally {
-    await file.close();
-  }
 }
 
 /** Since when each content is private. */

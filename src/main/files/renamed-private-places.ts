@@ -2,7 +2,7 @@
  * A workspace's list names by its path what the user keeps private, and in the file manager a folder gets another name, or
  * goes elsewhere. What it names is therefore known by its identity on the disk too, and the list follows.
  */
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, closeSync, ftruncateSync, openSync, writeSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
@@ -17,12 +17,14 @@ import {
   statOrNull,
 } from "../base/index.ts";
 import { keepCopiesPrivate, noteCopy, userDataPath, userFolders } from "../config/index.ts";
+import { beginLook } from "./held-files.ts";
 import { findMovedFiles, readPhrases, type SearchedFolders, standsElsewhere } from "./moved-private-files.ts";
 import { isSomethingElse, marksOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
   closedPlaces,
   forgetContents,
+  forgetGone,
   identityIn,
   keepAsGone,
   type ListedPlace,
@@ -34,6 +36,7 @@ import {
 import { findCopiesElsewhere, findPrivateCopies, withWholeFolders } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 import { takeUnread } from "./saved-as.ts";
+import { isClosing, type Suspicion, suspicionOf } from "./suspicion.ts";
 
 const MOST_LOOKED_AT = 20_000;
 /** Other programs fill them with very many files, and none of the user's. */
@@ -78,13 +81,16 @@ let latest: Promise<unknown> = Promise.resolve();
 
 /** What is private for the sake of something else since a turn last began: it is that, or holds the same. */
 const closed = new Set<string>();
-/** What is private because it may be a file that is gone, by its name, and that file. */
-let alike: { readonly name: string; readonly original: string }[] = [];
+/** What may be private, and has been closed or is asked about, by its name. */
+let alike: (Suspicion & { readonly name: string })[] = [];
+/** What the user has been asked about since the application began. */
+const asked = new Set<string>();
 /** All that has become private since the guards were last told. */
 const fresh: string[] = [];
-/** What somebody has put on a list that nobody was told of, and what the application has put there itself. */
+/** What somebody has put on a list that nobody was told of. */
 const listed = new Map<string, string>();
-const followed = new Set<string>();
+/** What the application has put on a list in this look. */
+const added = new Map<string, NamedPlace>();
 
 /**
  * Keeps from the model what was read of something before it became private. Called as a look begins, which looks for copies too if it
@@ -122,8 +128,8 @@ export interface PrivateNews {
   /** What is nowhere. Each is told once, and forgotten then. */
   readonly lost: readonly string[];
   readonly closed: readonly string[];
-  /** What is closed because it may be something that is nowhere. */
-  readonly alike: readonly string[];
+  /** What may be private too, with what speaks for it. The original is named as the user knows it. */
+  readonly alike: readonly (Suspicion & { readonly name: string })[];
 }
 
 /** The same as a turn begins, and with copies, for which all files are looked at. */
@@ -131,18 +137,30 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
   inOrder(true, async () => {
     const gone = await follow(workspace, true);
     await closeCopies(workspace);
+    const folders = findPrivatePlaces(workspace).workspaces;
     const isFound = (place: string) =>
       standsElsewhere(place) || alike.some(({ original }) => isPathIn(place, original));
     const lost = gone.filter(({ folder, name }) => !isFound(path.join(folder, name)));
     const news = {
       lost: lost.map(({ name }) => name),
       closed: [...closed],
-      alike: distinct(alike.map(({ name }) => name)),
+      alike: [...new Map(alike.map((one) => [one.name, one])).values()].map((one) => ({
+        ...one,
+        original: nameIn(folders, one.original),
+      })),
     };
     closed.clear();
     alike = [];
+    forgetGone(closedPlaces(linesIn(folders)));
     return news;
   });
+
+/** In the innermost of the workspaces that it lies in. */
+function nameIn(folders: readonly string[], place: string): string {
+  const around = folders.filter((folder) => isPathIn(folder, place));
+  const [folder = path.dirname(place)] = around.sort((one, other) => other.length - one.length);
+  return path.relative(folder, place);
+}
 
 /** What is newly on the workspace's own list, by its names. Each is told once, and to nobody who works elsewhere. */
 export function takeListedPlaces(workspace: string): readonly string[] {
@@ -190,24 +208,36 @@ async function closeCopies(workspace: string): Promise<void> {
     const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
     for (const { folder, name } of copies) if (addToList(folder, name)) closed.add(name);
     const unread = takeUnread();
-    for (const { folder, name, original } of similar) {
-      if (addToList(folder, name)) alike.push({ name, original });
-      void unread?.get(path.join(folder, name))?.then((isPrivate) => {
-        if (!isPrivate) void openAgain(folder, name);
-      });
+    for (const { folder, name, original, sign, words } of similar) {
+      suspect(folder, name, { original, sign, words }, true);
+      void unread?.get(path.join(folder, name))?.then((found) => settle(folder, name, found));
     }
-    if (unread) for (const line of linesIn(folders).filter(isReplaced())) takeOffList(line);
+    const lines = linesIn(folders);
+    for (const line of [...lines.filter(isReplaced()), ...lines.filter(isOpened(lines))]) takeOffList(line);
   } catch (error) {
     getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
   }
 }
 
-/** Of what was closed until it had been read, and is nothing private. */
-async function openAgain(folder: string, name: string): Promise<void> {
+/** Closes what holds words of a private file. About what merely resembles one the user is asked once. */
+function suspect(folder: string, name: string, suspicion: Suspicion, isSure = false): void {
+  const place = path.join(folder, name);
+  const isNews = isClosing(suspicion) ? addToList(folder, name, isSure) : !asked.has(place);
+  if (isNews) alike.push({ name, ...suspicion });
+  if (!isClosing(suspicion)) asked.add(place);
+}
+
+/** Of what was closed until it had been read. */
+async function settle(folder: string, name: string, found: Suspicion | null): Promise<void> {
   try {
     await inOrder(false, async () => {
+      if (found && isClosing(found)) {
+        alike.push({ name, ...found });
+        return;
+      }
       forgetContents(path.join(folder, name));
       takeOffList({ folder, name, isOwn: true });
+      if (found) suspect(folder, name, found);
     });
   } catch (error) {
     getLogger("files").warn("%s stays closed: %s", name, errorMessage(error));
@@ -222,7 +252,7 @@ interface ListLine extends ListedPlace {
 function linesIn(folders: readonly string[], known = document.readOr({})): ListLine[] {
   return folders.flatMap((folder) =>
     privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
-      const { since = listedAt(folder), isOwn = followed.has(path.join(folder, name)) } =
+      const { since = listedAt(folder), isOwn = added.has(path.join(folder, name)) } =
         known[folder]?.[name] ?? {};
       return { folder, name, since, isOwn };
     }),
@@ -240,6 +270,18 @@ function isReplaced(): (line: ListLine) => boolean {
   return ({ folder, name, isOwn }) => isOwn && files[path.join(folder, name)]?.isGone === true;
 }
 
+/** What was closed for a content that the user has opened since, in whichever file. */
+function isOpened(lines: readonly ListLine[]): (line: ListLine) => boolean {
+  const { files, opened } = readContents();
+  const places = closedPlaces(lines);
+  const isOpen = new Map<string, boolean>();
+  for (const [file, { digest }] of Object.entries(files)) {
+    const place = placeAbove(places, file);
+    isOpen.set(place, isOpen.get(place) !== false && digest in opened);
+  }
+  return ({ folder, name, isOwn }) => isOwn && isOpen.get(path.join(folder, name).normalize()) === true;
+}
+
 /** Another file may have got the name of one that the application has closed. The user's own lines hold for any. */
 async function noteReplaced(folders: readonly string[]): Promise<void> {
   const { files } = readContents();
@@ -253,10 +295,9 @@ async function noteReplaced(folders: readonly string[]): Promise<void> {
     if ((await reader.digestOf(place, stats)) === earlier.digest) continue;
     const same = Object.values(files).find(({ digest, marks }) => marks && digest === earlier.digest);
     const now = await marksOf(place);
-    if (same?.marks && isSomethingElse(same.marks, now)) keepAsGone(place);
-    // Nobody can tell what a new scan is.
-    else if (now.phrases.size === 0 && identityIn(stats) !== earlier.identity)
-      alike.push({ name, original: "" });
+    const isNewScan = now.phrases.size === 0 && identityIn(stats) !== earlier.identity;
+    if (isNewScan) suspect(folder, name, suspicionOf("name", place));
+    if (isNewScan || (same?.marks && isSomethingElse(same.marks, now))) keepAsGone(place);
   }
 }
 
@@ -264,11 +305,17 @@ const listedAt = (folder: string): number => statOrNull(path.join(folder, PASSED
 
 function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise<Result> {
   const result = latest.then(async () => {
-    const ends = await Promise.all([...guards].map((guard) => guard(isWhole)));
-    const found = await work();
-    const places = fresh.splice(0);
-    await Promise.all(ends.map((end) => end(places)));
-    return found;
+    const endLook = await beginLook();
+    try {
+      const ends = await Promise.all([...guards].map((guard) => guard(isWhole)));
+      const found = await work();
+      await noteAdded();
+      const places = fresh.splice(0);
+      await Promise.all(ends.map((end) => end(places)));
+      return found;
+    } finally {
+      endLook();
+    }
   });
   // Each command waits for this, and one that failed must not stop all others.
   latest = result.catch(() => undefined);
@@ -357,21 +404,24 @@ async function followFiles(folders: readonly string[], begunAt: number): Promise
   const { found, others } = await findMovedFiles(listedIn(folders), SKIPPED_NAMES, groups);
   const isHere = ({ place }: { readonly place: string }) => folders.some((folder) => isPathIn(folder, place));
   const here = found.filter(isHere);
-  const sure = here.flatMap(({ place, isSure }) => (isSure ? place : []));
+  const sure = here.flatMap(({ place, suspicion }) => (suspicion ? [] : place));
   for (const { folder, name } of withWholeFolders(folders, sure, others))
     if (addToList(folder, name)) closed.add(name);
-  for (const { place, original } of here.filter(({ isSure }) => !isSure))
-    for (const { folder, name } of withWholeFolders(folders, [place], others)) {
-      addToList(folder, name, false);
-      alike.push({ name, original });
-    }
+  for (const { place, suspicion } of here)
+    if (suspicion)
+      for (const { folder, name } of withWholeFolders(folders, [place], others))
+        suspect(folder, name, suspicion);
   // A folder that was moved there is closed as a whole.
   const { places } = findPrivatePlaces(folders[0] ?? "");
   const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
-  for (const { place, original, isSure } of found.filter((file) => !isHere(file) && isOpen(file.place))) {
+  for (const { place, original, suspicion } of found.filter((file) => !isHere(file) && isOpen(file.place))) {
+    if (suspicion && !isClosing(suspicion)) {
+      suspect("", place, suspicion);
+      continue;
+    }
     noteCopy(place, [original]);
-    if (!isSure) {
-      alike.push({ name: place, original });
+    if (suspicion) {
+      alike.push({ name: place, ...suspicion });
       continue;
     }
     fresh.push(place);
@@ -426,11 +476,23 @@ function addToList(folder: string, name: string, isSure = true): boolean {
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
   if (privateNamesIn(text).some((other) => isPathIn(other, name))) return false;
-  followed.add(path.join(folder, name));
   if (isSure) fresh.push(path.join(folder, name));
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";
   appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${lineOf(name)}\n`);
+  added.set(path.join(folder, name), { folder, name });
   return true;
+}
+
+/** By the next look, which may be another process's, the files may be gone, and their names would stay on the list for ever. */
+async function noteAdded(): Promise<void> {
+  if (added.size === 0) return;
+  const now = { ...document.readOr({}) };
+  for (const [place, { folder, name }] of added) {
+    const noted = { identity: (await identityOf(place)) || "gone", since: listedAt(folder), isOwn: true };
+    now[folder] = { [name]: noted, ...now[folder] };
+  }
+  added.clear();
+  document.write(now);
 }
 
 /** Searches take these signs for a pattern. */
@@ -445,14 +507,23 @@ function takeOffList({ folder, name, isOwn }: Omit<ListLine, "since">): void {
     place,
     others.map((line) => path.join(line.folder, line.name)),
   );
-  followed.delete(place);
+  added.delete(place);
   // Nobody need be told of it.
   closed.delete(name);
-  alike = alike.filter((one) => one.name !== name);
+  alike = alike.filter((one) => one.name !== name || !isClosing(one));
   keepAsGone(place);
   const list = path.join(folder, PASSED_OVER_LIST);
   const lines = readTextIfAny(list).split("\n");
   const at = lines.lastIndexOf(lineOf(name));
-  // The file itself, which running commands can't write, must stay in its place.
-  if (at >= 0) writeFileSync(list, lines.toSpliced(at, 1).join("\n"));
+  if (at >= 0) writeInPlace(list, lines.toSpliced(at, 1).join("\n"));
+}
+
+/** Running commands can't write the list, so it stays the same file. Empty for a moment, it would open everything to them. */
+function writeInPlace(list: string, text: string): void {
+  const file = openSync(list, "r+");
+  try {
+    ftruncateSync(file, writeSync(file, text, 0));
+  } finally {
+    closeSync(file);
+  }
 }

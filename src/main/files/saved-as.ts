@@ -10,33 +10,24 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
-import { setTimeout as pause } from "node:timers/promises";
+import { crc32 } from "node:zlib";
 import type { AttachmentStream, MessageText } from "mailparser";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { holdsMostOf, keptOf, marked, marksOf, numbersIn, showMostOf } from "./phrases.ts";
+import { isPages, textsOfPages, untilLate } from "./page-texts.ts";
+import { keptOf, marksOf, numbersIn, wordsOfTable, wordsOnPages } from "./phrases.ts";
 import { bornAt, type Content, type Contents, type FoundFile, Reader } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
+import { type Suspicion, suspicionBy, suspicionOf } from "./suspicion.ts";
 
 const TABLES = /\.(?:xls[xm]|ods|[ct]sv)$/i;
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
 
-/** Answers with the text of each PDF file in turn. It is empty where none could be read. */
-export type PageReader = (places: readonly string[]) => AsyncGenerator<string, void>;
-let readPages: PageReader = async function* () {
-  yield "";
-};
-let waitsForPages = 0;
-/** A turn waits for `milliseconds`. What has not been read by then is closed until it is. */
-export function readPagesWith(reader: PageReader, milliseconds: number): void {
-  readPages = reader;
-  waitsForPages = milliseconds;
-}
-
-let unread: Map<string, Promise<boolean>> | undefined;
-/** By their places, and whether they turned out to be private. Undefined if nothing was compared since the last call. */
-export function takeUnread(): ReadonlyMap<string, Promise<boolean>> | undefined {
+type Reading = Promise<Suspicion | null>;
+let unread: Map<string, Reading> | undefined;
+/** By their places, and what they turned out to be. Undefined if nothing was compared since the last call. */
+export function takeUnread(): ReadonlyMap<string, Reading> | undefined {
   const all = unread;
   unread = undefined;
   return all;
@@ -44,8 +35,7 @@ export function takeUnread(): ReadonlyMap<string, Promise<boolean>> | undefined 
 
 const lookedAtFile = () => userDataPath("private-copies-looked-at");
 
-export interface SimilarFile extends FoundFile {
-  readonly original: string;
+export interface SimilarFile extends FoundFile, Suspicion {
   readonly marks: Content["marks"];
 }
 
@@ -87,17 +77,23 @@ export async function findSimilarFiles(
   const earlier = new Set(tables.filter((file) => !isNew(file)));
   for (const file of newest) {
     const marks = await marksOf(file.place);
-    const isLike = (original: (typeof originals)[number]) => holdsMostOf(original, marks, known);
-    if (!originals.some(isLike)) continue;
+    const judge = () => {
+      for (const original of originals) {
+        const suspicion = suspicionBy(wordsOfTable(original, marks, known), original.place);
+        if (suspicion) return suspicion;
+      }
+      return null;
+    };
+    if (!judge()) continue;
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - file.stats.size);
     const nearest = [...earlier].sort((one, other) => distance(one) - distance(other));
     for (const open of nearest.slice(0, MOST_COMPARED)) {
       const { rows, accounts } = await marksOf(open.place);
-      for (const mark of [...rows, ...accounts]) known.add(mark);
+      for (const mark of [...rows.keys(), ...accounts.keys()]) known.add(mark);
       earlier.delete(open);
     }
-    const like = originals.find(isLike);
-    if (like) found.push({ ...file, marks: keptOf(marks), original: like.place });
+    const suspicion = judge();
+    if (suspicion) found.push({ ...file, ...suspicion, marks: keptOf(marks) });
   }
   return found;
 }
@@ -117,7 +113,7 @@ async function findMails(
       const part = { name: `${at}`, declaredBytes: content.length, read: async () => content };
       const original = originals.get(await reader.digestIn(mail, part));
       if (!original) continue;
-      found.push({ ...mail, original, marks: null });
+      found.push({ ...mail, original, sign: "words", words: path.basename(original), marks: null });
       break;
     }
   }
@@ -143,12 +139,11 @@ async function findPrinted(
   known: ReadonlySet<number>,
 ): Promise<SimilarFile[]> {
   const nameOf = (place: string) => path.parse(place).name.normalize().toLowerCase();
-  const isPages = ({ place }: { readonly place: string }) => /\.pdf$/i.test(place);
-  const pages = all.filter(isPages);
+  const pages = all.filter(({ place }) => isPages(place));
   if (pages.length === 0) return [];
   const sources = originals
-    .filter((place) => !isPages({ place }))
-    .map((place) => ({ place, name: nameOf(place), mark: [...marked([place])][0] ?? 0 }));
+    .filter((place) => !isPages(place))
+    .map((place) => ({ place, name: nameOf(place), mark: crc32(place) }));
   const named = pages
     .map((file) => {
       const name = nameOf(file.place);
@@ -159,24 +154,27 @@ async function findPrinted(
     // One large scan takes longer than all others.
     .sort((one, other) => one.file.stats.size - other.file.stats.size);
   if (named.length === 0) return [];
-  const texts = readPages(named.map(({ file }) => file.place));
-  const late = pause(waitsForPages, undefined, { ref: false });
+  const texts = textsOfPages(named.map(({ file }) => file.place));
+  const late = untilLate();
   const found = named.map(async ({ file, alike }): Promise<SimilarFile[]> => {
-    const [first] = alike;
-    const finding = texts.next().then(
+    const first = alike[0]?.place ?? "";
+    const judging = texts.next().then(
       async ({ value: text }) => {
-        for (const source of text ? alike : []) if (await showMostOf(text ?? "", source.place)) return source;
-        // Nobody can tell what a page without text is.
-        return text ? undefined : first;
+        for (const { place } of text ? alike : []) {
+          const suspicion = suspicionBy(await wordsOnPages(text ?? "", place), place);
+          if (suspicion) return suspicion;
+        }
+        return text ? null : suspicionOf("name", first);
       },
-      () => first,
+      () => suspicionOf("name", first),
     );
-    const isLate = await Promise.race([finding.then(() => false), late.then(() => true)]);
-    if (isLate) unread?.set(file.place, finding.then(Boolean));
-    const source = isLate ? first : await finding;
-    if (!source) return [];
-    const marks = keptOf({ phrases: new Set(), rows: new Set([source.mark]), accounts: new Set() });
-    return [{ ...file, original: source.place, marks }];
+    const isLate = await Promise.race([judging.then(() => false), late.then(() => true)]);
+    if (isLate) unread?.set(file.place, judging);
+    const suspicion = isLate ? suspicionOf("unread", first) : await judging;
+    if (!suspicion) return [];
+    // By this the user's decision is known for what is printed anew.
+    const marks = { phrases: "", rows: String(crc32(suspicion.original)), accounts: "" };
+    return [{ ...file, ...suspicion, marks }];
   });
   void texts.return();
   return (await Promise.all(found)).flat();

@@ -6,12 +6,11 @@
 import { readdirSync, readlinkSync } from "node:fs";
 import path from "node:path";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
-import { isDataFolderInUse } from "../../../shell/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
-import { userDataPath } from "../../config/index.ts";
 import {
   findPrivatePlaces,
   guardPrivatePlaces,
+  isWatched,
   leaveToApplication,
   lookBesideJobs,
   noticePrivatePlaces,
@@ -81,9 +80,12 @@ if (workspace && hasJobs()) {
   covers.coverAll(workspace);
   leaveToApplication();
   let endNotice: (() => void) | undefined;
-  /** An application that runs puts on the lists what has moved, and the covers follow the lists. */
+  /**
+   * An application that runs puts on the lists what has moved, and the covers follow the lists. One that only starts doesn't do so yet,
+   * nor does one that takes none of what runs here for a job.
+   */
   const noticeAlone = () => {
-    const isAlone = !isDataFolderInUse(userDataPath());
+    const isAlone = !isWatched();
     lookBesideJobs(workspace, isAlone);
     if (!isAlone) {
       endNotice?.();

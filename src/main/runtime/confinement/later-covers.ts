@@ -15,6 +15,9 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import type { SharedSurroundings } from "./shared-surroundings.ts";
 
+/** Editors empty a list before they write it, and for that moment it names nothing. */
+const SAVED_WITHIN_MS = 300;
+
 export class LaterCovers {
   readonly #surroundings: Pick<SharedSurroundings, "cover" | "uncover">;
   readonly #watched = new Map<string, { readonly identity: string; readonly watcher: FSWatcher }>();
@@ -23,6 +26,7 @@ export class LaterCovers {
   readonly #covered = new Set<string>();
   #workspace = "";
   #hasCommands = false;
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(surroundings: Pick<SharedSurroundings, "cover" | "uncover">) {
     this.#surroundings = surroundings;
@@ -31,32 +35,36 @@ export class LaterCovers {
   /** Call it before a command begins. The first one closes by itself what is there by then, and the later ones are not alone. */
   followFor(workspace: string, found: FoundPrivatePlaces): void {
     this.#workspace = workspace;
-    this.#look(found, !this.#hasCommands);
+    this.#close(found, !this.#hasCommands);
+    this.#openOthers(found);
     this.#hasCommands = true;
   }
 
   /** For commands that run already, of which nobody knows what was closed to them. */
   coverAll(workspace: string): void {
     this.#workspace = workspace;
-    this.#look(findPrivatePlaces(workspace));
+    this.#close(findPrivatePlaces(workspace));
   }
 
   close(): void {
+    clearTimeout(this.#timer);
     for (const { watcher } of this.#watched.values()) watcher.close();
     this.#watched.clear();
   }
 
-  #look({ workspaces, lists, places, copies }: FoundPrivatePlaces, isClosedAlready = false): void {
-    // Copies are open to some conversations, and a workspace to its own commands.
-    const isSame = (place: string) =>
-      !copies.includes(place) && !workspaces.some((folder) => isPathIn(place, folder));
-    const names = lists.length > 0 ? outermost(places).filter(isSame) : [];
+  #close(found: FoundPrivatePlaces, isClosedAlready = false): void {
+    const { workspaces } = found;
+    const names = namesToClose(found);
     // First, so that nothing comes unseen between the two looks.
     this.#watch(distinct([...workspaces, ...names.flatMap((name) => foldersTo(name, workspaces))]));
     for (const name of names) {
       if (isClosedAlready) this.#closed.set(name, identityOf(name));
       else this.#coverIfNew(name);
     }
+  }
+
+  #openOthers(found: FoundPrivatePlaces): void {
+    const names = namesToClose(found);
     for (const name of this.#closed.keys()) {
       if (names.includes(name)) continue;
       this.#closed.delete(name);
@@ -89,7 +97,11 @@ export class LaterCovers {
             event === "rename" ? [...this.#closed.keys()].filter((one) => isPathIn(place, one)) : [];
           // At once: until then it is open.
           for (const one of meant) this.#coverIfNew(one);
-          if (meant.length > 0 || name === PASSED_OVER_LIST) this.#look(findPrivatePlaces(this.#workspace));
+          if (meant.length === 0 && name !== PASSED_OVER_LIST) return;
+          this.#close(findPrivatePlaces(this.#workspace));
+          clearTimeout(this.#timer);
+          const open = () => this.#openOthers(findPrivatePlaces(this.#workspace));
+          this.#timer = setTimeout(open, SAVED_WITHIN_MS).unref();
         });
         watcher.on("error", () => watcher.close());
         this.#watched.set(folder, { identity, watcher });
@@ -98,6 +110,13 @@ export class LaterCovers {
       }
     }
   }
+}
+
+/** Copies are open to some conversations, and a workspace to its own commands. */
+function namesToClose({ workspaces, lists, places, copies }: FoundPrivatePlaces): string[] {
+  const isSame = (place: string) =>
+    !copies.includes(place) && !workspaces.some((folder) => isPathIn(place, folder));
+  return lists.length > 0 ? outermost(places).filter(isSame) : [];
 }
 
 /** Nothing can be laid over what lies in a folder that is closed already. */

@@ -1,4 +1,4 @@
-import { firstNames } from "../../../shared/values/index.ts";
+import { distinct, firstNames } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import type { PrivateNews } from "../../files/index.ts";
@@ -16,14 +16,28 @@ export function tellGoneModel(turn: StartingTurn): void {
 
 /** What the user keeps private and has moved or copied themselves. Of what is nowhere, only they know whether it is elsewhere. */
 export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): void {
-  const tell = (code: string, names: readonly string[] = []) => {
-    const params = { names: firstNames(names) };
+  const tell = (code: string, names: readonly string[] = [], more = {}) => {
+    const params = { names: firstNames(names), ...more };
     if (names.length > 0) noticeSink(turn)({ code, params, level: "warning", panel: true, done: true });
   };
   tell("privatePlaceLost", news?.lost);
   tell("privatePlaceFound", news?.closed);
-  tell("privatePlaceAlike", news?.alike);
+  for (const [sign, code] of Object.entries(LIKE_PRIVATE)) {
+    const files = news?.alike.filter((file) => file.sign === sign) ?? [];
+    const all = (which: "original" | "words") => firstNames(distinct(files.map((file) => file[which])));
+    const names = files.map(({ name }) => name);
+    tell(code, names, { originals: all("original"), words: all("words") });
+  }
 }
+
+/** By what speaks for a file's being private. */
+const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string>> = {
+  words: "privatePlaceAlike",
+  unread: "privatePlaceUnread",
+  name: "privatePlaceSameName",
+  size: "privatePlaceSameSize",
+  time: "privatePlaceSameTime",
+};
 
 /** Tells everyone that the turn runs, and what shaped it. */
 export function announceTurn(
