@@ -4,6 +4,7 @@ import type { Attachment } from "../../../shared/records/index.ts";
 import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { statOrNull } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
+import { findOpenFiles } from "../../files/index.ts";
 import type { AttachmentPayload } from "./types.ts";
 
 const MAX_LISTED = 20;
@@ -29,16 +30,21 @@ function readAttachment(file: unknown): ListedFile {
 export function buildAttachmentFallbackPromptPayload<Payload extends AttachmentPayload>(
   payload: Payload,
   reason: string,
+  workspace: string,
 ): Payload {
   if (payload.attachmentFallback) return payload;
-  const manifest = buildAttachmentFallbackManifest(payload.files, reason);
+  const manifest = buildAttachmentFallbackManifest(payload.files, { reason, workspace });
   if (!manifest) return payload;
   const text = payload.text ? `${payload.text}\n\n${manifest}` : manifest;
   return { ...payload, text, files: [], attachmentFallback: true };
 }
 
-export function buildAttachmentFallbackManifest(files: readonly unknown[] = [], reason = ""): string {
+export function buildAttachmentFallbackManifest(
+  files: readonly unknown[] = [],
+  { reason = "", workspace = "" } = {},
+): string {
   if (!files.length) return "";
+  const isOpen = findOpenFiles(workspace);
   const omitted = files.length - MAX_LISTED;
   return [
     "[Attachment fallback manifest]",
@@ -47,15 +53,16 @@ export function buildAttachmentFallbackManifest(files: readonly unknown[] = [], 
     ...(reason ? [`Failure reason: ${escapeLocalPathText(reason)}`] : []),
     "",
     "Attached files:",
-    ...files.slice(0, MAX_LISTED).map((file, index) => fileFallbackLine(readAttachment(file), index)),
+    ...files.slice(0, MAX_LISTED).map((file, index) => fileFallbackLine(readAttachment(file), index, isOpen)),
     ...(omitted > 0 ? ["", "", `${omitted} more attachment(s) omitted from this manifest.`] : []),
   ].join("\n");
 }
 
-function fileFallbackLine(file: ListedFile, index: number): string {
+function fileFallbackLine(file: ListedFile, index: number, isOpen: (file: string) => boolean): string {
   const status = file.path ? statOrNull(file.path) : null;
-  const isReadable = status?.isFile() ?? false;
-  const size = Number.isFinite(file.size) ? Number(file.size) : isReadable ? status?.size : undefined;
+  const isFile = status?.isFile() ?? false;
+  const isReadable = (isFile || (status?.isDirectory() ?? false)) && isOpen(file.path);
+  const size = Number.isFinite(file.size) ? Number(file.size) : isFile ? status?.size : undefined;
   const name = file.name || path.basename(file.path) || `attachment-${index + 1}`;
   return [
     `- ${escapeLocalPathText(name)}`,

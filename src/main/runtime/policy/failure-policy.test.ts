@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { folderForTest } from "../../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import {
   buildAttachmentFallbackManifest,
   buildAttachmentFallbackPromptPayload,
@@ -64,7 +64,7 @@ it("reads a failure's own words before the message for the user", () => {
 });
 
 it("names attachments instead of sending them again", () => {
-  const folder = folderForTest();
+  const folder = dataFolderForTest();
   const file = path.join(folder, "a\nb.txt");
   writeFileSync(file, "x".repeat(1536));
   const files = [
@@ -73,7 +73,7 @@ it("names attachments instead of sending them again", () => {
     {},
   ];
   const payload = { text: "Read it", files, model: "m" };
-  const retry = buildAttachmentFallbackPromptPayload(payload, "fetch failed");
+  const retry = buildAttachmentFallbackPromptPayload(payload, "fetch failed", folder);
 
   expect(retry).toMatchObject({ files: [], attachmentFallback: true, model: "m" });
   expect(retry.text.replaceAll(folder, "/f").split("\n")).toEqual([
@@ -97,7 +97,7 @@ it("names attachments instead of sending them again", () => {
     "- attachment-3",
     "  source path: unavailable",
   ]);
-  expect(buildAttachmentFallbackPromptPayload(retry, "again")).toBe(retry);
+  expect(buildAttachmentFallbackPromptPayload(retry, "again", folder)).toBe(retry);
   const many = buildAttachmentFallbackManifest(Array(25).fill({ name: "x" }));
   expect(many.match(/^- x$/gm)).toHaveLength(20);
   expect(many).toMatch(/unavailable\n\n\n5 more attachment\(s\) omitted from this manifest\.$/);

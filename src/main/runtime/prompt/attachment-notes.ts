@@ -14,6 +14,10 @@ const SAMPLE_BYTES = 16 * 1024;
 export const ARCHIVE_REASON =
   "archive handled through Tovix local file intelligence; use list_archive/read_archive_entry or index_path/query_index";
 
+/** Tools refuse it, whatever else would read it. */
+const PRIVATE_REASON =
+  "the user keeps this file private, so no tool opens it, and nothing of it was copied for this conversation; say so if you need it";
+
 /** Why nothing of an attachment travels along, and how it is read. */
 export async function pathOnlyReason({ source, kind }: AttachmentRecord, livePath: string): Promise<string> {
   if (!source) return localIntelligenceReason(kind || "file");
@@ -53,14 +57,17 @@ export async function inspectPath(filePath: string): Promise<Stats | null> {
 export async function buildAttachmentIndex(
   attachments: readonly AttachmentRecord[],
   services: Pick<PromptServices, "resolveLiveFilePath">,
+  isOpen: (file: string) => boolean,
 ): Promise<string> {
   if (attachments.length === 0) return "";
   const entries = await Promise.all(
-    attachments
-      .slice(0, INDEXED_ATTACHMENTS)
-      .map((attachment, index) =>
-        indexEntry(attachment, services.resolveLiveFilePath(attachment), `attachment-${index + 1}`),
-      ),
+    attachments.slice(0, INDEXED_ATTACHMENTS).map((attachment, index) =>
+      indexEntry(attachment, {
+        livePath: services.resolveLiveFilePath(attachment),
+        unnamed: `attachment-${index + 1}`,
+        isOpen,
+      }),
+    ),
   );
   const left = attachments.length - INDEXED_ATTACHMENTS;
   return [
@@ -72,7 +79,14 @@ export async function buildAttachmentIndex(
   ].join("\n");
 }
 
-async function indexEntry(attachment: AttachmentRecord, livePath: string, unnamed: string): Promise<string> {
+async function indexEntry(
+  attachment: AttachmentRecord,
+  {
+    livePath,
+    unnamed,
+    isOpen,
+  }: { readonly livePath: string; readonly unnamed: string; isOpen(file: string): boolean },
+): Promise<string> {
   const found = await inspectPath(livePath);
   const yesOrNo = (value: boolean) => (value ? "yes" : "no");
   const { sourcePath, isImage } = attachment;
@@ -85,17 +99,21 @@ async function indexEntry(attachment: AttachmentRecord, livePath: string, unname
   lines.push(`  kind: ${attachment.kind || (found?.isDirectory() ? "directory" : "file")}`);
   if (typeof isImage === "boolean") lines.push(`  image: ${yesOrNo(isImage)}`);
   if (found?.isFile()) lines.push(`  size: ${formatAttachmentBytes(found.size)}`);
-  if (livePath) lines.push(`  readable now: ${yesOrNo(Boolean(found?.isFile() || found?.isDirectory()))}`);
+  const isThere = Boolean(found?.isFile() || found?.isDirectory());
+  if (livePath) lines.push(`  readable now: ${yesOrNo(isThere && isOpen(livePath))}`);
   return lines.join("\n");
 }
 
 /** Tells the model which attachments did not travel as content, and how to read them. */
-export function buildSkippedAttachmentNote(skips: readonly AttachmentSkip[]): string {
+export function buildSkippedAttachmentNote(
+  skips: readonly AttachmentSkip[],
+  isOpen: (file: string) => boolean,
+): string {
   if (skips.length === 0) return "";
   return [
     "[Attachment note]",
     "Some local files were not inlined into the OpenCode request to keep the desktop app responsive and avoid sending raw attachment bytes to the model service.",
-    ...skips.map(skipLine),
+    ...skips.map((skip) => skipLine(isOpen(skip.path) ? skip : { ...skip, reason: PRIVATE_REASON })),
     "Use tovix_file_intelligence.inspect_file first for a directory, large file, archive, or unknown format. Then use index_path/query_index, or list_archive/read_archive_entry for an archive. Try other available local tools only when that structured path reports a concrete limitation; do not ask the user to re-upload.",
   ].join("\n");
 }

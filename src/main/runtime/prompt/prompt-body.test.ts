@@ -3,12 +3,16 @@ import path from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
+import { useDataFolder } from "../../config/data-folder-fixture.ts";
+import { noteCopy } from "../../config/index.ts";
 import { buildLayeredEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
+import { buildAttachmentFallbackManifest } from "../policy/attachment-fallback.ts";
 import { buildOpencodePromptBody } from "./prompt-body.ts";
 import { promptServices } from "./prompt-fixture.ts";
 import type { PromptBodyOptions } from "./types.ts";
 
 const folder = folderForFile();
+useDataFolder();
 
 function file(name: string, content: string | Buffer = "content"): string {
   const filePath = path.join(folder, name);
@@ -186,6 +190,21 @@ test("the index tells where each attachment lies and how many it leaves out", as
   kind: file
 - staged.csv`);
   expect(text).toContain("\n\n\n3 more attachment(s) omitted from this index.");
+});
+
+test("a private file is called readable only where a tool opens it", async () => {
+  const workspace = path.join(folder, "firm");
+  mkdirSync(workspace);
+  const [large, copy] = [file("firm/large.zip"), file("copy.txt")];
+  writeFileSync(path.join(workspace, ".ignore"), "# private\nlarge.zip\npay.txt\n");
+  noteCopy(copy, [path.join(workspace, "pay.txt")], "s1");
+  const files = [{ path: large }, { path: copy }];
+  const { text, skips } = await build(files, { workspace });
+  const manifest = buildAttachmentFallbackManifest(files, { workspace });
+  for (const list of [text, manifest])
+    expect(list.match(/readable now: \w+/g)).toEqual(["readable now: no", "readable now: yes"]);
+  expect(skips).toMatch(/large\.zip.*the user keeps this file private, so no tool opens it/);
+  expect(skips).not.toContain("read_archive_entry;");
 });
 
 test("what only has the name of a text is pointed to, not sent as signs", async () => {

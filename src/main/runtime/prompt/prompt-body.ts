@@ -4,6 +4,7 @@ import {
   hasLayeredEngineText,
   truncateSystemGuidance,
 } from "../../engine-text/index.ts";
+import { findOpenFiles } from "../../files/index.ts";
 import { extensionOf, givenName, givenPath, readAttachments } from "./attachment.ts";
 import { buildAttachmentIndex, buildSkippedAttachmentNote } from "./attachment-notes.ts";
 import { applyCharacterContextToBody, guideLimitBesideCharacter } from "./character-context.ts";
@@ -33,12 +34,13 @@ export async function buildOpencodePromptBody(
 ): Promise<OpencodePromptBody> {
   const attachments = readAttachments(options.files);
   const content = await readContents(attachments, options, services);
+  const isOpen = attachments.length > 0 ? findOpenFiles(options.workspace ?? "") : () => true;
   const isWordless = hasLayeredEngineText(options.text) && !extractUserOriginalRequest(options.text);
   const fromFiles = [
     isWordless ? WITHOUT_WORDS : "",
-    await buildAttachmentIndex(attachments, services),
+    await buildAttachmentIndex(attachments, services, isOpen),
     ...content.texts,
-    buildSkippedAttachmentNote(content.skips),
+    buildSkippedAttachmentNote(content.skips, isOpen),
   ];
   const text = [options.text, ...fromFiles.map(defuseLayerTags)].filter(Boolean).join("\n\n");
   const guide = (options.guidance ?? "").trim();

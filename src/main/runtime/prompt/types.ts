@@ -37,6 +37,8 @@ export interface OpencodePromptBody {
 export interface PromptBodyOptions {
   readonly text: string;
   readonly files?: readonly unknown[] | null;
+  /** In which the agent's tools run. */
+  readonly workspace?: string;
   /** The conversation's guide. */
   readonly guidance?: string | null;
   /** Without one the engine's "build" agent runs the prompt. */

@@ -41,6 +41,7 @@ async function withHistoryIfNeeded(
 }
 
 /** The prompt for another try. Its files may be what failed, so it only names them. */
-export function promptForRetry({ turn }: RunningTurn, reason: string): PromptPayload | null {
-  return turn.pendingPromptPayload && buildAttachmentFallbackPromptPayload(turn.pendingPromptPayload, reason);
+export function promptForRetry({ turn, engine }: RunningTurn, reason: string): PromptPayload | null {
+  const prompt = turn.pendingPromptPayload;
+  return prompt && buildAttachmentFallbackPromptPayload(prompt, reason, engine.cwd ?? "");
 }

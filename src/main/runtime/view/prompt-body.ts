@@ -43,6 +43,7 @@ export async function buildPromptBody(
       {
         text,
         files: prompt.files,
+        workspace: options.cwd,
         guidance: prompt.guidance,
         agent: options.agent,
         model: turnModel ?? options.model,
