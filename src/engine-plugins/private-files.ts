@@ -18,7 +18,7 @@ const KEPT_PRIVATE =
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first. " +
   "To open one file alone of a private folder, they attach it to a message: that holds for this conversation. " +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
-const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is left out.]";
+const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
 const WORDS = [...BODY_KEYS, "pattern"];
@@ -63,9 +63,14 @@ function fileOf(item: string): string {
   }
 }
 
+/** As the engine shows what is in a folder. */
+const LISTED_FOLDER = /^<path>(.*)<\/path>\n<type>directory<\/type>\n/;
+
+export const listsFolder = (result: unknown): boolean => LISTED_FOLDER.test(resultText(result) ?? "");
+
 /**
- * A search for certain names, such as "*.txt", looks into files of these names whatever `.ignore` says, and an index may
- * be older than what stands there.
+ * A search for certain names, such as "*.txt", takes files of these names whatever `.ignore` says, a folder is shown whole, and an
+ * index may be older than what stands there. The names alone may tell something.
  */
 export function leaveOutPrivateFiles(
   directory: string,
@@ -82,7 +87,8 @@ export function leaveOutPrivateFiles(
     return;
   }
   const found = textOf(result.output);
-  const shown = withoutFoundIn(found, isPrivate);
+  const folder = LISTED_FOLDER.exec(found)?.[1] ?? "";
+  const shown = withoutFoundIn(found, (file) => isPrivate(path.resolve(folder, file)));
   if (shown === found) return;
   result.output = shown.trimEnd();
   appendNote(result, LEFT_OUT);

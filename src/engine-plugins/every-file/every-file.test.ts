@@ -101,6 +101,31 @@ test("a search in files of certain names shows nothing of those that the user ke
   });
 });
 
+test("the names of private files stand neither among those that a pattern finds nor in their folder", async () => {
+  const cwd = folderForTest();
+  mkdirSync(path.join(cwd, "clients"));
+  writeFileSync(path.join(cwd, ".ignore"), "# private\nclients/Weber\nclients/pay.txt\n");
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const shown = async (tool: string, lines: readonly string[]) => {
+    const result = { title: "", metadata: {}, output: lines.join("\n") };
+    await plugin["tool.execute.after"]?.({ tool, sessionID: "s", callID: "c", args: {} }, result);
+    return result.output.split("\n");
+  };
+  const note = ["", expect.stringMatching(/private is left out/)];
+  const [open = "", ...closed] = ["a.txt", "Weber/1.txt", "pay.txt"].map((name) =>
+    path.join(cwd, "clients", name),
+  );
+  expect(await shown("glob", [open, ...closed])).toEqual([open, ...note]);
+  // As the engine lays it out.
+  const frame = [`<path>${cwd}/clients</path>`, "<type>directory</type>", "<entries>"];
+  expect(await shown("read", [...frame, "a.txt", "Weber/", "pay.txt", "</entries>"])).toEqual([
+    ...[...frame, "a.txt", "</entries>"],
+    ...note,
+  ]);
+  const text = ["<path>a.txt</path>", "<type>file</type>", "clients/pay.txt"];
+  expect(await shown("read", text)).toEqual(text);
+});
+
 test("a search finds what stands in texts of other encodings, and does not fail on them", async () => {
   vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -4,7 +4,7 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { ownToolOf } from "../../shared/turn/index.ts";
 import { isPlainRecord, textOf } from "../../shared/values/index.ts";
-import { leaveOutPrivateFiles } from "../private-files.ts";
+import { leaveOutPrivateFiles, listsFolder } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { decodeRead } from "./decoded-read.ts";
@@ -109,7 +109,8 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         result.output = await addDecoded(result.output, others);
       }
       // Here, since the next plug-in saves a long result as it is.
-      if (tool === "grep" || ownToolOf(tool)?.tool === "query_index")
+      const showsNames = tool === "grep" || tool === "glob" || (tool === "read" && listsFolder(result));
+      if (showsNames || ownToolOf(tool)?.tool === "query_index")
         leaveOutPrivateFiles(directory, result, ofUser.use(sessionID).texts);
       if (tool === "grep" && isPlainRecord(args) && result.output === NOTHING_FOUND) {
         const note = await describeUnread(path.resolve(directory, textOf(args.path)), textOf(args.include));
