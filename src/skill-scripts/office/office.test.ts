@@ -3487,7 +3487,7 @@ describe("a template", () => {
       clauses:
         "#Terms|-Words.|#Scope|-It covers all.|#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#End|-See 3, 3(b)(ii) above, note 2, clause 2(b).|",
       notes: "First: 3|Second: 3|",
-      referencesToCheck: { "clause [2](b).": "3" },
+      linesToCheck: ["3, 3(b)(ii) above, note 2, ⟦clause 2(b).⟧"],
     },
     {
       after: "a new article that ends like the next one, and names it",
@@ -3495,7 +3495,7 @@ describe("a template", () => {
       clauses:
         "#Terms|-Words.|#Trustees|-They pay the Fees in May.|#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#End|-See 3, 3(b)(ii) above, note 2, clause 2(b).|",
       notes: "First: 3|Second: 3|",
-      referencesToCheck: { "clause [2](b).": "3" },
+      linesToCheck: ["3, 3(b)(ii) above, note 2, ⟦clause 2(b).⟧"],
     },
     {
       after: "an article moves with its clauses, a footnote and the places that references lead to",
@@ -3511,7 +3511,7 @@ describe("a template", () => {
       clauses:
         "#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#Terms|-Words.|#End|-See 1, 1(b)(ii) above, note 1, clause 2(b).|",
       notes: "Second: 1|First: 1|",
-      referencesToCheck: { "clause [2](b).": "1" },
+      linesToCheck: ["1, 1(b)(ii) above, note 1, ⟦clause 2(b).⟧"],
     },
     {
       after: "clauses are struck out, one with its footnote",
@@ -3520,7 +3520,7 @@ describe("a template", () => {
         "#Terms|#Fees|-Late:|·two|·three|-See (a), (a)(ii).|#End|-See 2, 2(a)(ii) above, note 1, clause 2(b).|",
       notes: "Second: 2|",
       notesTakenOut: ["First: 2"],
-      referencesToCheck: { "clause 2[(b)].": "(a)" },
+      linesToCheck: ["2, 2(a)(ii) above, note 1, ⟦clause 2(b).⟧"],
     },
     {
       after: "the clause is struck out that two of them lead to",
@@ -3531,8 +3531,8 @@ describe("a template", () => {
       referencesToCheck: {
         "(c), [(b)(ii)].": "taken out",
         "2, [2(b)(ii) above], note": "taken out",
-        "clause 2[(b)].": "(c)",
       },
+      linesToCheck: ["2, 2(b)(ii) above, note 2, ⟦clause 2(b).⟧"],
     },
     {
       after: "a clause is struck out with the references in it",
@@ -3556,6 +3556,7 @@ describe("a template", () => {
       for (const option of ["", " --final", " --track Bo"]) {
         const answer = await run(replaceText, `a.docx c.json b.docx${option}`);
         expect(answer.referencesToCheck).toEqual(told.referencesToCheck);
+        expect(answer.linesToCheck).toEqual(told.linesToCheck);
         expect(answer.notesTakenOut).toEqual(told.notesTakenOut);
         if (option.includes("Bo")) await run(replaceText, "b.docx none.json b.docx --final");
         // An end of a text that was struck out with marks stays as an empty line.

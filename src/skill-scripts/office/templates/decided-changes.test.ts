@@ -257,13 +257,13 @@ test.each<{
     what: "it is accepted",
     ...{ second: "ins", shows: ["1", "2", "3", "", "2", "2"], line: "--accept 二" },
     becomes: "图 1-1 一|图 1-2 二|图 1-3 三|见图 1-3。另见图1-2。|",
-    told: { referencesToCheck: { "见图 1-3。另见[图1-2]。": "图 1-3" } },
+    told: { numbersChanged: { "图 1-2": "图 1-3" }, linesToCheck: ["见图 1-3。⟦另见图1-2。⟧"] },
   },
   {
     what: "it came with the number of another",
     ...{ second: "ins", shows: ["1", "1", "2", "", "2", "2"], line: "--final" },
-    becomes: "图 1-1 一|图 1-2 二|图 1-3 三|见图 1-3。另见图1-3。|",
-    told: { typedReferencesRenewed: { "见图 1-3。另见图[1-3]。": "was 1-2" } },
+    becomes: "图 1-1 一|图 1-2 二|图 1-3 三|见图 1-3。另见图1-2。|",
+    told: { numbersChanged: { "图 1-2": "图 1-3" }, linesToCheck: ["见图 1-3。⟦另见图1-2。⟧"] },
   },
   {
     what: "nobody decides on that",
@@ -275,13 +275,19 @@ test.each<{
     what: "one is struck out for good",
     ...{ second: "del", shows: ["1", "2", "3", "", "3", "2"], line: "--accept 二" },
     becomes: "图 1-1 一|图 1-2 三|见图 1-2。另见图1-2。|",
-    told: { referencesToCheck: { "见图 1-2。另见[图1-2]。": "taken out" } },
+    told: {
+      numbersChanged: { "图 1-2": "taken out", "图 1-3": "图 1-2" },
+      linesToCheck: ["见图 1-2。⟦另见图1-2。⟧"],
+    },
   },
   {
     what: "another goes while that is open",
     ...{ second: "del", shows: ["1", "2", "3", "2", "3", "2"], changes: { "图 1-1 一": "" } },
-    becomes: "¶-P[-P 图 1-1 二]|图 1-2 三|见图 1-1图 1-2。另见图1-1。|",
-    told: { typedReferencesRenewed: { "1-1图 1-2。另见图[1-1]。": "was 1-2" } },
+    becomes: "¶-P[-P 图 1-1 二]|图 1-2 三|见图 1-1图 1-2。另见图1-2。|",
+    told: {
+      numbersChanged: { "图 1-1": "taken out", "图 1-2 – 图 1-3": "图 1-1 – 图 1-2" },
+      linesToCheck: ["见图 1-1图 1-2。⟦另见图1-2。⟧"],
+    },
   },
 ])("captions and references have one number when $what", async (one) => {
   const cwd = scratchFolder();
@@ -313,11 +319,11 @@ test.each<{
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(one.changes ?? {}));
   const args = ["a.docx", "c.json", "b.docx", ...(one.line?.split(" ") ?? [])];
   const answer = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
-  const { referencesToCheck, typedReferencesRenewed } = answer;
+  const { numbersChanged, referencesToCheck, linesToCheck } = answer;
   const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
   const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
   expect(shown(xml.replace(/<w:(instr|delInstr)Text.*?<\/w:\1Text>/gs, ""))).toBe(one.becomes);
-  expect({ referencesToCheck, typedReferencesRenewed }).toEqual(one.told ?? {});
+  expect({ numbersChanged, referencesToCheck, linesToCheck }).toEqual(one.told ?? {});
 });
 
 test.each(["", "(a) 左  (b) 右", "注:虚线为多年平均。"])(

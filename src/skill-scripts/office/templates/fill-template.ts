@@ -15,7 +15,7 @@ import {
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
-import { watchReferences } from "../word/references.ts";
+import { type ToCheck, watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
@@ -83,13 +83,13 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
 
   const output = call.output(extension);
   if (Array.isArray(data)) {
-    const referencesToCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
     await partAtEmptyLines(template, parts);
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
       records: data.length,
-      ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
+      ...toCheck,
       ...unusedIn(...data),
       ...leftToWord,
     };
@@ -219,7 +219,7 @@ async function fillForEach(
   template: OfficePackage,
   records: readonly Values[],
   { hasPlaces, choices }: { hasPlaces: boolean; choices: Choices },
-): Promise<Record<string, string>> {
+): Promise<ToCheck> {
   const main = "word/document.xml";
   const others = (await textPartsOf(template)).filter((part) => !elementsIn(part, "body").length);
   if (!template.has(main) || others.some((part) => placesIn(part).length))
@@ -235,7 +235,11 @@ async function fillForEach(
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
   const styles = await stylesIn(template);
   const isOneSection = elementsIn(text, "sectPr").length === 1;
-  const toCheck: Record<string, string> = {};
+  const [numbers, references, lines] = [
+    new Map<string, string>(),
+    new Map<string, string>(),
+    new Set<string>(),
+  ];
   await repeatBody(template, records.length, async (copy, index) => {
     const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
@@ -243,11 +247,17 @@ async function fillForEach(
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
     fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, which });
-    const { numbersToRenew, referencesToCheck } = await renewReferences();
-    Object.assign(toCheck, numbersToRenew, referencesToCheck);
+    const toCheck = await renewReferences();
+    for (const [was, now] of Object.entries({ ...toCheck.numbersChanged, ...toCheck.numbersToRenew }))
+      numbers.set(was, now);
+    for (const [place, now] of Object.entries(toCheck.referencesToCheck ?? {})) references.set(place, now);
+    for (const line of toCheck.linesToCheck ?? []) lines.add(line);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
-  return toCheck;
+  return {
+    ...(lines.size > 0 && { numbersChanged: Object.fromEntries(numbers), linesToCheck: [...lines] }),
+    ...(references.size > 0 && { referencesToCheck: Object.fromEntries(references) }),
+  };
 }
 
 const placesIn = (parent: Document | Element) =>

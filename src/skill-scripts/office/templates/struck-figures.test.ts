@@ -15,7 +15,10 @@ const COUNTED =
 async function write(file: string, text: string): Promise<void> {
   const content = (line: string) =>
     line.startsWith("*")
-      ? `<w:drawing><a:blip r:embed="${line.slice(1)}"/></w:drawing>`
+      ? line.replace(
+          /\*(.)/g,
+          '<w:drawing><a:extent cx="1800000" cy="900000"/><a:blip r:embed="$1"/></w:drawing>',
+        )
       : line
           .replace(/[^/]+/g, "<w:t>$&</w:t>")
           .replace("/<", "<w:br/><")
@@ -52,22 +55,24 @@ async function read(file: string): Promise<string> {
 async function desk(text = TEXT) {
   const cwd = scratchFolder();
   await write(path.join(cwd, "a.docx"), text);
-  const toCheck: Record<string, string> = {};
+  const toCheck: string[] = [];
   const inQuestion: unknown[] = [];
   const takenOut: unknown[] = [];
   const outOfOrder: Record<string, string> = {};
+  const changed: Record<string, string> = {};
   const change = async (changes: Record<string, string>, line: string) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const [from = "", to = "", ...options] = line.split(" ");
     const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
     const answer = JSON.parse(stdout);
-    Object.assign(toCheck, answer.referencesToCheck);
+    toCheck.splice(0, toCheck.length, ...(answer.linesToCheck ?? []));
     inQuestion.push(...(answer.inQuestion ?? []));
     takenOut.push(...(answer.figuresTakenOut ?? []));
     Object.assign(outOfOrder, answer.captionsOutOfOrder);
+    Object.assign(changed, answer.numbersChanged);
     return answer.error ?? (await read(path.join(cwd, to)));
   };
-  return Object.assign(change, { toCheck, inQuestion, takenOut, outOfOrder });
+  return Object.assign(change, { toCheck, inQuestion, takenOut, outOfOrder, changed });
 }
 
 const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
@@ -139,8 +144,9 @@ test("typed captions count on, with lines between them and their pictures too", 
     "*a|图 1-1 湖|*b|(a) 左|图 1-2 河|Fig. 1-2 River|*c|注:丙。|图 1-3 海|*d|图 1-4 山|见图1-4。",
   );
   expect(await change({ "[Picture]\n图 1-1 湖": "" }, "a.docx b.docx")).toBe(
-    "*b|(a) 左|图 1-1 河|Fig. 1-1 River|*c|注:丙。|图 1-2 海|*d|图 1-3 山|见图1-3。",
+    "*b|(a) 左|图 1-1 河|Fig. 1-1 River|*c|注:丙。|图 1-2 海|*d|图 1-3 山|见图1-4。",
   );
+  expect(change.toCheck).toEqual(["见图1-4。"]);
 });
 
 test.each([
@@ -150,7 +156,7 @@ test.each([
   const change = await desk(text);
   const result = text
     .replace(/\*b.*(?=\*c)/, "")
-    .replaceAll("3", "2")
+    .replace("3", "2")
     .replace(/[{}]/g, "");
   expect(await change({ "[Picture]\n图1-2河": "", "图1-2河": "" }, "a.docx b.docx")).toBe(result);
 });
@@ -160,7 +166,7 @@ test("words that begin with a small letter or a digit are no part of the number 
     "*a|图3-1湖|Fig. 3-1 Lake|*b|图3-2pH变化|*c|图3-32025年硝氮|Fig. 3-3 Nitrate|*d|图3-4α多样性|*e|图3-52026年总磷|见图3-5。",
   );
   expect(await change({ "[Picture]\n图3-1湖": "" }, "a.docx b.docx")).toBe(
-    "*b|图3-1pH变化|*c|图3-22025年硝氮|Fig. 3-2 Nitrate|*d|图3-3α多样性|*e|图3-42026年总磷|见图3-4。",
+    "*b|图3-1pH变化|*c|图3-22025年硝氮|Fig. 3-2 Nitrate|*d|图3-3α多样性|*e|图3-42026年总磷|见图3-5。",
   );
   expect(await change({ "[Picture]\n图3-32025年硝氮": "" }, "a.docx b.docx")).toMatch(
     /\*d\|图3-3α多样性\|\*e\|图3-42026年/,
@@ -171,28 +177,29 @@ test.each([
   [
     "share a line",
     "*a|图5-1湖|*b|图5-2河    图5-3海|*c|图5-4山|见图5-3、图5-4。",
-    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-2、图5-3。",
+    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-3、图5-4。",
   ],
   [
     "share a line and are counted by Word",
     "*a|图5-{1}湖|*b|图5-{2}河    图5-{3}海|*c|图5-{4}山|见图5-3、图5-4。",
-    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-2、图5-3。",
+    "*b|图5-1河    图5-2海|*c|图5-3山|见图5-3、图5-4。",
   ],
   [
     "go on from another file",
     "*a|图5-6湖|*b|图5-7河|*c|图5-8海|见图5-7、图5-8。",
-    "*b|图5-6河|*c|图5-7海|见图5-6、图5-7。",
+    "*b|图5-6河|*c|图5-7海|见图5-7、图5-8。",
   ],
   [
     "have a gap",
     "*a|图5-1湖|*b|图5-2河|*c|图5-4海|*d|图5-5山|见图5-5。",
-    "*b|图5-1河|*c|图5-3海|*d|图5-4山|见图5-4。",
+    "*b|图5-1河|*c|图5-3海|*d|图5-4山|见图5-5。",
   ],
 ])("captions count on where some %s", async (_, text, result) => {
   const change = await desk(text);
   const [lake = ""] = /图5-\S\d?\}?湖/.exec(text) ?? [];
   expect(await change({ [`[Picture]\n${lake.replace(/[{}]/g, "")}`]: "" }, "a.docx b.docx")).toBe(result);
   expect(change.outOfOrder).toEqual({});
+  expect(change.toCheck).toEqual([text.split("|").at(-1)]);
 });
 
 test("two captions with one number are named, whoever has written them", async () => {
@@ -209,20 +216,20 @@ test("the answer tells what went and stands there now, and which neighbour a tex
   expect(change.takenOut).toEqual([
     { gone: ["[Picture]", "[Picture]", "图5-2河"], after: "注:甲。", before: "注:乙。" },
   ]);
-  expect(change.toCheck).toEqual({ "[上图]为河。": "taken out" });
+  expect(change.toCheck).toEqual(["上图为河。", "见下图。"]);
 });
 
 test.each([
   ["counted by Word", "*a|图1-{1}湖|*b|图1-{2}河|*c|图1-{3}海|*d|图1-{4}山|"],
   ["typed", "*a|图1-1湖|*b|图1-2河|*c|图1-3海|*d|图1-4山|"],
-])("a number that a struck figure and another have is renewed for neither: %s", async (_, text) => {
+])("lines that name a struck figure and others are shown together: %s", async (_, text) => {
   const change = await desk(`${text}河见图1-2。|海见图1-3。|山见图1-4。`);
   await change({ "[Picture]\n图1-2河": "" }, "a.docx b.docx --track Ann");
-  expect(change.toCheck).toEqual({ "河见[图1-2]。": "taken out" });
+  expect(change.toCheck).toEqual(["河见图1-2。", "海见图1-3。", "山见图1-4。"]);
+  await change({ "海见图1-3。": "海见图1-2。", "山见图1-4。": "山见图1-3。" }, "b.docx b.docx --track Ann");
   const result = await change({ "[Picture]\n图1-1湖": "" }, "b.docx c.docx --track Bo");
-  expect(result).toMatch(/河见图1-2。\|海见图1-32。\|山见图1-432。$/);
-  const both = expect.stringMatching(/图 ?1-2 "河" is taken out now, 图 ?1-2 "海" is 图 ?1-1 now/);
-  expect(change.toCheck).toMatchObject({ "河见[图1-2]。": both, "海见[图1-2]。": both });
+  expect(result).toMatch(/河见图1-2。\|海见图1-32。\|山见图1-43。$/);
+  expect(change.toCheck).toEqual(["河见图1-2。", "海见图1-2。", "山见图1-3。"]);
 });
 
 const [LAKE_HERE, RIVER_HERE] = ["[Picture]\n图 1 湖", "[Picture]\n图 2 河"];
@@ -259,11 +266,28 @@ test.each([
   expect(await change({ [`${thing}\n图1湖`]: "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
 });
 
-test("a refusal tells around which lines the pictures in question stand", async () => {
-  const change = await desk("Start.|*a|图1湖|*b|图2河|*c|End.");
-  expect(await change({ "[Picture]\n图1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
+test("a refusal shows the pictures in question, and each is taken out by its own number", async () => {
+  const change = await desk("Start.|*a|图1-1湖|*b|图1-2河|*c|End.");
+  expect(await change({ "[Picture]\n图1-1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
   expect(change.inQuestion).toEqual([
-    { after: "Start.", before: "图1湖", pictures: 1 },
-    { after: "图1湖", before: "图2河", pictures: 1 },
+    { name: "[Picture 1]", size: "5.0 × 2.5 cm", after: "Start.", before: "图1-1湖" },
+    { name: "[Picture 2]", size: "5.0 × 2.5 cm", after: "图1-1湖", before: "图1-2河" },
   ]);
+  const changes = { "[Picture 2]\n图1-1湖": "" };
+  const result = "Start.|*a|图1-1河|*c|End.";
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(result);
+  expect(await change({ "[Picture 4]": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_FOUND");
+});
+
+test("one of two captions on a line goes with its own picture, and the other counts on", async () => {
+  const change = await desk("*a*b|图3-1湖    图3-2河|*c|图3-3海|见图3-2。");
+  expect(await change({ "[Picture]\n图3-1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");
+  expect(change.inQuestion).toHaveLength(3);
+  for (const option of ["", " --track Ann"]) {
+    const answer = await change({ "[Picture 1]": "", "图3-1湖    ": "" }, `a.docx b.docx${option}`);
+    if (!option) expect(answer).toBe("*b|图3-1河|*c|图3-2海|见图3-2。");
+    expect(change.changed).toEqual({ "图 3-1": "taken out", "图 3-2 – 图 3-3": "图 3-1 – 图 3-2" });
+  }
 });

@@ -11,6 +11,7 @@ import { figuresIn } from "../word/figure-units.ts";
 import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
+import { type InQuestion, strikeNamed, thingsAround } from "./named-pictures.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
@@ -30,40 +31,23 @@ const pictureInWording = (wording: string) =>
 const noSuchFigure = (phrase: string) =>
   refusal(
     "FIGURE_NOT_FOUND",
-    'Nothing was written. No figure or table, or more than one, has all of these lines. Name it by "[Picture]" or "[Table]" and its whole caption alone. Other text beside it goes out as a phrase of its own. One within a table is taken out with make_docx.cjs.',
+    'Nothing was written. No figure or table, or more than one, has all of these lines. Name it by "[Picture]" or "[Table]" and its whole caption alone. Other text beside it goes out as a phrase of its own.',
     { phrase },
   );
 
-const notCertain = (phrase: string, inQuestion: ReturnType<typeof thingsAround>) =>
+const notCertain = (phrase: string, inQuestion: readonly InQuestion[]) =>
   refusal(
     "FIGURE_NOT_CERTAIN",
-    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has the lines right above and right below each place, and how many pictures are there: see on the page which is meant. A picture goes with make_docx.cjs, with these two lines as "after" and "before" and the text "[No picture]", or "![](new.png)" for another in its place, and "[Picture]" for each beside it that stays. A caption then goes here as a phrase of its own, without "[Picture]".',
+    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has those that may, each with its size and the words above and below it: see on the page which is meant, and name that itself, { "[Picture 3]": "" }. Its caption goes as a phrase of its own, { "Figure 2. Lakes": "" }, in the same run.',
     { phrase, inQuestion },
   );
 
-/** The lines around the nearest picture or table on each side of a caption. */
-function thingsAround(caption: Element | undefined, blocks: readonly Element[]) {
-  const place = caption ? blocks.indexOf(caption) : -1;
-  const things = [
-    blocks.slice(0, Math.max(place, 0)).findLastIndex(isThing),
-    blocks.findIndex((one, index) => index > place && isThing(one)),
-  ];
-  const lineIn = (block: Element | undefined, at: number) =>
-    (!block || block.localName === "p" ? [block] : linesIn(block))
-      .flatMap((line) => (line && hasText(line) ? textOf(line) : []))
-      .at(at) ?? "";
-  return things.flatMap((thing) => {
-    if (thing < 0) return [];
-    const above = blocks.slice(0, thing).findLastIndex((one) => lineIn(one, 0));
-    const below = blocks.findIndex((one, index) => index > thing && lineIn(one, 0));
-    const between = blocks.slice(above + 1, below < 0 ? undefined : below);
-    return {
-      after: lineIn(blocks[above], -1),
-      before: lineIn(blocks[below], 0),
-      pictures: between.flatMap(picturesIn).length,
-    };
-  });
-}
+const noSuchName = (phrase: string) =>
+  refusal(
+    "FIGURE_NOT_FOUND",
+    'Nothing was written. There is no picture or table with this number, or it has a wording: "[Picture 3]" names one only to take it out, { "[Picture 3]": "" }.',
+    { phrase },
+  );
 
 const captionOfAnother = (phrase: string) =>
   refusal(
@@ -153,6 +137,19 @@ function strikeFigure(figure: Figure, tracking: Tracking | null): void {
     else remove(block);
 }
 
+/** Where a line has this caption, alone or beside others, it has a picture or a table, but nobody can tell which. */
+function askWhich(phrase: string, captions: readonly string[], bodies: readonly Element[]): void {
+  for (const body of bodies) {
+    const caption = linesIn(body).find(
+      (line) =>
+        captionWordsOf(line)?.number &&
+        captions.some((one) => bare(linesOfParagraph(line)).includes(bare(one))),
+    );
+    const inQuestion = caption ? thingsAround(caption, body) : [];
+    if (inQuestion.length) throw notCertain(phrase, inQuestion);
+  }
+}
+
 interface Struck {
   /** The phrases that are left. */
   readonly changes: Record<string, string>;
@@ -163,11 +160,13 @@ interface Struck {
 /** With `tracking`, each is struck out as a whole until somebody accepts that. */
 export async function strikeFigures(
   file: OfficePackage,
-  given: Readonly<Record<string, string>>,
+  phrases: Readonly<Record<string, string>>,
   tracking: Tracking | null,
 ): Promise<Struck> {
-  const places = new Map<string, string[]>();
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
+  const { changes: given, struck, missing } = strikeNamed(bodies, phrases, tracking);
+  if (missing !== null) throw noSuchName(missing);
+  const places = new Map(struck.map((phrase) => [phrase, [phrase]]));
   const isAny = Object.keys(given).some((phrase) => hasThings(phrase) || CAPTION.test(phrase));
   const figures: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
   const all = Object.entries(given).map(([phrase, wording]): Change => {
@@ -176,13 +175,7 @@ export async function strikeFigures(
     const [figure, another] = captions.length
       ? figures.filter((one) => captions.every((line) => isOf(line, one)))
       : [];
-    const isCaption = (one: Element) =>
-      captionWordsOf(one)?.number && captions.some((line) => isLineOf(line, one));
-    const blocks =
-      isNamed && !another && !(figure && hasNamed(phrase, figure)) ? bodies.flatMap(childrenOf) : [];
-    const caption = blocks.find(isCaption);
-    if (figure ? blocks.length : caption)
-      throw notCertain(phrase, thingsAround(caption ?? figure?.[0], blocks));
+    if (isNamed && !another && !(figure && hasNamed(phrase, figure))) askWhich(phrase, captions, bodies);
     return { phrase, wording, captions, fresh, isNamed, figure: another ? undefined : figure };
   });
   const arranged = new Map(

@@ -112,7 +112,7 @@ test("a new table between others takes the look and number of their captions, an
 
   const answer = await run(makeWordDocument, "new.md a.docx --template counted.docx");
   expect(answer).toMatchObject({ ok: true, note: expect.stringContaining("tables") });
-  expect(answer).not.toHaveProperty("referencesToCheck");
+  expect(answer).not.toHaveProperty("newLinesToCheck");
   expect(await linesWith("a.docx")).toEqual([
     "Caption: Table {1}: Districts",
     "Normal: Table 2 has the codes:",
@@ -122,7 +122,7 @@ test("a new table between others takes the look and number of their captions, an
   ]);
   // What is typed may mean something else.
   expect(await run(replaceText, "a.docx out.json b.docx")).toMatchObject({
-    referencesToCheck: { "[Table 2] has": "Table 1" },
+    linesToCheck: ["Table 2 has the codes"],
   });
   expect((await linesWith("b.docx")).slice(-3)).toEqual([
     "Caption: Table {1}: Codes",
@@ -143,11 +143,7 @@ test("a new table between others takes the look and number of their captions, an
   ]);
 
   expect(await run(makeWordDocument, "new.md d.docx --template typed.docx")).toMatchObject({
-    referencesToCheck: {
-      "[Table 2]: Reasons": "Table 3",
-      "As [tables 1 and 2], Tab.": "Table 2 → Table 3",
-      "2, [Tab. 2] shows.": "Table 3",
-    },
+    linesToCheck: ["Table 2: Reasons", "tables 1 and 2, Tab. 2 shows."],
   });
   expect(await linesWith("d.docx")).toContain("Caption: Table 2. Codes");
 });
@@ -197,8 +193,11 @@ test("typed captions of a pair count on in the cells below their pictures", asyn
     "p.png": PNG,
   });
   await run(makeWordDocument, "a.md a.docx");
-  await run(makeWordDocument, "new.md b.docx --template a.docx");
-  expect(await texts("b.docx")).toMatch(/图5-2 新\|始。\|图5-3 左\|图5-4 右\|见图5-4。/);
+  expect(await run(makeWordDocument, "new.md b.docx --template a.docx")).toMatchObject({
+    numbersChanged: { "图 5-2 – 图 5-3": "图 5-3 – 图 5-4" },
+    linesToCheck: ["见图5-3。"],
+  });
+  expect(await texts("b.docx")).toMatch(/图5-2 新\|始。\|图5-3 左\|图5-4 右\|见图5-3。/);
 });
 
 test("a chapter moves with its table, which counts anew with the references to it", async () => {
@@ -216,9 +215,7 @@ test("a chapter moves with its table, which counts anew with the references to i
   await run(replaceText, "a.docx c.json b.docx");
   expect(await texts("b.docx")).toBe(order);
   // Chapter 2 is now 1 as well, but "Table 2" does not mean it.
-  expect((await run(replaceText, "typed.docx c.json b.docx")).referencesToCheck).toEqual({
-    "As [Table 2] shows.": "Table 1",
-  });
+  expect((await run(replaceText, "typed.docx c.json b.docx")).linesToCheck).toEqual(["As Table 2 shows."]);
   await run(replaceText, "a.docx c.json c.docx --track Ann");
   await run(replaceText, "c.docx none.json d.docx --final");
   expect(await texts("d.docx")).toBe(order);
@@ -293,8 +290,9 @@ test("tables that are numbered by chapter are counted so, in one chapter alone a
   expect((await captions("new.docx")).slice(-3)).toEqual([
     ...["Caption: 表2-{2} 泥二", "Caption: 表2-{3} 新", ofAnnex],
   ]);
-  await run(makeWordDocument, "first.md first.docx --template all.docx");
-  expect(await lines("first.docx")).toContain("BodyTextFirstIndent: 结果见表2-2。");
+  expect(await run(makeWordDocument, "first.md first.docx --template all.docx")).toMatchObject({
+    linesToCheck: ["结果见表2-1。"],
+  });
   expect(await captions("first.docx")).toEqual([
     ...[...ofWater, "Caption: 表2-{1} 新"],
     ...["Caption: 表2-{2} 泥一", "Caption: 表2-{3} 泥二", ofAnnex],
@@ -315,7 +313,7 @@ test("a second table of an annex whose captions are typed goes on after the firs
   ]);
 });
 
-test("what is typed with the number of a chapter follows it, and what may mean another work is named", async () => {
+test("captions and formulas that are typed with the number of a chapter follow it, and the text is shown", async () => {
   const { run, lines } = desk({
     "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),
     "text.md":
@@ -326,28 +324,26 @@ test("what is typed with the number of a chapter follows it, and what may mean a
     "p.png": PNG,
   });
   await run(makeWordDocument, "text.md a.docx --template form.docx");
-  expect(await run(makeWordDocument, "new.md b.docx --template a.docx")).toMatchObject({
-    referencesToCheck: {
-      "文献[3]的[图2-1]不同。": "图 3-1",
-      "says, [Fig. 2-1] differs.": "Fig. 3-1",
-      "样品[（2-1）]已测。": "(3-1)",
-    },
+  const answer = await run(makeWordDocument, "new.md b.docx --template a.docx");
+  expect(answer).not.toHaveProperty("newLinesToCheck");
+  expect(answer).toMatchObject({
+    numbersChanged: { "(2-1)": "(3-1)", "图 2-1 – 图 2-2": "图 3-1 – 图 3-2" },
+    linesToCheck: [
+      "由式（2-1）得，见图2.1和2-2。",
+      "文献[3]的图2-1不同。",
+      "3] says, Fig. 2-1 differs.",
+      "样品（2-1）已测。",
+      "按式（2-1）计算，见Fig.2–1：",
+    ],
   });
-  const followed = [
-    "Normal: F=V(3-1)",
-    "Caption: 图 3-{1} 流程",
-    "Caption: 图 3-{2} 结果",
-    "BodyTextFirstIndent: 由式（3-1）得，见图3.1和3-2。",
-    "BodyTextFirstIndent: 按式（3-1）计算，见Fig.3–1：",
-  ];
   expect(await lines("b.docx")).toEqual(
-    expect.arrayContaining([...followed, "BodyTextFirstIndent: 按式（2-1）计算：", "Normal: L=Q(2-1)"]),
+    expect.arrayContaining([
+      ...["Normal: F=V(3-1)", "Caption: 图 3-{1} 流程", "Caption: 图 3-{2} 结果", "Normal: L=Q(2-1)"],
+    ]),
   );
   // Another formula in the same chapter.
   await run(makeWordDocument, "second.md c.docx --template a.docx");
-  expect(await lines("c.docx")).toEqual(
-    expect.arrayContaining(["Normal: G=V(2-1)", "Normal: F=V(2-2)", expect.stringContaining("按式（2-2）")]),
-  );
+  expect(await lines("c.docx")).toEqual(expect.arrayContaining(["Normal: G=V(2-1)", "Normal: F=V(2-2)"]));
 });
 
 test("a caption in two languages has one number, in a new text and where another comes before it", async () => {

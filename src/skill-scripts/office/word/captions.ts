@@ -501,6 +501,9 @@ function labelOf(field: Field): string {
   return label.length <= LONGEST_LABEL && /\p{L}/u.test(label) ? label : "";
 }
 
+/** What a caption is known by, also when the one before it in its line has gone. */
+const keys = new WeakMap<Element, Element>();
+
 /** Such as "Table 2", by the paragraphs of the captions, and by its field where another one stands there before it. */
 function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<Element, ClauseNumber> {
   const labels = new Map<Element, ClauseNumber>();
@@ -510,7 +513,10 @@ function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<E
     const first = paragraph && labels.get(paragraph);
     // The same in another language.
     const isSame = first && numberIn(first.label) === numberIn(label || "");
-    if (paragraph && label && !isSame) labels.set(first ? field.mark : paragraph, asClause(label));
+    if (!paragraph || !label || isSame) continue;
+    const key = keys.get(field.mark) ?? (first ? field.mark : paragraph);
+    keys.set(field.mark, key);
+    labels.set(key, asClause(label));
   }
   return labels;
 }
@@ -530,25 +536,6 @@ const typedCaptionsIn = (text: Document, counted: ClauseNumbers, known: Readonly
     const words = isStillCaption(paragraph, known) ? captionWordsOf(paragraph) : null;
     return words && /^\d+$/.test(words.number) && !counted.has(paragraph) ? [{ paragraph, ...words }] : [];
   });
-
-/** What those captions were called that somebody has struck out, and other lines that look like them. */
-export function struckCaptionsIn(text: Document): Map<Element, ClauseNumber> {
-  const isBesideThing = (line: Element) =>
-    (["previousSibling", "nextSibling"] as const).some((side) => {
-      const next = beside(line, side);
-      return isThing(next) || isThing(next && beside(next, side));
-    });
-  const struck = new Set(elementsIn(text, "delText").map((one) => nearest(one, ["p"])));
-  return new Map(
-    [...struck].flatMap((one) => {
-      if (!one || wordsOf(one).trim()) return [];
-      const line = lineOf(elementsIn(one, "*"), true);
-      const [, , number] = captionIn(line) ?? [];
-      const label = number && line.slice(0, line.indexOf(number) + number.length).trim();
-      return label && isBesideThing(one) ? [[one, asClause(label)] as const] : [];
-    }),
-  );
-}
 
 /** What typed captions should be called now that others stand before them, or don't any more. */
 function movedOn(before: readonly Line[], after: readonly Line[]): [Element, ClauseNumber][] {
@@ -616,30 +603,25 @@ const CASES = [
 ];
 
 interface Renewed {
-  /** The captions before and after the change, for the references to them that are typed. */
+  /**
+   * The captions before and after the change, for the references to them that are typed. Where somebody's captions are decided
+   * on now, a text may call the others what they were called before those.
+   */
   readonly was: ClauseNumbers;
   readonly now: ClauseNumbers;
   /** Those that are new, as they were typed. */
   readonly typed: ClauseNumbers;
-  /**
-   * What captions were called before somebody added others, behind which Word has counted on. A text that was written before
-   * may still call them so. Null where nothing speaks for that.
-   */
-  readonly earlier: ClauseNumbers | null;
-  /** Those that had another number then, or did not exist. */
-  readonly unsure: ReadonlySet<Element>;
-  /** Whether all references that Word counts were written before. */
-  readonly isTextEarlier: boolean;
   /** References whose number is not certain, each with what it should be. */
   readonly toCheck: readonly (readonly [place: string, now: string])[];
 }
 
-/** Without those that somebody has added and nobody decided on. */
+/** As if all captions were refused that somebody has added or struck out, and nobody decided on. */
 async function earlierLabels(file: OfficePackage, before: Count): Promise<Map<Element, ClauseNumber>> {
   const added = before.fields.filter((field) => isSequence(field) && isInserted(field));
   const present = added.length ? labelsIn(before) : new Map<Element, ClauseNumber>();
   if (!added.length) return present;
-  const { numbers } = await countIn(file, new Map(), before.waiting, new Set(added.map(({ mark }) => mark)));
+  const struck = new Set(before.fields.flatMap((one) => (one.struck.instruction ? one.mark : [])));
+  const { numbers } = await countIn(file, new Map(), struck, new Set(added.map(({ mark }) => mark)));
   const labels = new Map<Element, ClauseNumber>();
   for (const field of before.fields) {
     const paragraph = nearest(field.mark, ["p"]);
@@ -681,14 +663,6 @@ export async function watchCaptions(
   const typed = typedCaptionsIn(text, was);
   const counted = captionsIn(before);
   const [earlier, waited] = [await earlierLabels(file, before), waitingIn(before)];
-  const others = new Set(
-    [...earlier].flatMap(([one, { label }]) => (was.get(one)?.label === label ? [] : one)),
-  );
-  const isTextEarlier = areAllCalled(text, before, others, earlier);
-  const mayBeEarlier = others.size > 0 && !areAllCalled(text, before, others, was);
-  const unsure = new Set(
-    mayBeEarlier ? [...was.keys()].filter((one) => others.has(one) || !earlier.has(one)) : [],
-  );
   return async (tracking) => {
     // A translated caption may have lost its field, and is one still.
     const kept = captionsIn(await countIn(file, new Map(), before.waiting));
@@ -758,14 +732,11 @@ export async function watchCaptions(
     const present = typedCaptionsIn(text, now, new Set(typed.map(({ paragraph }) => paragraph)));
     return {
       was: new Map([
-        ...was,
+        ...(decided.length && earlier.size ? earlier : was),
         ...typed.map(({ paragraph, label, number }) => [paragraph, asClause(`${label} ${number}`)] as const),
       ]),
       now: new Map([...now, ...movedOn(typed, present)]),
       typed: new Map(asTyped),
-      earlier: mayBeEarlier && isRenewing ? earlier : null,
-      unsure,
-      isTextEarlier,
       toCheck,
     };
   };
@@ -779,27 +750,6 @@ const waitingIn = ({ fields }: Count): Map<Element, string> =>
       return name && (field.struck.instruction || isInserted(field)) ? [[field.mark, name] as const] : [];
     }),
   );
-
-/** Whether each reference to one of these captions, and at least one, shows what it `was` called. */
-function areAllCalled(
-  text: Document,
-  { fields }: Count,
-  captions: ReadonlySet<Element>,
-  was: ClauseNumbers,
-): boolean {
-  const places = new Map(
-    elementsIn(text, "bookmarkStart").map((mark) => [
-      (mark.getAttribute("w:name") ?? "").toLowerCase(),
-      nearest(mark, ["p"]),
-    ]),
-  );
-  const found = fields.flatMap((field) => {
-    const caption = places.get((REFERENCE.exec(field.instruction)?.[1] ?? "").toLowerCase());
-    const label = caption && captions.has(caption) && was.get(caption)?.label;
-    return label ? numberIn(textOfField(field)) === numberIn(label) : [];
-  });
-  return found.length > 0 && found.every(Boolean);
-}
 
 /** "4.5" of "Figure 4.5" and "Figure 4\u20115: Means". */
 const numberIn = (label: string) => /\p{N}+(?:\P{L}\p{N}+)*/u.exec(label.replaceAll(HYPHEN, "-"))?.[0];

@@ -1,11 +1,7 @@
-/*
- * "图2-1" and the "(2-1)" beside a formula hold the number of their chapter. Where they are typed, they follow it here, and
- * so do the references to them.
- */
+/* "图2-1" and the "(2-1)" beside a formula hold the number of their chapter. Where they are typed, they follow it here. */
 import type { Document, Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { placeOf } from "../templates/changed-places.ts";
 import {
   formulaAround,
   linesOfParagraph,
@@ -29,9 +25,7 @@ import {
 } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
-import { type NamedList, TAKEN_OUT } from "./named-numbers.ts";
 import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
-import type { TypedReference } from "./typed-references.ts";
 
 /** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". An annex has "图A-1". */
 const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
@@ -39,15 +33,6 @@ const NUMBER = String.raw`(\p{N}+|(?<!\p{sc=Latin})\p{Lu})(${JOINT})(\p{N}+)`;
 const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
 const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
 const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
-/** "式" of "按式（2-1）", and "Eq." */
-const WORD_BEFORE = /(?:\p{sc=Han}|[^\P{L}\p{sc=Han}]+)(?=\.?\s*[（(]?\s*$)/u;
-
-/** A sentence with another work in it may mean that one's figure. */
-const OTHER_WORK = /[[［【〔《“"]|[（(][^（）()]*(?<!\p{N})(?:1[89]|20)\p{N}{2}\p{L}?[)）]/u;
-const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
-/** So many paragraphs away. */
-const BESIDE = 2;
-
 interface Numbered {
   readonly kind: string;
   /** Nothing where it is counted through the whole text. */
@@ -98,7 +83,7 @@ async function chaptersIn(file: OfficePackage): Promise<Map<Element, Chapter>> {
 }
 
 /** "图2-2 Wet    图2-3 Dry" below a pair are two, parted by blanks or a tab. */
-function captionsOn(paragraph: Element): [found: RegExpExecArray, start: number][] {
+function captionsOn(paragraph: Element): [found: RegExpExecArray, start: number, words: string][] {
   const pieces = new Set(piecesAndBreaksOf(paragraph));
   const line = elementsIn(paragraph, "*")
     .map((one) => (pieces.has(one) ? textOfPiece(one) : isTab(one) ? "\t" : ""))
@@ -108,18 +93,23 @@ function captionsOn(paragraph: Element): [found: RegExpExecArray, start: number]
     0,
     ...Array.from(first.matchAll(new RegExp(NEXT_CAPTION, "gu")), ({ 0: gap, index }) => index + gap.length),
   ];
-  return starts.flatMap((start): [RegExpExecArray, number][] => {
+  return starts.flatMap((start, index): [RegExpExecArray, number, string][] => {
+    const caption = first.slice(start, starts[index + 1]);
     const found = OF_CAPTION.exec(line.slice(start));
-    return found ? [[found, line.slice(0, start).replaceAll("\t", "").length]] : [];
+    const words = caption.slice(found?.[0].length).trim();
+    return found ? [[found, line.slice(0, start).replaceAll("\t", "").length, words]] : [];
   });
 }
 
-/** The paragraph stands for its first caption, and something in it for each more. */
-const marks = new WeakMap<Element, readonly Element[]>();
-function markOf(paragraph: Element, index: number): Element {
-  const all = marks.get(paragraph) ?? [paragraph, ...elementsIn(paragraph, "*")];
-  if (index) marks.set(paragraph, all);
-  return all[index] ?? paragraph;
+/** The paragraph stands for its first caption, and something in it for each more, whichever goes. */
+const marks = new WeakMap<Element, { readonly all: readonly Element[]; readonly words: string[] }>();
+function markOf(paragraph: Element, index: number, words: string): Element {
+  const known = marks.get(paragraph) ?? { all: [paragraph, ...elementsIn(paragraph, "*")], words: [] };
+  marks.set(paragraph, known);
+  const place = known.words.indexOf(words);
+  const own = place >= 0 && place === known.words.lastIndexOf(words) ? place : index;
+  known.words[own] ??= words;
+  return known.all[own] ?? paragraph;
 }
 
 function numberedIn(
@@ -134,8 +124,8 @@ function numberedIn(
   for (const [paragraph, { heading, number: within }] of chapters) {
     const formula = numberOfFormula(paragraph);
     const isCaption = !formula && (captions.has(paragraph) || isStillCaption(paragraph, known));
-    const all: [RegExpExecArray, number][] = formula
-      ? [[formula, 0]]
+    const all: [RegExpExecArray, number, string][] = formula
+      ? [[formula, 0, ""]]
       : isCaption
         ? captionsOn(paragraph)
         : [];
@@ -145,14 +135,14 @@ function numberedIn(
           .join("")
       : "";
     const isTyped = (from: number, part: string) => shown.slice(from, from + part.length) === part;
-    for (const [index, [found, from]] of all.entries()) {
+    for (const [index, [found, from, words]] of all.entries()) {
       const [whole, chapter = "", joint = "", last, alone] = found;
       const digits = last ?? alone ?? "";
       const [own = ""] = /\d+$/.exec((isCaption && !index && numberOf(paragraph)) || "") ?? [];
       const count = own && digits.startsWith(own) ? own : digits;
       const start = from + found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
       const kind = formula ? "" : whole.slice(0, start - from - found.index).trim();
-      numbered.set(markOf(paragraph, index), {
+      numbered.set(markOf(paragraph, index, words), {
         ...{ kind, joint, within, heading, paragraph, start, chapter, count: Number(count) },
         isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
         label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
@@ -167,9 +157,6 @@ interface Followed {
   readonly was: ClauseNumbers;
   /** Once Word's own are renewed. */
   readonly now: () => ClauseNumbers;
-  readonly chapterOf: (paragraph: Element) => Element | null;
-  /** What was struck out already, by its paragraphs. */
-  readonly struck: ReadonlyMap<Element, string>;
 }
 
 /** Not so in an annex, which has "图A-1", and where the headings have other numbers or none. */
@@ -231,11 +218,6 @@ export async function watchChapterNumbers(
   const text = await file.part(MAIN);
   const chaptersBefore = await chaptersIn(file);
   const before = numberedIn(text, chaptersBefore);
-  const struck = new Map<Element, string>();
-  for (const one of elementsIn(text, "delText")) {
-    const paragraph = nearest(one, ["p"]);
-    if (paragraph) struck.set(paragraph, (struck.get(paragraph) ?? "") + one.textContent);
-  }
   const { rows: old } = rowsIn(before);
   // A "(5)" beside a formula may also be what its solution is worth.
   const alone = old.find(({ kind, chapter }) => !kind && !chapter)?.members ?? [];
@@ -271,113 +253,6 @@ export async function watchChapterNumbers(
           .filter(([, one]) => isFormula(one) || one.isTyped.every(Boolean))
           .map(([paragraph, { label }]) => [paragraph, label] as const),
       );
-    // What is gone had its place in one, too.
-    const chapterOf = (paragraph: Element) =>
-      [paragraph, nearest(paragraph, ["p"])]
-        .flatMap((one) => (one && (chapters.get(one) ?? chaptersBefore.get(one))) ?? [])
-        .at(0)?.heading ?? null;
-    return {
-      was: labelsOf(before),
-      now: () => labelsOf(numberedIn(text, chapters, known)),
-      chapterOf,
-      struck,
-    };
+    return { was: labelsOf(before), now: () => labelsOf(numberedIn(text, chapters, known)) };
   };
-}
-
-/**
- * Writes the new numbers where it is certain what is meant, and tells what stood there. The other references a reader has to
- * check, such as those to captions of which it is `unsure` what the text calls them.
- */
-export function renewNamed(
-  lists: readonly NamedList[],
-  {
-    unsure,
-    struck,
-    paragraphs,
-  }: { unsure: ReadonlySet<Element>; paragraphs: readonly Element[] } & Pick<Followed, "struck">,
-  tracking: Tracking | null,
-): {
-  toCheck: (readonly [place: string, now: string])[];
-  renewed: [place: string, was: string][];
-  /** The words around a reference, as they are now. */
-  placeNow: (one: Pick<TypedReference, "paragraph" | "start" | "end">) => string;
-} {
-  const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
-  const placeOfCaption = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one);
-  const found = lists.map((list) => {
-    const { paragraph, start, end, numbers, isSame } = list;
-    const line = linesOfParagraph(paragraph);
-    const lead = line.slice(0, start);
-    const sentence = `${lead.split(SENTENCE_END).at(-1)}${line.slice(start).split(SENTENCE_END)[0]}`;
-    const named = numbers.flatMap(({ things }) => things);
-    const isBeside = named.some(
-      ({ meant }) =>
-        Math.abs((places.get(paragraph) ?? Number.NaN) - (placeOfCaption(meant) ?? Number.NaN)) <= BESIDE,
-    );
-    const toRenew = numbers.filter(
-      (one) =>
-        one.isTyped &&
-        (one.text
-          ? one.text !== line.slice(one.start, one.end)
-          : one.things.some(({ was, now }) => was !== now)),
-    );
-    // A number that no caption has, any more or yet: whoever wrote the list counted otherwise.
-    const left = numbers.reduceRight(
-      (text, one) => text.slice(0, one.start) + text.slice(one.end),
-      line.slice(0, numbers.at(-1)?.end),
-    );
-    const hasUnknown = /\p{N}/u.test(left.slice(start));
-    const mayBeOther =
-      hasUnknown ||
-      OTHER_WORK.test(sentence) ||
-      toRenew.some(({ things }) => things.length > 1 || things.some(({ meant }) => unsure.has(meant)));
-    return {
-      ...{ list, toRenew, isBeside, hasUnknown },
-      // Who names a formula right beside it shows which word does that.
-      sign: /^[（(]/.test(line.slice(start, end)) ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
-      isCertain: isSame && !mayBeOther && toRenew.every(({ text }) => text),
-    };
-  });
-  const signs = new Set(found.flatMap(({ sign, isBeside }) => (sign && isBeside ? sign : [])));
-  const isKnown = ({ sign, isCertain }: (typeof found)[number]) =>
-    isCertain && (sign === null || signs.has(sign));
-  const certain = found
-    .filter(isKnown)
-    .flatMap(({ list: { paragraph }, toRenew }) =>
-      toRenew.map(({ start, end, text }) => ({
-        ...{ paragraph, start, text, length: end - start },
-        old: linesOfParagraph(paragraph).slice(start, end),
-      })),
-    )
-    .sort((one, other) => other.start - one.start);
-  for (const { paragraph, start, length, text } of certain) writeAt(paragraph, start, length, text, tracking);
-  const placeNow = ({ paragraph, start, end }: Pick<TypedReference, "paragraph" | "start" | "end">) => {
-    const moved = certain
-      .filter((one) => one.paragraph === paragraph && one.start < start)
-      .reduce((sum, { text, length }) => sum + text.length - length, 0);
-    return placeOf(linesOfParagraph(paragraph), start + moved, end + moved);
-  };
-  return {
-    toCheck: found
-      .filter((one) => !isKnown(one) && (one.toRenew.length || !one.list.isSame))
-      .map(({ list, hasUnknown }) => [
-        placeNow(list),
-        hasUnknown || list.numbers.some(({ things }) => things.length > 1) ? eachOf(list, struck) : list.now,
-      ]),
-    renewed: certain.map(({ text, old, ...one }) => [
-      placeNow({ ...one, end: one.start + text.length }),
-      `was ${old}`,
-    ]),
-    placeNow,
-  };
-}
-
-/** Where a struck figure and another have had the same number, their words tell which is meant. */
-function eachOf({ numbers }: NamedList, struck: Followed["struck"]): string {
-  const wordsOf = (caption: Element) =>
-    (linesOfParagraph(caption) || struck.get(caption) || "").replace(/^\P{N}*[\p{N}.–-]+\s*/u, "");
-  return [...new Set(numbers.flatMap(({ things }) => things))]
-    .map(({ was, now, meant }) => `${was} "${wordsOf(meant)}" is ${now || TAKEN_OUT} now`)
-    .join(", ");
 }

@@ -61,7 +61,7 @@ const sizeIn = (extent: Element | undefined): Size => ({
   height: Number(extent?.getAttribute("cy")),
 });
 
-function sizeOf(picture: Element): Size {
+export function sizeOf(picture: Element): Size {
   const [extent] = elementsIn(picture, "extent");
   if (extent) return sizeIn(extent);
   // Older programs write it as a web page does.

@@ -248,7 +248,7 @@ test.each([
       const answer = await make(`new.md o.docx --template ${form}`);
       expect(answer.leftOut).toEqual(gone);
       // The other one is Figure 1 then, which the text doesn't mean.
-      expect(answer.referencesToCheck).toEqual(text ? undefined : { "In [Figure 1].": "taken out" });
+      expect(answer.linesToCheck).toEqual(text ? undefined : ["In Figure 1."]);
       expect(await pictures("o.docx")).toEqual([...widths, 10]);
     }
   },
@@ -541,9 +541,10 @@ test("a figure among those of an annex with typed captions moves their numbers o
   });
   expect(await make("new.md o.docx --template t.docx")).toMatchObject({
     ...{ ok: true, leftOut: [], columns: expect.stringContaining("Not set") },
+    linesToCheck: ["见图A-2。"],
   });
   expect((await lines("o.docx")).filter((line) => line.includes("图"))).toEqual([
-    ...["图A-1 岸", "图A-2 海", "见图A-3。", "图A-3 湖"],
+    ...["图A-1 岸", "图A-2 海", "见图A-2。", "图A-3 湖"],
   ]);
   const widths = (await part("o.docx", "word/document.xml")).match(/<wp:extent cx="\d+"/g);
   expect([widths?.length, new Set(widths).size]).toEqual([3, 1]);
@@ -801,9 +802,7 @@ test("where Word numbers chapters and references, a new text has each number onc
       "|附录A 数据",
     ],
   ]);
-  expect((await make("entry.md b.docx --template old.docx")).referencesToCheck).toEqual({
-    "水[1]，泥[[1, 2]]。": "[2] → [3]",
-  });
+  expect((await make("entry.md b.docx --template old.docx")).linesToCheck).toEqual(["水[1]，泥[1, 2]。"]);
   expect((await numbered("b.docx")).slice(3)).toEqual([
     ...["[1]|Kim H. Lakes", "[2]|Ito M. Seas", "[3]|Ott K. Rivers"],
   ]);

@@ -149,7 +149,8 @@ test("a clause is named whose number is typed behind a counted reference to its 
   for (const one of [added, { "fee is 300": "fee is fair.\nIt is 300" }])
     for (const option of ["", " --track Ann"]) {
       expect(await change(`a.docx b.docx${option}`, one)).toMatchObject({
-        referencesToCheck: { "§ 2 para. [2].": "(3)" },
+        numbersChanged: { "§ 2 (2)": "(3)" },
+        linesToCheck: ["More work is paid under § 2 ⟦para. 2.⟧"],
       });
       await change("b.docx b.docx --final", {});
       expect(await lines("b.docx")).toHaveLength(11);
@@ -157,16 +158,18 @@ test("a clause is named whose number is typed behind a counted reference to its 
   // The article gets a new number at the same time.
   const both = { ...added, Scope: "Aim\nWe help.\nScope" };
   expect(await change("a.docx b.docx", both)).toMatchObject({
-    referencesToCheck: { "§ 3 para. [2].": "(3)" },
+    linesToCheck: ["More work is paid under § 3 ⟦para. 2.⟧"],
   });
   const hour = "An hour costs 40 euros.";
   expect(await change("a.docx b.docx", { [hour]: "" })).toMatchObject({
-    referencesToCheck: { "§ 2 para. [2].": "taken out" },
+    numbersChanged: { "§ 2 (2)": "taken out" },
+    linesToCheck: ["More work is paid under § 2 ⟦para. 2.⟧"],
   });
   // The same number means another clause by now.
   const moved = { [hour]: "", "One year.": `One year.\n${hour}` };
   expect(await change("a.docx b.docx", moved)).toMatchObject({
-    referencesToCheck: { "§ 2 para. [2].": "§ 3 (2)" },
+    numbersChanged: { "§ 2 (2)": "§ 3 (2)" },
+    linesToCheck: ["More work is paid under § 2 ⟦para. 2.⟧"],
   });
 });
 
@@ -241,12 +244,12 @@ test("a final text has what the other side added in its table of contents, and n
   const { change, lines } = await desk(() =>
     sampleContract(paragraph("Clause", words("It ends under § 3.")) + theirs),
   );
-  expect((await change("a.docx b.docx --final", {})).referencesToCheck).toEqual({ "under [§ 3].": "§ 4" });
+  expect((await change("a.docx b.docx --final", {})).linesToCheck).toContain("ends under § 3.");
   const contents = ["§ 1\tScope\t1", "§ 2\tSafety\t1", "§ 3\tFees\t1", "§ 4\tTerm\t1"];
   expect((await lines("b.docx")).filter((line) => line.includes("\t"))).toEqual(contents);
   // What was put right before is not named again.
   await change("a.docx c.docx --track Ann", { "under § 3": "under § 4" });
-  expect(await change("c.docx d.docx --final", {})).not.toHaveProperty("referencesToCheck");
+  expect((await change("c.docx d.docx --final", {})).linesToCheck).not.toContain("ends under § 4.");
   // A heading that has got other words meanwhile is counted too.
   await change("a.docx e.docx --track Ann", { Fees: "Prices" });
   await change("e.docx f.docx --final", {});
@@ -424,7 +427,7 @@ test("a reference that shows the words of a heading follows them", async () => {
     }
 });
 
-test("typed references are named that lead elsewhere now, and no other numbers and letters", async () => {
+test("lines are shown whose typed references lead elsewhere now, and none without one", async () => {
   const clauses = [
     ...[
       paragraph("Clause", words("We clear")),
@@ -443,34 +446,27 @@ test("typed references are named that lead elsewhere now, and no other numbers a
   const back = { [moving]: "", "ice.": `ice.\n${moving}` };
   for (const option of ["", " --track Ann"]) {
     const toCheck = async (line: string, changes: Record<string, string>) =>
-      (await change(`${line}${option}`, changes)).referencesToCheck;
-    expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual({
-      "para. 2 lit. [a] or": "taken out",
-      "para. 2 lit. a or [b] from": "a)",
-    });
-    expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual({
-      "para. [1] says,": "(2)",
-      "§ 1 para. [2] lit.": "(3)",
-    });
-    expect(await toCheck("a.docx b.docx", there)).toEqual({ "para. [1] says,": "§ 1 (1)" });
+      (await change(`${line}${option}`, changes)).linesToCheck;
+    expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual(["para. 2 lit. a or b from day one."]);
+    expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual([
+      "As para. 1 says, from 1. May on.",
+      "See § 1 para. 2 lit. a or b from",
+    ]);
+    expect(await toCheck("a.docx b.docx", there)).toEqual(["As para. 1 says, from 1. May on."]);
     if (option) expect(await toCheck("b.docx b.docx", back)).toBeUndefined();
   }
 });
 
-test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: Record<string, string> }>([
+test.each<{ after: string; changes: Record<string, string>; linesToCheck?: string[] }>([
   {
     after: "an article is put in",
     changes: { "§ 2 Pets": "§ 2 Noise\n(1)\tNone.\n§ 3 Pets", "§ 3 Term": "§ 4 Term" },
-    referencesToCheck: { "see [§ 2].": "§ 3" },
+    linesToCheck: ["under § 1 para. 2.", "One year, see § 2."],
   },
   {
     after: "one is struck out, and the next keeps its number",
     changes: { "§ 1 Rent": "", "(1)\tIt is 500 euros.": "", "(2)\tIt may grow.": "" },
-    referencesToCheck: {
-      "under [§ 1] para.": "taken out",
-      "see [§ 2].": "§ 1",
-      "§ 1 para. [2].": "taken out",
-    },
+    linesToCheck: ["Cats may under § 1 para. 2.", "One year, see § 2."],
   },
   {
     after: "a clause is put in",
@@ -478,7 +474,7 @@ test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: 
       "(1)\tIt is 500 euros.": "(1)\tIt is due.\n(2)\tIt is 500 euros.",
       "(2)\tIt may": "(3)\tIt may",
     },
-    referencesToCheck: { "§ 1 para. [2].": "(3)" },
+    linesToCheck: ["under § 1 para. 2."],
   },
   {
     after: "a clause is put into the article that only refers to another's",
@@ -495,9 +491,7 @@ test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: 
     .file("word/document.xml", inWord("document", `<w:body>${typed.join("")}</w:body>`));
   const { change } = await desk(() => file.generateAsync({ type: "uint8array" }));
   for (const option of ["", " --track Ann"])
-    expect((await change(`a.docx b.docx${option}`, changes)).referencesToCheck).toEqual(
-      told.referencesToCheck,
-    );
+    expect((await change(`a.docx b.docx${option}`, changes)).linesToCheck).toEqual(told.linesToCheck);
 });
 
 test("references lead to an article that has moved in tracked changes, also when these are rejected", async () => {
@@ -592,63 +586,45 @@ test("references are right when one person's clause is taken over or turned down
 test.each<{
   what: string;
   changes: Record<string, string>;
-  becomes: string;
-  toCheck?: Record<string, string>;
+  linesToCheck?: string[];
+  newLinesToCheck?: string[];
 }>([
   {
     what: "a figure goes and the words beside its references change",
     changes: { "图 1-1 A": "", 参见: "另见", 两处: "130处", 范围为: "共35%，即" },
-    becomes: "见图1-1，有130处；另见图1-2。共35%，即图1-1–1-3、图1-2a~1-3b。已知[2]。",
+    linesToCheck: ["⟦见图1-2，有130处；另见图1-3。共35%，即图1-2–1-4、图1-3a~1-4b。已知⟧[2]。"],
   },
   {
-    what: "an end of a range goes",
-    changes: { "图 1-2 B": "", "见图1-2，有两处；": "" },
-    becomes: "参见图1-2。范围为图1-2–1-4、图1-2a~1-3b。已知[2]。",
-    toCheck: {
-      "参见图1-2。范围为[图1-2–1-4]、图1-2a~1-3b。已知[2]。":
-        "图 1-2 → taken out, 图 1-3 – 图 1-4 → 图 1-2 – 图 1-3",
-    },
-  },
-  {
-    what: "a figure moves, and only one of two ranges holds the same ones as before",
+    what: "a figure moves into a range",
     changes: { "图 1-2 B": "", "图 1-3 C": "图 1-3 C\n图 1-2 B" },
-    becomes: "见图1-3，有两处；参见图1-2。范围为图1-2–1-4、图1-3a~1-4b。已知[2]。",
-    toCheck: { "；参见图1-2。范围为图1-2–1-4、[图1-3a~1-4b]。已知[2]。": "图 1-3 → 图 1-2" },
+    linesToCheck: ["⟦见图1-2，有两处；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知⟧[2]。"],
   },
   {
     what: "whoever takes a figure out writes a number anew",
     changes: { "图 1-1 A": "", "见图1-2，有两处；参见图1-3": "两处见图1-3" },
-    becomes: "两处见图1-3。范围为图1-1–1-3、图1-2a~1-3b。已知[2]。",
-    toCheck: { "两处见[图1-3]。范围为图1-1–1-3、图1-2a~1": "the former 图 1-3 is 图 1-2 now" },
+    newLinesToCheck: ["⟦两处见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知⟧[2]。"],
   },
   {
     what: "a new source is cited by its number",
     changes: { Kim: "New\nKim", 两处: "两处[2]" },
-    becomes: "见图1-2，有两处[2]；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知[3]。",
-    toCheck: { "见图1-2，有两处[[2]]；参见图1-3。范围为图1-2–1-4、": "the former [2] is [3] now" },
+    newLinesToCheck: ["⟦见图1-2，有两处[2]；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知⟧[3]。"],
   },
-])("what a text names is followed when $what", async ({ changes, becomes, toCheck }) => {
+])("typed numbers stay as they are, and are shown, when $what", async (one) => {
   const { change, lines } = await desk(thesis);
   for (const option of ["", " --track Ann"]) {
-    const { referencesToCheck } = await change(`a.docx b.docx${option}`, changes);
-    await change("b.docx c.docx --final", {});
-    expect((await lines("c.docx"))[0]).toBe(becomes);
-    expect(referencesToCheck).toEqual(toCheck);
+    const { linesToCheck, newLinesToCheck } = await change(`a.docx b.docx${option}`, one.changes);
+    expect([linesToCheck, newLinesToCheck]).toEqual([one.linesToCheck, one.newLinesToCheck]);
+    // Each line is a phrase for the next run, which has nothing to tell any more.
+    const phrases = [...(linesToCheck ?? []), ...(newLinesToCheck ?? [])].map(
+      (line: string) => /⟦(.*)⟧/.exec(line)?.[1] ?? line,
+    );
+    const corrected = Object.fromEntries(phrases.map((line) => [line, line.replace("图1-3", "图1-1")]));
+    const answer = await change(`b.docx c.docx${option}`, corrected);
+    expect(answer).toMatchObject({ ok: true, replaced: { phrases: phrases.length } });
+    expect(answer).not.toHaveProperty("linesToCheck");
   }
-  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("typedReferencesRenewed");
+  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("linesToCheck");
   expect(await lines("c.docx")).toEqual(await lines("a.docx"));
-});
-
-test("counts, dates and measures beside the number of a figure stay as they are when that is renewed", async () => {
-  const { change, lines } = await desk(thesis);
-  const beside = "两处，图1-3中3个，图1-2为2024年3月，图1-3为1-3 m";
-  await change("a.docx b.docx", { 两处: `${beside}，图1-4，3个，图1-3与2个` });
-  const { numbersChanged, referencesToCheck } = await change("b.docx c.docx", { "图 1-1 A": "" });
-  expect((await lines("c.docx"))[0]).toContain(
-    "两处，图1-2中3个，图1-1为2024年3月，图1-2为1-3 m，图1-4，3个，图1-3与2个",
-  );
-  expect(Object.values(referencesToCheck ?? {})).toHaveLength(2);
-  expect(numbersChanged).toMatchObject({ "图 1-1": "taken out" });
 });
 
 /** Captions, articles and items that Word counts, and the sentences of a text. */
@@ -678,7 +654,7 @@ test.each<{
   changes: Record<string, string>;
   numbersChanged?: Record<string, string>;
   numbersToRenew?: Record<string, string>;
-  toCheck: Record<string, string>;
+  toCheck: string[];
 }>([
   {
     what: "figure",
@@ -697,16 +673,17 @@ test.each<{
       "Fig. 2": "taken out",
       "Fig. 3 – Fig. 5": "Fig. 2 – Fig. 4",
     },
-    toCheck: {
-      "见[图3a]。": "图2",
-      "见[图1和3]。": "图3 → 图2",
-      "见[图1，3]。": "图3 → 图2",
-      "见[图3、4和5]。": "图3 – 图5 → 图2 – 图4",
-      "见[图３]。": "图2",
-      "见[图三]。": "图2",
-      "[Figs. 3a], b.": "Fig. 2",
-      "[Figures 1 and 3].": "Fig. 3 → Fig. 2",
-    },
+    toCheck: [
+      "见图3a。",
+      "见图1和3。",
+      "见图1，3。",
+      "见图3、4和5。",
+      "见图３。",
+      "见图三。",
+      "见图1，有3处。",
+      "Figs. 3a, b.",
+      "Figures 1 and 3.",
+    ],
   },
   {
     what: "item of an article",
@@ -728,7 +705,7 @@ test.each<{
     ],
     changes: { 检尺: "" },
     numbersChanged: { "第一条 (一)": "taken out", "第一条 (二) – (三)": "(一) – (二)" },
-    toCheck: { "[第一条第(二)项和第(三)]项每方120元，第2条第(三)项除外，第": "(二) – (三) → (一) – (二)" },
+    toCheck: ["第一条第(二)项和第(三)项每方120元，第2条第("],
   },
   {
     what: "paragraph without a number",
@@ -742,7 +719,7 @@ test.each<{
       [-1, "按第二条第一款和第一条第三款支付。"],
     ],
     changes: { "年利率百分之三。": "" },
-    toCheck: { "按[第二条第一款和第一条第三]款支付。": "3 → 2" },
+    toCheck: ["按第二条第一款和第一条第三款支付。"],
   },
   {
     what: "source",
@@ -756,10 +733,7 @@ test.each<{
     ],
     changes: { Kim: "" },
     numbersChanged: { "[2]": "taken out", "[3]": "[2]" },
-    toCheck: {
-      "见[［3］]，文献1和3，共[2023]年3个。": "[2]",
-      "见［3］，[文献1和3]，共[2023]年3个。": "[3] → [2]",
-    },
+    toCheck: ["见［3］，文献1和3，共[2023]年3个。"],
   },
   {
     what: "source beside a newly cited one",
@@ -773,7 +747,7 @@ test.each<{
     ],
     changes: { "见[3]": "见[2,3]", Ito: "Ito\nNew" },
     numbersChanged: { "[2] – [3]": "[3] – [4]" },
-    toCheck: { "见[[2,3]]。": "the former [2] is [3] now, the former [3] is [4] now" },
+    toCheck: ["见[2,3]。"],
   },
   {
     what: "item that changes places",
@@ -786,7 +760,7 @@ test.each<{
     ],
     changes: { 下管: "", 洗井: "洗井\n下管" },
     numbersChanged: { "第一条 (一)": "(二)", "第一条 (二)": "(一)" },
-    toCheck: { "[第一条第(一)、(二)]项分别为600元、900元。": "(一) → (二), (二) → (一)" },
+    toCheck: ["第一条第(一)、(二)项分别为600元、900元"],
   },
   {
     what: "article, numbered by hand,",
@@ -804,11 +778,7 @@ test.each<{
     changes: { 第二条租期: "", "一年。": "" },
     numbersChanged: { 第二条: "taken out" },
     numbersToRenew: { "第三条 – 第五条": "第二条 – 第四条" },
-    toCheck: {
-      "按[第三至五条]支付，第三方除外。": "第三条 – 第五条 → 第二条 – 第四条",
-      "[第二条]所述期间有效。": "taken out",
-      "依[第五、四]两条。": "第四条 – 第五条 → 第三条 – 第四条",
-    },
+    toCheck: ["按第三至五条支付，第三方除外。", "第二条所述期间有效。", "依第五、四两条。"],
   },
   {
     what: "item of an article, both numbered by hand,",
@@ -819,7 +789,7 @@ test.each<{
     changes: { 第二条安装: "", "第二年减半。": "", "(一)定金": "" },
     numbersChanged: { 第二条: "taken out", "第三条 (一)": "taken out" },
     numbersToRenew: { 第三条: "第二条", "第三条 (二)": "(一)" },
-    toCheck: { "按[第三条第(二)]项支付。": "第三条 → 第二条, (二) → (一)" },
+    toCheck: ["按第三条第(二)项支付。"],
   },
   {
     what: "item whose article has another number too, or a neighbour,",
@@ -833,11 +803,7 @@ test.each<{
     },
     numbersChanged: { 第二条: "第三条" },
     numbersToRenew: { 第三条: "第四条", "第三条 (二)": "(三)" },
-    toCheck: {
-      "逾期支付[第二条第(二)]项的，依上条和前两条处理。": "第二条 → 第三条, (二) → (三)",
-      "依[前条]付款。": "第一条",
-      "逾期支付第二条第(二)项的，依上条和[前两条]处理。": "第一条 → 第一条, 第二条 → 第三条",
-    },
+    toCheck: ["依前条付款。", "逾期支付第二条第(二)项的，依上条和前两条处理。"],
   },
   {
     what: "item that has the words of another, whose own have moved or are gone,",
@@ -857,25 +823,21 @@ test.each<{
       "第一条 (四)": "taken out",
       "第一条 (五)": "(四)",
     },
-    toCheck: {
-      "[第一条第(二)]项95元，第一条第(三)项140元，第一": "(二) → (三)",
-      "第一条第(二)项95元，[第一条第(三)]项140元，第一条第(四)和(五)项另议": "(三) → (二)",
-      "二)项95元，第一条第(三)项140元，[第一条第(四)和(五)]项另议。": "(四) → taken out, (五) → (四)",
-    },
+    toCheck: ["第一条第(二)项95元，第一条第(三)项140元，第一条第(四)和(五)项另议。"],
   },
-])("each place that may name a $what with another number is shown, however it is written", async (one) => {
+])("each line that may name a $what with another number is shown, however it is written", async (one) => {
   const { change } = await desk(() => counting(one.kinds ?? [], one.lines));
   for (const option of ["", " --track Ann"]) {
     const answer = await change(`a.docx b.docx${option}`, one.changes);
-    const { numbersChanged, numbersToRenew, referencesToCheck } = answer;
-    expect({ numbersChanged, numbersToRenew, referencesToCheck }).toEqual({
+    const { numbersChanged, numbersToRenew, linesToCheck, newLinesToCheck } = answer;
+    expect({ numbersChanged, numbersToRenew, toCheck: linesToCheck ?? newLinesToCheck }).toEqual({
       numbersChanged: one.numbersChanged,
       numbersToRenew: one.numbersToRenew,
-      referencesToCheck: one.toCheck,
+      toCheck: one.toCheck,
     });
   }
   // What was there before is right again.
-  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("referencesToCheck");
+  expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("linesToCheck");
 });
 
 test("a source that is cited for the first time goes on being the one that is cited", async () => {
@@ -895,7 +857,7 @@ test("numbers that are as before are no changes any more when a struck figure st
   const { change, lines } = await desk(thesis);
   const original = await lines("a.docx");
   await change("a.docx b.docx --track Ann", { "图 1-1 A": "", 两处: "三处" });
-  expect((await lines("b.docx"))[0]).toContain("参见图1--[3]+[2]。");
+  expect((await lines("b.docx"))[2]).toBe("图 1--[2]+[1] B");
   await change("b.docx c.docx --reject A", {});
   const [text = "", ...others] = original;
   expect(await lines("c.docx")).toEqual([text.replace("两", "-[两]+[三]"), ...others]);

@@ -14,9 +14,9 @@ import {
   textPartsOf,
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
-import { struckCaptionsIn, watchCaptions } from "./captions.ts";
+import { watchCaptions } from "./captions.ts";
 import { bringBackStretches } from "./changed-fields.ts";
-import { renewNamed, watchChapterNumbers } from "./chapter-numbers.ts";
+import { watchChapterNumbers } from "./chapter-numbers.ts";
 import {
   articlesOf,
   type ClauseNumbers,
@@ -29,31 +29,14 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
-import {
-  brokenRows,
-  type NamedList,
-  namedIn,
-  numbersChanged,
-  type Renumbered,
-  TAKEN_OUT,
-  withUnnumbered,
-} from "./named-numbers.ts";
-import { neighboursChanged } from "./neighbours.ts";
+import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
+import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
 import { asBefore, countedOn, typedClausesIn } from "./typed-clauses.ts";
-import {
-  ADDED,
-  type CountedText,
-  isAdded,
-  type Line,
-  OF_FIELD,
-  type TypedReference,
-  typedReferences,
-  writtenAnew,
-} from "./typed-references.ts";
 
 const MAX_LISTED = 30;
 
@@ -79,7 +62,9 @@ interface Count {
   readonly notes: readonly Element[];
 }
 
-interface State extends CountedText {
+interface State {
+  readonly clauses: ClauseNumbers;
+  readonly texts: ReadonlyMap<Element, Line>;
   readonly fields: readonly Field[];
   /** What each field shows, by its first element. */
   readonly shown: ReadonlyMap<Element, string>;
@@ -120,7 +105,6 @@ async function stateOf(file: OfficePackage): Promise<State> {
     clauses: counted.clauses,
     counted,
     counts: [counted, ...others],
-    rejected: others[0]?.clauses,
     texts: linesOf(parts, fields, new Set(copies.values())),
   };
 }
@@ -233,33 +217,31 @@ function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
   );
 }
 
+export interface ToCheck extends LinesToCheck {
+  readonly numbersChanged?: Record<string, string>;
+  readonly numbersToRenew?: Record<string, string>;
+  readonly referencesToCheck?: Record<string, string>;
+  readonly captionsOutOfOrder?: Record<string, string>;
+  readonly contentsToCheck?: Record<string, string>;
+  readonly note?: string;
+}
+
 /**
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
- * This tells what a reader has to check: references that are typed as plain text, and those whose number is not certain,
- * each with the number that its clause has now. Typed ones that were renewed are told with what they were. A mere `isRefusal`
- * of all tracked changes brings back the figures that the typed ones name.
+ * This renews what Word counts, and tells what a reader has to check: references whose number is not certain, each with the
+ * number that its clause has now, and the lines of the text with typed numbers that others have now. A mere `isRefusal` of
+ * all tracked changes makes these right again.
  */
 export async function watchReferences(
   file: OfficePackage,
   final = false,
   isRefusal = false,
-): Promise<
-  (tracking?: Tracking | null) => Promise<{
-    numbersChanged?: Record<string, string>;
-    numbersToRenew?: Record<string, string>;
-    referencesToCheck?: Record<string, string>;
-    typedReferencesRenewed?: Record<string, string>;
-    captionsOutOfOrder?: Record<string, string>;
-    contentsToCheck?: Record<string, string>;
-    note?: string;
-  }>
-> {
+): Promise<(tracking?: Tracking | null) => Promise<ToCheck>> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
   const clausesTyped = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
-  const struckCaptions = struckCaptionsIn(await file.part(MAIN));
   const followCaptions = await watchSecondCaptions(file);
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
@@ -275,220 +257,86 @@ export async function watchReferences(
       if (target) targets.set(back.toLowerCase(), target);
     }
     const after = await stateOf(file);
-    // One place may name several things, as "第二条第(二)项" does.
-    const toCheck = new Map<string, Set<string>>();
-    const tell = (place: string, now: string) =>
-      toCheck.set(place, (toCheck.get(place) ?? new Set()).add(now || TAKEN_OUT));
+    const toCheck = new Map<string, string>();
     for (const field of after.fields) {
       const change = changeOf(field, { ...before, targets }, after, final);
       if (change?.isCertain) writeField(field, change.text, tracking);
-      else if (change) tell(placeOfField(field), change.text);
+      else if (change) toCheck.set(placeOfField(field), change.text);
     }
     if (tracking && broughtBack.size)
       for (const one of parts.flatMap(paragraphsIn)) bringBackStretches(one, tracking);
     const ofChapters = await followChapters(tracking);
     const captions = await renewCaptions(tracking);
-    for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) tell(place, now);
-    const present = { ...after, texts: linesOf(await textPartsOf(file)) };
+    for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) toCheck.set(place, now);
+    const texts = linesOf(await textPartsOf(file));
     // Where no change waits any more, what was there before them all was counted without them.
     const first =
       after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
-    const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
-    const moved = movedWords(before.texts, present.texts);
+    const moved = movedWords(before.texts, texts);
     const places = new Map([...moved].map(([place, one]) => [one, place]));
-    const placeOf = (one: Element) => places.get(one) ?? one;
     const wasAt = (place: Element) => moved.get(place) ?? place;
     const byFormer = <T>(all: ReadonlyMap<Element, T>) =>
       new Map([...all].map(([place, one]) => [wasAt(place), one]));
-    /** Each clause for the paragraph that it was. */
-    const standing = { ...present, clauses: byFormer(present.clauses), texts: byFormer(present.texts) };
     const typedHere = typedClausesIn(
       await file.part(MAIN),
       after.clauses,
-      new Map([...clausesTyped].map(([one, clause]) => [placeOf(one), clause])),
+      new Map([...clausesTyped].map(([one, clause]) => [places.get(one) ?? one, clause])),
     );
     const typedNow = asBefore(typedHere, wasAt);
-    const { typed } = captions;
-    const living = new Map([...captions.was, ...ofChapters.was]);
+    const was = new Map([...captions.was, ...ofChapters.was]);
     const counted = new Map([...captions.now, ...ofChapters.now()]);
-    const isCountedAnew = [...living].some(([one, { label }]) => counted.get(one)?.label !== label);
-    const signs = new Set([...living.values()].map(({ label }) => wordsBefore(label)));
-    // A text may still name one that is struck out, while the next has its number.
-    const struck = [...(isCountedAnew ? struckCaptions : [])].flatMap(([one, was]) => {
-      const now = counted.get(one);
-      const isSame = now?.label.replace(/\s/g, "") === was.label.replace(/\s/g, "");
-      return signs.has(wordsBefore(was.label)) ? [[one, isSame && now ? now : was] as const] : [];
-    });
-    const was = new Map([...struck, ...living]);
     const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
     const typedCounted = countedOn(typedClauses, typedNow);
-    const { earlier, unsure, isTextEarlier } = captions;
-    const wasEarlier = new Map([...[...was].filter(([one]) => !unsure.has(one)), ...(earlier ?? [])]);
-    const words = [...was.values()].flatMap(({ label }) => {
-      const word = wordsBefore(label);
-      return [word, word.replace(/^(\p{L}{3})\p{L}+$/u, "$1")];
-    });
-    const formulas = new Set([...was.values()].map(({ label }) => label));
-    const isOfClause = ({ typed: text }: Line, start: number, end: number) =>
-      !words.some((one) => one && wordsBefore(text.slice(0, end)).endsWith(one)) &&
-      !(/[（(]\s*$/.test(text.slice(0, start)) && formulas.has(`(${text.slice(start, end)})`));
-    const named = (all: readonly Renumbered[], more: Partial<Parameters<typeof namedIn>[1]> = {}) =>
-      namedIn(all, { before: before.texts, present: present.texts, ...more });
-    const namedClauses = (all: readonly Renumbered[], more: Parameters<typeof named>[1] = {}) =>
-      named(all, { present: standing.texts, ...more });
-    const areBack = isRefusal && after.counts.length === 1;
-    const inCaptions = (labels: ClauseNumbers, more: Parameters<typeof named>[1] = {}) =>
-      areBack
-        ? []
-        : named([{ before: labels, now: counted, of: "captions" }], {
-            chapterOf: ofChapters.chapterOf,
-            ...more,
-          });
-    const ofCaptions = [
-      ...inCaptions(was, earlier && isTextEarlier ? { isMeant: isAdded } : {}),
-      ...(earlier ? inCaptions(wasEarlier, { isMeant: (...place) => !isAdded(...place) }) : []),
-      ...inCaptions(typed, { before: newTexts }),
-    ];
-    const ofClauses = [
-      ...(first
-        ? [
-            ...typedReferences(
-              { ...before, ...first },
-              standing,
-              (...place) => isOfClause(...place) && !isAdded(...place),
-            ),
-            ...typedReferences(before, standing, (...place) => isOfClause(...place) && isAdded(...place)),
-          ]
-        : typedReferences(before, standing, isOfClause)),
-      ...typedReferences(
-        { ...before, clauses: typedClauses },
-        { ...standing, clauses: typedCounted },
-        (...place) => isOfClause(...place) && (!isRefusal || isAdded(...place)),
-      ),
-    ];
-    const clauses: Renumbered = { before: before.clauses, now: standing.clauses, of: "clauses" };
-    const typedOnes: Renumbered = { before: typedClauses, now: typedCounted, of: "clauses" };
-    // Whoever renumbers clauses by hand has written the new references by the new numbers.
-    const areRenumbered = [...typedClauses].some(
-      ([one, { label }]) => (typedNow.get(one)?.label ?? label) !== label,
-    );
-    const newNamingCaptions = writtenAnew(
-      eachIn(inCaptions(was, { before: present.texts, former: before.texts })),
-      { ...before, clauses: was },
-      { ...present, clauses: counted },
-      true,
-    );
-    const allBefore = { ...before, clauses: new Map([...before.clauses, ...typedClauses]) };
-    const allNow = { ...standing, clauses: new Map([...standing.clauses, ...typedCounted]) };
-    const newNamingClauses = writtenAnew(
-      [
-        ...eachIn(
-          namedClauses(areRenumbered ? [clauses] : [clauses, typedOnes], {
-            before: standing.texts,
-            former: before.texts,
-          }),
-        ),
-        ...typedReferences({ ...before, texts: standing.texts }, standing, isOfClause, before.texts),
-      ],
-      allBefore,
-      allNow,
-    );
     const clausesBefore = (first || before).clauses;
-    // What was typed before the changes that are refused is right again.
-    const renumbered = [{ ...clauses, before: clausesBefore }, ...(isRefusal ? [] : [typedOnes])];
-    const unnumbered: Renumbered = {
-      before: withUnnumbered(clausesBefore, before.texts),
-      now: withUnnumbered(standing.clauses, standing.texts),
-      of: "paragraphs without a number",
-    };
-    const followed = renewNamed(
-      ofCaptions,
-      { unsure, struck: ofChapters.struck, paragraphs: [...present.texts.keys()] },
-      tracking,
-    );
-    const isTold = (paragraph: Element, number: { end: number }) =>
-      ofClauses.some(
-        (one) =>
-          one.paragraph === paragraph &&
-          one.end >= number.end &&
-          !/\p{N}/u.test(standing.texts.get(paragraph)?.shown.slice(number.end, one.end) ?? ""),
-      );
-    const otherwiseNamed = [
-      ...namedClauses(
-        [...renumbered, unnumbered],
-        first ? { isMeant: (...place) => !isAdded(...place) } : {},
-      ),
-      ...(first ? namedClauses([clauses], { isMeant: isAdded }) : []),
-      ...(isRefusal ? namedClauses([typedOnes], { isMeant: isAdded }) : []),
-    ].filter(
-      ({ paragraph, start, numbers }) =>
-        numbers.some(
-          (one) => one.isTyped && one.things.some(({ was, now }) => was !== now) && !isTold(paragraph, one),
-        ) &&
-        // Its own number is told with the others that have to follow.
-        !(typedCounted.has(paragraph) && !standing.texts.get(paragraph)?.shown.slice(0, start).trim()),
-    );
-    for (const one of newNamingCaptions) tell(followed.placeNow(one), one.now);
-    for (const one of [
-      ...otherwiseNamed,
-      // A text that is back isn't new.
-      ...(areBack ? [] : newNamingClauses),
-      ...ofClauses,
-      ...(isRefusal
-        ? []
-        : neighboursChanged({ ...allBefore, captions: living }, { ...allNow, captions: counted })),
-    ]) {
-      const place = followed.placeNow({ ...one, paragraph: placeOf(one.paragraph) });
-      const article = "article" in one ? one.article : "";
-      tell(article ? article + place.slice(place.indexOf("[")) : place, one.now);
-    }
-    for (const [place, now] of followed.toCheck) tell(place, now);
+    const standing = byFormer(after.clauses);
+    const areBack = isRefusal && after.counts.length === 1;
+    const ofCaptions = { before: was, now: counted };
+    const ofClauses = { before: clausesBefore, now: standing };
+    const lines = areBack
+      ? {}
+      : linesToCheck(
+          [ofCaptions, ofClauses, { before: typedClauses, now: typedCounted }],
+          {
+            texts: before.texts,
+            captions: was,
+            clauses: new Map([...clausesBefore, ...typedClauses]),
+          },
+          {
+            texts: byFormer(texts),
+            captions: byFormer(counted),
+            clauses: new Map([...standing, ...typedNow]),
+          },
+          { written: byFormer(after.texts), typed: captions.typed, isSettled: Boolean(first) },
+        );
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))
-      if (!toCheck.has(place) && (final || !(place in dead))) tell(place, now);
+      if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
     const isOld = contents.renew(after.clauses, tracking);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
-    const [listed, renewed] = [
-      listOf([...toCheck].map(([place, all]) => [place, [...all].join(", ")])),
-      listOf(followed.renewed),
-    ];
+    const listed = listOf([...toCheck]);
     const changed = listOf(
-      numbersChanged(
-        [
-          ...(areBack ? [] : [{ before: was, now: counted, of: "captions" } as const]),
-          { ...clauses, before: clausesBefore },
-          // Nobody renumbers these but who writes the text.
-          { before: typedClauses, now: typedNow, of: "clauses" },
-        ],
-        before.texts,
-      ),
+      numbersChanged([
+        ...(areBack ? [] : [ofCaptions]),
+        ofClauses,
+        // Nobody renumbers these but who writes the text.
+        { before: typedClauses, now: typedNow },
+      ]),
     );
-    const toRenew = listOf(
-      numbersChanged([{ before: typedNow, now: typedCounted, of: "clauses" }], standing.texts),
-    );
+    const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
-      ...brokenRows(was, counted, [...present.texts.keys()]),
+      ...brokenRows(was, counted, [...texts.keys()]),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
+      ...lines,
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
-      ...(renewed.length > 0 && { typedReferencesRenewed: Object.fromEntries(renewed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
 }
-
-/** The numbers in them that have changed. */
-const eachIn = (lists: readonly NamedList[]): TypedReference[] =>
-  lists.flatMap(({ paragraph, start, end, numbers }) =>
-    numbers
-      .flatMap(({ things }) => things)
-      .filter(({ was, now }) => was !== now)
-      .map(({ meant, now }) => ({ paragraph, start, end, meant, now, article: "" })),
-  );
 
 /** One that somebody's changes had renewed may be back: nobody is to decide on a change from 3 to 3. */
 function dropFormerNumbers(paragraph: Element, before: State["texts"]): void {
@@ -521,9 +369,6 @@ export async function renewContents(
   contents.close();
   return { isOld, toCheck: Object.fromEntries(contents.toCheck(state.clauses)) };
 }
-
-/** "table" of "See Table 2", which is no chapter 2. */
-const wordsBefore = (number: string) => number.replace(/[\s\p{N}.–-]+$/u, "").toLowerCase();
 
 /**
  * Null where the reference shows what it should, or what became of it is none of this change's doing. A final text has old

@@ -1,0 +1,139 @@
+/* Where it is not certain which picture or table belongs to a caption, each is named by its own number, and shown with its size. */
+import type { Element } from "@xmldom/xmldom";
+import { remove } from "../office-package.ts";
+import { GONE } from "../word/clause-numbers.ts";
+import { sizeOf } from "../word/exchanged-pictures.ts";
+import { hasText, linesIn, picturesIn, picturesOver, takePictureOut, textOf } from "../word/pictures.ts";
+import { strikeBlock } from "./moved-blocks.ts";
+import { childrenOf, nearest } from "./paragraphs.ts";
+import { markRemoved, type Tracking } from "./tracked-changes.ts";
+
+const NAME = /\[(?:Picture|Table) \d+\]/g;
+const PER_CENTIMETRE = 360_000;
+
+/** "[Picture 3]" and "[Table 2]", in the order of the text. */
+function namesIn(bodies: readonly Element[]): Map<string, Element> {
+  const isLeft = (one: Element) => !nearest(one, GONE);
+  const pictures = bodies.flatMap(picturesIn).filter(isLeft);
+  const tables = bodies.flatMap(childrenOf).filter(({ localName }) => localName === "tbl");
+  return new Map([
+    ...pictures.map((one, index) => [`[Picture ${index + 1}]`, one] as const),
+    ...tables.map((one, index) => [`[Table ${index + 1}]`, one] as const),
+  ]);
+}
+
+export interface InQuestion {
+  readonly name: string;
+  readonly size?: string;
+  /** The words above and below it. */
+  readonly after: string;
+  readonly before: string;
+}
+
+/** What may belong to the caption: all in the table that it stands in, or else what is nearest on each side. */
+export function thingsAround(caption: Element, body: Element): InQuestion[] {
+  const names = new Map([...namesIn([body])].map(([name, one]) => [one, name]));
+  const lines = linesIn(body);
+  const table = childrenOf(body).find((one) => one.localName === "tbl" && linesIn(one).includes(caption));
+  const placeOf = (one: Element) => {
+    const paragraph = one.localName === "tbl" ? linesIn(one)[0] : nearest(one, ["p"]);
+    return paragraph ? lines.indexOf(paragraph) : -1;
+  };
+  const own = lines.indexOf(caption);
+  const isWithin = (one: Element) => table !== undefined && nearest(one, ["tbl"]) === table;
+  const all = [...names.keys()].filter((one) => one.localName !== "tbl" || !picturesIn(one).length);
+  const [above, below] = [
+    all.filter((one) => placeOf(one) <= own),
+    all.filter((one) => placeOf(one) > own),
+  ].map((some) => some.sort((one, other) => placeOf(one) - placeOf(other)));
+  const isBeside = (one: Element, other: Element | undefined) =>
+    other !== undefined &&
+    !lines
+      .slice(Math.min(placeOf(one), placeOf(other)) + 1, Math.max(placeOf(one), placeOf(other)))
+      .some(hasText);
+  const near = [
+    ...(above ?? []).filter((one) => isBeside(one, above?.at(-1))),
+    ...(below ?? []).filter((one) => isBeside(one, below?.[0])),
+  ];
+  const within = all.filter(isWithin);
+  return (within.length ? within : near).map((one) => {
+    const place = placeOf(one);
+    const named =
+      table && linesIn(table).find((line) => hasText(line) && picturesOver(line, table)[0]?.includes(one));
+    const last = one.localName === "tbl" ? place + linesIn(one).length - 1 : place;
+    const next = named ?? lines.slice(last + 1).find(hasText);
+    const { width, height } = sizeOf(one);
+    const [wide, high] = [width, height].map((side) => (side / PER_CENTIMETRE).toFixed(1));
+    const previous = lines.slice(0, place).findLast(hasText);
+    return {
+      name: names.get(one) ?? "",
+      ...(width > 0 && { size: `${wide} × ${high} cm` }),
+      after: previous ? textOf(previous) : "",
+      before: next ? textOf(next) : "",
+    };
+  });
+}
+
+/** Takes out what the phrases name so, and leaves the lines beside it as phrases of their own. */
+export function strikeNamed(
+  bodies: readonly Element[],
+  given: Readonly<Record<string, string>>,
+  tracking: Tracking | null,
+): { changes: Record<string, string>; struck: string[]; missing: string | null } {
+  const names = namesIn(bodies);
+  const [changes, struck]: [Record<string, string>, string[]] = [{}, []];
+  const isNamed = ([phrase]: [string, string]) => phrase.search(NAME) >= 0;
+  const named = Object.entries(given).filter(isNamed);
+  const missing = named.find(
+    ([phrase, wording]) => wording || (phrase.match(NAME) ?? []).some((name) => !names.has(name)),
+  );
+  if (missing) return { changes, struck, missing: missing[0] };
+  for (const [phrase, wording] of Object.entries(given)) {
+    if (!isNamed([phrase, wording])) {
+      changes[phrase] = wording;
+      continue;
+    }
+    struck.push(phrase);
+    const gone = (phrase.match(NAME) ?? []).flatMap((name) => {
+      const thing = names.get(name);
+      return thing ? strikeThing(thing, tracking) : [];
+    });
+    for (const line of phrase.replace(NAME, "").split("\n"))
+      if (line.trim() && !gone.includes(line)) changes[line.trim()] = "";
+  }
+  return { changes, struck, missing: null };
+}
+
+/** Answers the words that went with it. */
+function strikeThing(thing: Element, tracking: Tracking | null): string[] {
+  if (thing.localName === "tbl") {
+    if (tracking) strikeBlock(thing, tracking);
+    else remove(thing);
+    return [];
+  }
+  if (!tracking) return takePictureOut(thing);
+  const [run, paragraph] = [nearest(thing, ["r"]), nearest(thing, ["p"])];
+  const isAlone = paragraph && !hasText(paragraph) && picturesIn(paragraph).length === 1;
+  if (isAlone && !nearest(paragraph, ["tc"])) strikeBlock(paragraph, tracking);
+  else if (run) markRemoved(ownRun(run, thing), tracking);
+  return [];
+}
+
+/** Two pictures may share a run, which is struck out as a whole. */
+function ownRun(run: Element, picture: Element): Element {
+  const holder = childrenOf(run).find((one) => one === picture || picturesIn(one).includes(picture));
+  const content = childrenOf(run).filter(({ localName }) => localName !== "rPr");
+  if (!holder || content.length === 1) return run;
+  const [format] = childrenOf(run).filter(({ localName }) => localName === "rPr");
+  const place = content.indexOf(holder);
+  const runOf = (parts: readonly Element[]) => {
+    const part = run.cloneNode(false) as Element;
+    for (const one of [...(format ? [format.cloneNode(true)] : []), ...parts]) part.appendChild(one);
+    run.parentNode?.insertBefore(part, run);
+    return part;
+  };
+  if (place > 0) runOf(content.slice(0, place));
+  const own = runOf([holder]);
+  if (place + 1 === content.length) remove(run);
+  return own;
+}

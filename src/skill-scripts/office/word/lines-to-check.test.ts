@@ -1,0 +1,134 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import {
+  Document,
+  FootnoteReferenceRun,
+  Header,
+  Packer,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { OfficePackage } from "../office-package.ts";
+import { linesOfParagraph, paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
+import { replaceText } from "../templates/replace-text.ts";
+
+/** "#" is a table, and "^" the mark of a footnote. */
+async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
+  const cwd = scratchFolder();
+  const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
+  const children = lines.map((line) =>
+    line.startsWith("#")
+      ? new Table({ rows: [new TableRow({ children: [cell(line.slice(1))] })] })
+      : new Paragraph({
+          children: line
+            .split(/(?=\^)/)
+            .map((text) => (text === "^" ? new FootnoteReferenceRun(1) : new TextRun(text))),
+        }),
+  );
+  const made = new Document({
+    footnotes: { 1: { children: [new Paragraph(footnote)] } },
+    sections: [{ children, headers: { default: new Header({ children: [new Paragraph(header)] }) } }],
+  });
+  writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
+  return {
+    async change(line: string, changes: Record<string, string>) {
+      writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+      const [from = "", to = "", ...options] = line.split(" ");
+      const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
+      return JSON.parse(stdout);
+    },
+    async lines(name: string) {
+      const file = await OfficePackage.open(readFileSync(path.join(cwd, name)), name);
+      return (await textPartsOf(file)).flatMap(paragraphsIn).map(linesOfParagraph).filter(Boolean);
+    },
+  };
+}
+
+const LEASE = [
+  ...["第一条 房屋", "长江路15号5幢502室，86平方米。", "第二条 租期", "自2026年5月1日起三年。"],
+  ...[
+    "第三条 租金",
+    "每月5日前支付，逾期超过7天的按第七条第二款处理。",
+    "第四条 押金",
+    "共5000元，依前条支付。",
+  ],
+  ...[
+    "第五条 维修",
+    "费用按第三、五条分担。",
+    "第六条 转租",
+    "不得转租。",
+    "第七条 违约",
+    "一方违约的，支付违约金。",
+  ],
+  ...[
+    "依据第七条第二款加收的，不再适用上述条款。",
+    "第八条 解除",
+    "（一）违反第五条至第七条；",
+    "（二）逾期5天；",
+  ],
+  ...["附件一 清单", "依第五条维修的设施：空调5台。"],
+];
+
+test("all lines of a lease are shown that may name a clause with another number, and no sums, days or rooms", async () => {
+  const { change, lines } = await desk(LEASE);
+  const insurance = { "第四条 押金": "第四条 保险\n由乙方购买。\n第五条 押金" };
+  for (const option of ["", " --track Ann"]) {
+    const answer = await change(`a.docx b.docx${option}`, insurance);
+    expect(answer).toMatchObject({
+      numbersChanged: { 第四条: "第五条" },
+      numbersToRenew: { "第五条 – 第八条": "第六条 – 第九条" },
+    });
+    expect(answer.linesToCheck).toEqual([
+      ...["逾期超过7天的按第七条第二款处理。", "共5000元，依前条支付。", "费用按第三、五条分担。"],
+      ...["依据第七条第二款加收的，", "（一）违反第五条至第七条；", "依第五条维修的设施：空调5台。"],
+    ]);
+  }
+  // Another paragraph of an article counts, too.
+  expect(await change("a.docx c.docx", { "一方违约的，支付违约金。": "" })).toMatchObject({
+    paragraphsChangedIn: ["第七条"],
+    linesToCheck: ["逾期超过7天的按第七条第二款处理。", "依据第七条第二款加收的，不再适用上述条款。"],
+  });
+  expect(await change("a.docx c.docx", { "不得转租。": "不得转租或出借。" })).not.toHaveProperty(
+    "linesToCheck",
+  );
+  expect(await lines("b.docx")).toEqual(expect.arrayContaining(LEASE.slice(0, 6)));
+});
+
+test("each way to name a figure is shown, in footnotes and headers too, and those are right that were renewed with it", async () => {
+  const text = [
+    ...[
+      "表3-1 湖",
+      "#a",
+      "如表3-2和3-3所示。",
+      "表3-2 河",
+      "#b",
+      "表3-1～3-3为均值，水深3.2 m。",
+      "表3-3 海",
+      "#表3-3",
+    ],
+    ...["见表3-3。", "表3.3a与上表不同。^", "2026年3月共3次，表4-3除外。"],
+  ];
+  const { change, lines } = await desk(text, { footnote: "参见表3-3。", header: "第三章 表3-3" });
+  const gone = { "[Table]\n表3-1 湖": "" };
+  const answer = await change("a.docx b.docx", gone);
+  expect(answer.linesToCheck).toEqual([
+    ...[
+      "如表3-2和3-3所示。",
+      "表3-1～3-3为均值，水深3.2 m。",
+      "表3.3a与上表不同。",
+      "第三章 表3-3",
+      "参见表3-3。",
+    ],
+  ]);
+  expect(answer.shortLinesToCheck).toEqual(["表3-3", "见表3-3。"]);
+  expect(await lines("b.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-3。"]));
+  const renewed = await change("a.docx c.docx", { ...gone, "表3-2": "表3-1", "表3-3": "表3-2" });
+  expect(renewed.linesToCheck).toEqual(["表3-1～3-3为均值，水深3.2 m。", "表3.3a与上表不同。"]);
+  expect(renewed.newLinesToCheck).toEqual(["如表3-1和3-3所示。"]);
+  expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
+});

@@ -1,0 +1,323 @@
+/*
+ * What a text calls its figures, clauses and sources in typed words, such as "图3-4和5" or "clause 5 (2)", has endless forms.
+ * So nothing here decides what is meant: whoever changes the text gets the lines that may name one with another number, and
+ * corrects those that do.
+ */
+import type { Element } from "@xmldom/xmldom";
+import { escapeRegExp } from "../../../shared/values/index.ts";
+import { nearest } from "../templates/paragraphs.ts";
+import type { ClauseNumbers } from "./clause-numbers.ts";
+import {
+  NUMBER,
+  nameOf,
+  numbersOf,
+  type Renumbered,
+  type Row,
+  rowsIn,
+  thingsIn,
+  wordOf,
+} from "./numbered-things.ts";
+import {
+  ADDED,
+  articlesAround,
+  foundIn,
+  type Line,
+  type Match,
+  MOST_BESIDE,
+  matchesIn,
+  OF_FIELD,
+  RELATIVE,
+  type Search,
+  type State,
+  searchIn,
+  type Texts,
+  wordsForNames,
+} from "./numbers-in-lines.ts";
+
+/** A text counts the paragraphs of an article as well, as in "第七条第二款". */
+function paragraphsOf(state: State): Map<Element, Element[]> {
+  const paragraphs = new Map<Element, Element[]>();
+  for (const [one, article] of articlesAround(state))
+    if (!state.clauses.has(one) && state.texts.get(one)?.shown.trim())
+      paragraphs.set(article, [...(paragraphs.get(article) ?? []), one]);
+  return paragraphs;
+}
+
+const isSameRow = (one: readonly Element[], other: readonly Element[]) =>
+  one.length === other.length && one.every((element, place) => element === other[place]);
+
+/** What a text calls them. */
+const PARAGRAPH = "款";
+
+function articlesRearranged(before: State, now: State): Row[] {
+  const present = paragraphsOf(now);
+  return [...paragraphsOf(before)].flatMap(([meant, paragraphs]) => {
+    const [was = "", label = ""] = [before, now].map(({ clauses }) => clauses.get(meant)?.label);
+    if (!label || isSameRow(paragraphs, present.get(meant) ?? [])) return [];
+    const counts = new Set(paragraphs.map((_, place) => `${place + 1}`));
+    return { word: PARAGRAPH, chapter: [], counts, article: { meant, article: undefined, was, now: label } };
+  });
+}
+
+/** What stands right above and below a paragraph: text, clauses and captions. */
+function neighboursIn({ texts, clauses, captions }: State): (paragraph: Element) => Element[] {
+  const places = new Map([...texts.keys()].map((one, place) => [one, place]));
+  const placeOf = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one) ?? -1;
+  const rows = [
+    [...texts].flatMap(([one, { shown }]) => (shown.trim() ? one : [])),
+    [...clauses].flatMap(([one, { path }]) => (path.length === 1 ? one : [])),
+    [...captions.keys()],
+  ].map((row) => row.map((one) => ({ one, place: placeOf(one) })).sort((a, b) => a.place - b.place));
+  return (paragraph) => {
+    const own = placeOf(paragraph);
+    return rows.flatMap((row) =>
+      [
+        ...row.filter(({ place }) => place < own).slice(-MOST_BESIDE),
+        ...row.filter(({ place }) => place > own).slice(0, MOST_BESIDE),
+      ].map(({ one }) => one),
+    );
+  };
+}
+
+/** What is typed of the own numbers of captions and clauses, by their paragraphs. */
+function labelsIn({ texts, clauses, captions }: State): (paragraph: Element, line: Line) => Label[] {
+  const words = new Set([...captions.values()].map(({ label }) => wordOf(label)));
+  const labels = new Map<Element, RegExp[]>();
+  const add = (one: Element, pattern: (written: string) => string, label: string) => {
+    const paragraph = texts.has(one) ? one : nearest(one, ["p"]);
+    const written = [...label.replace(/\s/g, "")].map(escapeRegExp).join(String.raw`\s*`);
+    if (paragraph)
+      labels.set(paragraph, [...(labels.get(paragraph) ?? []), new RegExp(pattern(written), "gu")]);
+  };
+  // One in two languages has it twice.
+  for (const [one, { label }] of captions)
+    add(one, (written) => String.raw`${written}(?!\p{Nd})`, label.slice(label.search(NUMBER)));
+  // "Table 2 has the codes" is no clause.
+  for (const [one, { label }] of clauses)
+    if (!wordOf(label) || !words.has(wordOf(label))) add(one, (written) => String.raw`^\s*${written}`, label);
+  return (paragraph, { shown }) =>
+    (labels.get(paragraph) ?? []).flatMap((pattern) =>
+      Array.from(shown.matchAll(pattern), ({ 0: found, index }) => ({
+        start: index,
+        end: index + found.length,
+      })),
+    );
+}
+
+interface Label {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Of the words around a number, as many as tell what it means. */
+const AROUND = 14;
+/** Numbers that stand so close to each other are shown together. */
+const TOGETHER = 24;
+const MOST_LIKELY = 100;
+const MOST_OTHERS = 8;
+const MANY =
+  'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
+
+const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
+
+/** The numbers that fields show are right already, and whoever corrects the others should not meet them. */
+const countedIn = ({ shown, typed }: Line): Label[] =>
+  Array.from(typed.matchAll(new RegExp(`${OF_FIELD}+`, "g")), ({ 0: field, index }) => ({
+    start: index,
+    end: index + field.length,
+  })).filter(({ start, end }) => /\p{N}/u.test(shown.slice(start, end)));
+
+const isCloseTo = (one: Label, other: Label) =>
+  one.start - other.end < AROUND && other.start - one.end < AROUND;
+
+function amongWords(text: string, { start, end }: Label): string {
+  const lead = text.slice(Math.max(0, start - 2 * AROUND), start);
+  const words = start > 2 * AROUND ? lead.replace(/^[\p{sc=Latin}\p{N}]+/u, "") : lead;
+  const rest = text.slice(end, end + AROUND).replace(/(?<=\s)\S*$/u, "");
+  return `${words}⟦${text.slice(start, end)}⟧${rest}`.trim();
+}
+
+/** Whole words of a line, as a phrase that stands there alone, if that can be. */
+function phraseOf(line: Line, [from, to]: readonly [number, number], all: string): string {
+  const text = line.shown;
+  const counted = countedIn(line);
+  const [lineBreak, next] = [text.lastIndexOf("\n", from - 1) + 1, text.indexOf("\n", to)];
+  const lineStart = Math.max(lineBreak, ...counted.flatMap(({ end }) => (end <= from ? end : [])));
+  const lineEnd = Math.min(
+    next < 0 ? text.length : next,
+    ...counted.flatMap(({ start }) => (start >= to ? start : [])),
+  );
+  const isWithinWord = (place: number) =>
+    /[\p{sc=Latin}\p{N}.,-]{2}/u.test(text.slice(place - 1, place + 1)) &&
+    !/\s/.test(text.slice(place - 1, place + 1));
+  for (let more = AROUND; ; more *= 2) {
+    let [start, end] = [Math.max(lineStart, from - more), Math.min(lineEnd, to + more)];
+    while (start > lineStart && isWithinWord(start)) start -= 1;
+    while (end < lineEnd && isWithinWord(end)) end += 1;
+    // Chinese has no blanks to cut at.
+    if (start > lineStart)
+      start += /^\p{sc=Han}{0,9}[，。；、]/u.exec(text.slice(start, from))?.[0].length ?? 0;
+    if (end < lineEnd) end -= /(?<=[，。；、])\p{sc=Han}{0,9}$/u.exec(text.slice(to, end))?.[0].length ?? 0;
+    const phrase = text.slice(start, end).replace(/^[\s,;:.)，；：、。）]+|\s+$/gu, "");
+    const isWhole = start === lineStart && end === lineEnd;
+    if (isWhole || isOnce(phrase, all)) return phrase;
+  }
+}
+
+export interface LinesToCheck {
+  /** Articles of which a text may count the paragraphs. */
+  readonly paragraphsChangedIn?: readonly string[];
+  /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
+  readonly linesToCheck?: readonly string[];
+  /** Whole lines that others have within them, such as "图3-5" alone in a cell. */
+  readonly shortLinesToCheck?: readonly string[];
+  readonly moreLinesToCheck?: string;
+  /** In which this change itself has written numbers. */
+  readonly newLinesToCheck?: readonly string[];
+}
+
+const valuesOf = (some: readonly { readonly value: string }[]) =>
+  some.flatMap(({ value }) => value || []).join();
+
+/** Whether something came, went or moved. Who only writes other numbers has looked at what names them. */
+function isShifted({ before, now }: Renumbered, texts: Texts, written: Texts): boolean {
+  const isSameLine = (one: Element) => {
+    const paragraph = texts.has(one) ? one : (nearest(one, ["p"]) ?? one);
+    return texts.get(paragraph)?.typed === written.get(paragraph)?.typed;
+  };
+  const isCounted = ([one, { label }]: readonly [Element, { label: string }]) =>
+    now.get(one)?.label !== label && isSameLine(one);
+  const [left, standing] = [[...before.keys()].filter((one) => now.has(one)), [...now.keys()]];
+  return left.length < before.size || !isSameRow(left, standing) || [...before].some(isCounted);
+}
+
+type Sets = [Set<string>, Set<string>, Set<string>, Set<string>];
+
+interface Numbers {
+  readonly matches: readonly Match[];
+  /** Whether somebody has written other ones there than before. */
+  readonly isFresh: boolean;
+}
+
+/** Finds what a line of the text `now` may name in one of these rows. */
+function reader(
+  all: readonly Renumbered[],
+  rows: readonly Row[],
+  { before, now, typed }: { before: State; now: State; typed: ClauseNumbers },
+): (paragraph: Element, line: Line) => Numbers {
+  const isNaming = wordsForNames(now.texts.values());
+  const [search, searchBefore] = [searchIn(now, rows, isNaming), searchIn(before, rows, isNaming)];
+  const rowsOfNew = [...rows, ...rowsIn([{ before: typed, now: now.captions }])];
+  const [labelsBefore, labelsNow] = [labelsIn(before), labelsIn(now)];
+  const [wereBeside, areBeside] = [neighboursIn(before), neighboursIn(now)];
+  const known = new Set(all.flatMap((one) => [...one.before.keys()]));
+  const isNewAsTyped = ([one, { label }]: readonly [Element, { label: string }]) =>
+    !known.has(one) && (typed.get(one)?.label ?? label) === label;
+  const namesOfNew = new Set(
+    [...now.captions, ...now.clauses]
+      .filter(isNewAsTyped)
+      .map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
+  );
+  const renamed = new Map(
+    thingsIn(all).map((one) => [nameOf(wordOf(one.was), numbersOf(one.was)), numbersOf(one.now).at(-1)]),
+  );
+
+  const numbersIn = (paragraph: Element, line: Line, way: Search, labels: ReturnType<typeof labelsIn>) => {
+    const own = labels(paragraph, line);
+    return matchesIn(line, paragraph, way).filter(
+      (match) => !own.some(({ start, end }) => start <= match.start && match.end <= end),
+    );
+  };
+  /** "Under paragraph 1" goes along with its own paragraph, and would mean another one there. */
+  const rowsLeft = (paragraph: Element): Row[] => {
+    const article = searchBefore.articleOf.get(paragraph);
+    if (!article || [paragraph, search.articleOf.get(paragraph)].includes(article)) return [];
+    const items = [...before.clauses].filter(
+      ([one]) => one !== article && searchBefore.articleOf.get(one) === article,
+    );
+    const counts = new Set(items.flatMap(([, { label }]) => numbersOf(label).slice(-1)));
+    return [{ word: "", chapter: [], counts, article: undefined }];
+  };
+  /** Whether each new number stands where the old one stood. */
+  const isRenewed = (former: Line, old: readonly Match[], line: Line) => {
+    const likely = old.filter((one) => one.isLikely);
+    const due = new Map(likely.map(({ start, names: [name = ""] }) => [start, renamed.get(name)]));
+    const expected = foundIn(former).map(({ start, value }) => (due.has(start) ? due.get(start) : value));
+    return expected.join() === valuesOf(foundIn(line));
+  };
+  return (paragraph, line) => {
+    const former = before.texts.get(paragraph);
+    if (!former) {
+      const matches = numbersIn(paragraph, line, { ...search, rows: rowsOfNew }, labelsNow);
+      const isOfOther = ({ names }: Match) => !names.every((name) => namesOfNew.has(name));
+      return { matches: matches.filter(isOfOther), isFresh: true };
+    }
+    const way = { ...search, rows: [...rows, ...rowsLeft(paragraph)] };
+    const matches = numbersIn(paragraph, line, way, labelsNow);
+    const isChanged = former.typed !== line.typed;
+    const old = isChanged ? numbersIn(paragraph, former, searchBefore, labelsBefore) : matches;
+    const isFresh = valuesOf(old) !== valuesOf(matches);
+    if (isFresh && isRenewed(former, old, line)) return { matches: [], isFresh };
+    const beside = RELATIVE.exec(line.typed);
+    if (beside && !isSameRow(wereBeside(paragraph), areBeside(paragraph))) {
+      const [start, end] = [beside.index, beside.index + beside[0].length];
+      matches.push({ start, end, value: "", names: [], isLikely: true });
+    }
+    return { matches: matches.sort((one, other) => one.start - other.start), isFresh };
+  };
+}
+
+/**
+ * Each place of the text `now` that may name one of those that have another number. `written` is the text without the numbers
+ * that were counted on here, and `typed` has those of new captions as their writer counted. Where tracked changes are
+ * `settled` now, whoever wrote in them has counted as it is now.
+ */
+export function linesToCheck(
+  all: readonly Renumbered[],
+  before: State,
+  now: State,
+  { written, typed, isSettled }: { written: Texts; typed: ClauseNumbers; isSettled: boolean },
+): LinesToCheck {
+  const text = [...new Set([...now.texts.values()].map(({ shown }) => shown))].join("\n\n");
+  const renumbered = all.some((one) => isShifted(one, before.texts, written)) ? rowsIn(all) : [];
+  const rearranged = text.includes(PARAGRAPH) ? articlesRearranged(before, now) : [];
+  if (!renumbered.length && !rearranged.length) return {};
+  const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
+  const [likely, others, fresh, short] = Array.from({ length: 4 }, () => new Set<string>()) as Sets;
+  for (const [paragraph, line] of now.texts) {
+    const { matches, isFresh } = read(paragraph, line);
+    const { added = "" } = before.texts.get(paragraph) ?? {};
+    const counted = matches.length ? countedIn(line) : [];
+    const places: { start: number; end: number; isLikely: boolean }[] = [];
+    for (const { start, end, isLikely } of matches) {
+      if (isSettled && added.slice(start, end).includes(ADDED)) continue;
+      const last = places.at(-1);
+      const isParted = counted.some((one) => last && one.start >= last.end && one.end <= start);
+      if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end, isLikely });
+      else Object.assign(last, { end: Math.max(end, last.end), isLikely: last.isLikely || isLikely });
+    }
+    for (const { start, end, isLikely } of places) {
+      const phrase = phraseOf(line, [start, end], text);
+      const at = line.shown.lastIndexOf(phrase, start);
+      const own = { start: at, end: at + phrase.length };
+      const isBeside = counted.some((one) => isCloseTo(one, own));
+      (!isOnce(phrase, text) ? short : isFresh ? fresh : isLikely ? likely : others).add(
+        isBeside ? amongWords(line.shown, own) : phrase,
+      );
+    }
+  }
+  const listed = [...[...likely].slice(0, MOST_LIKELY), ...[...others].slice(0, MOST_OTHERS)];
+  const left = [
+    { count: likely.size - MOST_LIKELY, what: MANY },
+    { count: others.size - MOST_OTHERS, what: "more seem to count or measure something." },
+  ].filter(({ count }) => count > 0);
+  const articles =
+    likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
+  return {
+    ...(articles.length > 0 && { paragraphsChangedIn: articles }),
+    ...(listed.length > 0 && { linesToCheck: listed }),
+    ...(short.size > 0 && { shortLinesToCheck: [...short].slice(0, MOST_LIKELY) }),
+    ...(left.length > 0 && { moreLinesToCheck: left.map(({ count, what }) => `${count} ${what}`).join(" ") }),
+    ...(fresh.size > 0 && { newLinesToCheck: [...fresh].slice(0, MOST_LIKELY) }),
+  };
+}

@@ -1,0 +1,207 @@
+/* Finds the numbers of a line that may name something numbered. Only a reader can tell what is meant. */
+import type { Element } from "@xmldom/xmldom";
+import type { ClauseNumbers } from "./clause-numbers.ts";
+import { arabicText, NUMBER, nameOf, numbersOf, type Row, type Thing, wordOf } from "./numbered-things.ts";
+import { OTHER_COUNT } from "./typed-clauses.ts";
+
+/** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
+export interface Line {
+  readonly typed: string;
+  readonly shown: string;
+  /** `ADDED` in place of each letter that a tracked change has put in. */
+  readonly added: string;
+}
+
+export const ADDED = "+";
+/** Takes the place of each letter of a field. */
+export const OF_FIELD = "…";
+/** Of "3-4" and "3.4". */
+const JOINT = /^\s?[.．\p{Pd}]\s?$/u;
+
+interface Found {
+  readonly value: string;
+  readonly start: number;
+  readonly end: number;
+  readonly isTyped: boolean;
+}
+
+export const foundIn = ({ shown, typed }: Line): Found[] =>
+  [...shown.matchAll(NUMBER)].map(({ 0: text, index: start }) => {
+    const end = start + text.length;
+    return { value: arabicText(text), start, end, isTyped: !typed.slice(start, end).includes(OF_FIELD) };
+  });
+
+/** Between two numbers of a list: marks, or one short word such as "and". */
+const ONE_MORE = /^[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4})?[^\p{L}\p{N}。;；\n]*$/u;
+/** So far may a number stand behind the word for what it names, or behind the chapter that it leaves out. */
+const NEAR = 30;
+const NEAR_HAN = 12;
+const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
+/** "12%", "3.4", "2,000" and "€ 5" are measures. */
+const OF_MEASURE = /^(?:[.:：]\p{Nd}|,\p{Nd}{3}(?!\p{Nd})|\s?[%‰°℃€$£¥])/u;
+const BEHIND_MEASURE = /(?:\p{Nd}[.:：]|\p{Sc}\s?)$/u;
+/** "一" also begins "一致". */
+const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd})$/u;
+/** "前款", "上述条款" and "the preceding clause" name whatever stands beside them. */
+export const RELATIVE =
+  /[前上下后後][^\p{P}\p{N}\s]{0,3}?[条條款項项图圖表節节章]|\b(?:preceding|previous|foregoing|following|next|above|below)\b/iu;
+
+/** So many articles or paragraphs away. */
+export const MOST_BESIDE = 2;
+
+/** Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. */
+export function wordsForNames(lines: Iterable<Line>): (word: string) => boolean {
+  const followers = new Map<string, { numbers: number; words: number }>();
+  for (const { shown } of lines)
+    for (const [, word = "", next = ""] of shown.matchAll(
+      /(?<!\p{L})(\p{L}+)\.?\s+\p{Ps}?(?=(\p{L}|\p{N}))/gu,
+    )) {
+      const known = followers.get(word.toLowerCase()) ?? { numbers: 0, words: 0 };
+      followers.set(word.toLowerCase(), known);
+      known[/\p{N}/u.test(next) ? "numbers" : "words"] += 1;
+    }
+  return (word) => {
+    const { numbers = 0, words = 0 } = followers.get(word.toLowerCase()) ?? {};
+    return numbers > 0 && words <= 2 * numbers;
+  };
+}
+
+export type Texts = ReadonlyMap<Element, Line>;
+
+export interface State {
+  readonly texts: Texts;
+  readonly clauses: ClauseNumbers;
+  readonly captions: ClauseNumbers;
+}
+
+/** The article that each paragraph stands in. */
+export function articlesAround({ texts, clauses }: State): Map<Element, Element> {
+  let article: Element | undefined;
+  const around = new Map<Element, Element>();
+  for (const paragraph of texts.keys()) {
+    if (clauses.get(paragraph)?.path.length === 1) article = paragraph;
+    if (article) around.set(paragraph, article);
+  }
+  return around;
+}
+
+export interface Match {
+  readonly start: number;
+  readonly end: number;
+  readonly value: string;
+  /** What may be meant, such as "图3.4". */
+  readonly names: readonly string[];
+  readonly isLikely: boolean;
+}
+
+export interface Search {
+  readonly rows: readonly Row[];
+  readonly articleOf: ReadonlyMap<Element, Element>;
+  /** By their places in the text. */
+  readonly articles: readonly Element[];
+  readonly isNaming: (word: string) => boolean;
+}
+
+export const searchIn = (state: State, rows: readonly Row[], isNaming: Search["isNaming"]): Search => {
+  const articleOf = articlesAround(state);
+  return { rows, articleOf, articles: [...new Set(articleOf.values())], isNaming };
+};
+
+/** A number with what stands around it. */
+interface Spot {
+  readonly number: Found;
+  readonly shown: string;
+  readonly before: readonly Found[];
+  readonly lead: string;
+  readonly rest: string;
+  readonly paragraph: Element;
+}
+
+const betweenLast = ({ shown, before, number }: Pick<Spot, "shown" | "before" | "number">) =>
+  shown.slice(before.at(-1)?.end, number.start);
+
+/** The "4" of "3-4", and also of "3-2、4". */
+function isOfChapter(spot: Spot, chapter: readonly string[], mayGoOn = true): boolean {
+  const { shown, before } = spot;
+  const all = [...before, spot.number].slice(-chapter.length - 1);
+  const isWhole = all.every(
+    (one, place) =>
+      place === chapter.length ||
+      (one.value === chapter[place] && JOINT.test(shown.slice(one.end, all[place + 1]?.start))),
+  );
+  if (isWhole && all.length > chapter.length) return true;
+  const [last, between] = [before.at(-1), betweenLast(spot)];
+  if (!mayGoOn || !last || JOINT.test(between) || !ONE_MORE.test(between)) return false;
+  return isOfChapter({ ...spot, number: last, before: before.slice(0, -1) }, chapter);
+}
+
+/** Whether the number counts something else, or is no number at all. */
+function isOther(spot: Spot, { word, chapter }: Row): boolean {
+  const { shown, number, before, lead, rest } = spot;
+  const first = shown.charAt(number.start);
+  if (/\p{sc=Han}/u.test(first) && !MAY_BE_HAN_NUMBER.test(lead) && !(word && lead.endsWith(word)))
+    return true;
+  const isInList = before.length > 0 && betweenLast(spot).length <= NEAR_HAN;
+  if (/\p{sc=Latin}/u.test(first) && !/^\p{Pe}/u.test(rest) && !isInList) return true;
+  const isMeasure = OF_MEASURE.test(rest) || BEHIND_MEASURE.test(lead) || OTHER_COUNT.test(rest);
+  return isMeasure && !(chapter.length && isOfChapter(spot, chapter, false));
+}
+
+/** "第(二)项" means one of the article that is named before it, or else of its own, or the one beside that. */
+function isInArticle(
+  { shown, number, before, lead, paragraph }: Spot,
+  article: Thing,
+  search: Search,
+): boolean {
+  const names = [article.was, article.now].map((label) => numbersOf(label).at(-1));
+  const [sign = "", closing = ""] = article.was.split(NUMBER).map((part) => part.trim());
+  const isArticle = ({ start, end }: Found) =>
+    shown.slice(0, start).trimEnd().endsWith(sign) && shown.slice(end).startsWith(closing);
+  const near = before.filter(
+    ({ start, end }) => end > number.start - NEAR && /[\p{L}§]/u.test(shown.slice(0, start)),
+  );
+  const named = wordOf(article.was) ? [...near, number].findLast(isArticle) : undefined;
+  if (named) return named !== number && names.includes(named.value);
+  const [own = 0, other = 0] = [paragraph, article.meant].map((one) =>
+    search.articles.indexOf(search.articleOf.get(one) ?? one),
+  );
+  const isBeside = RELATIVE.test(lead) && Math.abs(own - other) <= MOST_BESIDE;
+  return own === other || isBeside || near.some(({ value }) => names.includes(value));
+}
+
+/** Null where none in the row can be meant, and else whether the words around the number speak for it. */
+function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
+  const { word, chapter, counts, article } = row;
+  const { lead, rest, number } = spot;
+  if (!counts.has(number.value) || isOther(spot, row)) return null;
+  if (chapter.length && !isOfChapter(spot, chapter)) return null;
+  if (article && !isInArticle(spot, article, search)) return null;
+  const isNear = /\p{sc=Han}/u.test(word)
+    ? [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
+    : word !== "" && lead.toLowerCase().includes(word.slice(0, 3).toLowerCase());
+  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(([, name = ""]) =>
+    search.isNaming(name),
+  );
+  if (isNear || isNamed) return true;
+  if (word) return chapter.length ? false : null;
+  return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
+}
+
+/** The numbers of a line that may name something in one of these rows. */
+export function matchesIn(line: Line, paragraph: Element, search: Search): Match[] {
+  const { shown } = line;
+  const found = foundIn(line);
+  return found.flatMap((number, index) => {
+    const { value, start, end, isTyped } = number;
+    const before = shown.slice(Math.max(0, start - NEAR), start).split(SENTENCE_END);
+    const rest = shown.slice(end, end + NEAR_HAN);
+    const spot = { number, shown, before: found.slice(0, index), lead: before.at(-1) ?? "", rest, paragraph };
+    const meant = (isTyped ? search.rows : []).flatMap((row) => {
+      const likely = isLikely(spot, row, search);
+      return likely === null ? [] : [{ likely, name: nameOf(row.word, [...row.chapter, value]) }];
+    });
+    const likely = meant.filter((one) => one.likely);
+    const names = (likely.length ? likely : meant).map(({ name }) => name);
+    return meant.length ? [{ start, end, value, names, isLikely: likely.length > 0 }] : [];
+  });
+}
