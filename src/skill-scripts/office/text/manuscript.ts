@@ -2,7 +2,7 @@
 import { DOMParser } from "@xmldom/xmldom";
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
-import { blankLineOf, maskBlanks, readBlank } from "../../../shared/blanks/index.ts";
+import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
 import {
   escapeFormulaPipes,
   formulaBlockStart,
@@ -14,6 +14,7 @@ import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
+import { emphasis } from "./emphasis.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
 
 export interface Span {
@@ -168,8 +169,7 @@ const tagAttribute = (attributes: string, name: string) => {
   return decodeXml(text);
 };
 
-/** Two rules that misread Chinese are changed. A tokenizer that answers false leaves the text to the usual rule. */
-const markdown = new Marked({
+const markdown = new Marked(emphasis, {
   extensions: [
     {
       name: "aligned",
@@ -272,16 +272,6 @@ const markdown = new Marked({
       },
     },
   ],
-  hooks: { emStrongMask: maskBlanks },
-  tokenizer: {
-    // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
-    emStrong(source) {
-      const [raw, text] = /^\*\*(?![\s*])(.+?)(?<!\s)\*\*(?!\*)/.exec(source) ?? [];
-      return raw && text ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
-    },
-    // A single tilde marks a range, such as 3~5.
-    del: (source) => (source.startsWith("~~") ? false : undefined),
-  },
 });
 
 function formulaToken(type: string, formula: ReturnType<typeof readFormula>) {

@@ -262,10 +262,29 @@ test("among endnotes a new note is one", async () => {
   expect(await made.file("word/document.xml")?.async("string")).not.toContain("footnoteReference");
 });
 
-test("asterisks around a symbol are its italics in Chinese too, and those behind figures stay", () => {
-  const written = "其中*C*为浓度，y = 0.02*x*（*R*² = 0.99），r为0.85*和0.92*，甲*与乙*，a*b*c，2*x*3。";
-  const { old = "" } = partTitles({ old: written });
-  expect(old.replace(/[\u{10E000}\u{10E001}]/gu, "_")).toBe(
+test.each([
+  [
+    "symbols, and the stars behind figures",
+    "其中*C*为浓度，y = 0.02*x*（*R*² = 0.99），r为0.85*和0.92*，甲*与乙*，a*b*c，2*x*3。",
     "其中_C_为浓度，y = 0.02_x_（_R_² = 0.99），r为0.85*和0.92*，甲*与乙*，a*b*c，2*x*3。",
-  );
+  ],
+  [
+    "numbers of volumes",
+    "*Landscape*, *22*(3), *22(3)*, [*2027*]; **12** and 5 * 3 * 2, 3*4*5.",
+    "_Landscape_, _22_(3), _22(3)_, [_2027_]; #12# and 5 * 3 * 2, 3*4*5.",
+  ],
+  [
+    "bold words",
+    "这是**重点：**说明，0.85**和0.92**，***Rain* falls**, \\(x\\) `a` ____ _old_ https://a.test/*b*/",
+    "这是#重点：#说明，0.85**和0.92**，#_Rain_ falls#, \\(x\\) `a` ____ _old_ https://a.test/*b*/",
+  ],
+])("a new wording has its emphasis as a new text has, and keeps its other signs: %s", (_, old, seen) => {
+  const { phrase = "" } = partTitles({ phrase: old });
+  const open: string[] = [];
+  expect(
+    phrase.replace(/[\u{10E000}-\u{10E004}]/gu, (sign) => {
+      if (sign !== "\u{10E001}") open.push(sign === "\u{10E004}" ? "#" : "_");
+      return (sign === "\u{10E001}" ? open.pop() : open.at(-1)) ?? "";
+    }),
+  ).toBe(seen);
 });

@@ -13,6 +13,7 @@ import {
   textOfPiece,
 } from "../templates/paragraphs.ts";
 import { isOwn, markLike, runsAt, runWith, type Tracking, takeOut } from "../templates/tracked-changes.ts";
+import { withEmphasis } from "../text/emphasis.ts";
 import { hasWords } from "./marks-in-text.ts";
 
 type Look = Element | undefined;
@@ -137,11 +138,8 @@ const TAGS = new Map([
   ["em", START],
 ]);
 const TAGGED = /<(sup|sub|b|strong|i|em)>([^<>\n]+)<\/\1>/gi;
-const TITLE = /(?<![\p{L}\p{N}*])\*(?=\S)([^*\n]*\p{L}[^*\n]*)(?<=\S)\*(?![\p{L}\p{N}*])/gu;
-/** "其中*C*为" and "0.02*x*": Chinese has no blanks beside it. "0.85*和0.92*" and "a*b*c" mean their asterisks. */
-const SYMBOL = /(?<![\p{Lu}\p{Ll}*])\*(?=[\p{Lu}\p{Ll}])([^*\n\p{Lo}]+)(?<=\S)\*(?![\p{Lu}\p{Ll}\p{Nd}*])/gu;
-
-const MARKED = new RegExp(`${ANY_START}[^${END}]*${END}`, "gu");
+/** Words may be both bold and in italics: the inner look comes first. */
+const MARKED = new RegExp(`${ANY_START}[^${START}-${BOLD}]*${END}`, "gu");
 
 /** Where the file itself has such a tag, it stays. */
 const withoutTags = (phrase: string, text: string) =>
@@ -149,24 +147,22 @@ const withoutTags = (phrase: string, text: string) =>
     ? text
     : text.replace(TAGGED, (_, tag, words) => `${TAGS.get(tag.toLowerCase())}${words}${END}`);
 
-/** As in a new text, `*Rain*` is in italics. Where the file itself has asterisks, they stay. */
+/** As in a new text, `*22*` is in italics. Where the file itself has asterisks, they stay. */
 export const partTitles = (changes: Readonly<Record<string, string>>): Record<string, string> =>
   Object.fromEntries(
     Object.entries(changes).map(([phrase, wording]) => {
       const text = withoutTags(phrase, wording);
-      return [
-        phrase,
-        phrase.includes("*")
-          ? text
-          : [TITLE, SYMBOL].reduce((all, pattern) => all.replace(pattern, `${START}$1${END}`), text),
-      ];
+      const set = (words: string, look: "em" | "strong") => `${TAGS.get(look)}${words}${END}`;
+      // A line end parts paragraphs.
+      const lines = () => text.split("\n").map((line) => withEmphasis(line, set));
+      return [phrase, phrase.includes("*") ? text : lines().join("\n")];
     }),
   );
 
 /** A chart knows no looks for some of its words. */
 export function leaveAsterisks(parts: readonly Document[]): void {
   for (const piece of parts.flatMap((part) => elementsIn(part, "t")))
-    if (piece.textContent?.includes(END))
+    while (piece.textContent && piece.textContent.search(MARKED) >= 0)
       piece.textContent = piece.textContent.replace(MARKED, (all) => {
         const words = all.slice(START.length, -END.length);
         return all.startsWith(START) ? `*${words}*` : words;
@@ -174,13 +170,16 @@ export function leaveAsterisks(parts: readonly Document[]): void {
 }
 
 function setTitles(paragraph: Element, tracking: Tracking | null): void {
-  for (const { index, 0: all } of [...textOf(piecesAndBreaksOf(paragraph)).matchAll(MARKED)].reverse()) {
+  const text = textOf(piecesAndBreaksOf(paragraph));
+  for (const { index, 0: all } of [...text.matchAll(MARKED)].reverse()) {
     const end = index + all.length - END.length;
     for (const run of runsAt(paragraph, end, END.length)) takeOut(run);
     for (const run of runsAt(paragraph, index + START.length, end - index - START.length))
       setLook(run, all.slice(0, START.length), tracking);
     for (const run of runsAt(paragraph, index, START.length)) takeOut(run);
   }
+  // The outer look of words with two.
+  if (textOf(piecesAndBreaksOf(paragraph)).length < text.length) setTitles(paragraph, tracking);
 }
 
 function setLook(run: Element, start: string, tracking: Tracking | null): void {
