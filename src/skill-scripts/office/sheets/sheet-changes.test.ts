@@ -90,6 +90,29 @@ async function changedBook(
   };
 }
 
+test.each([
+  { what: "below a table", place: "A6", given: [["Eva", "Kiel"], ["Finn"]], rows: [6, 7] },
+  { what: "between its rows", place: "A4", given: { insert: [["Eva", "Kiel"]] }, rows: [4] },
+])("a new row $what has its lines in each column, whichever cells are wrapped or marked", async (one) => {
+  const line = { bottom: { style: "thin" } } as const;
+  const { cell } = await changedBook(
+    {
+      T: (sheet) => {
+        sheet.addRow(["Name", "Town", "Remark"]).font = { bold: true };
+        for (const name of ["Ann", "Bo", "Cy", "Di"]) sheet.addRow([name, "Ulm", "fine"]);
+        for (const row of [2, 3, 4, 5])
+          for (const column of [1, 2, 3]) sheet.getRow(row).getCell(column).border = line;
+        for (const place of ["A3", "A5"]) sheet.getCell(place).alignment = { wrapText: true };
+        sheet.getCell("C5").font = { bold: true };
+      },
+    },
+    { [`T!${one.place}`]: one.given },
+  );
+  for (const row of one.rows)
+    for (const column of ["A", "B", "C"]) expect(cell(`${column}${row}`).border).toEqual(line);
+  expect(cell(`C${one.rows[0]}`).font?.bold ?? false).toBe(false);
+});
+
 test("a new article among others with different units has that of the one above it, and is named", async () => {
   const fill = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Packung"], [10], [400]]);

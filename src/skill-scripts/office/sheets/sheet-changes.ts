@@ -157,6 +157,8 @@ export class Sheet {
   readonly #filledColumns = new Set<number>();
   /** Whether a row has the formulas of the one next to it, by both. */
   readonly #ofTable = new Map<string, boolean>();
+  /** The rows around a new one that are entries of its table, by its neighbours. */
+  readonly #entries = new Map<string, readonly number[]>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
   /** Whether a group's heading or subtotal stands below it, as is usual. */
@@ -185,7 +187,11 @@ export class Sheet {
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     for (const row of rowsAfter.keys()) this.#firstPutIn.set(row, this.#firstPutIn.get(row - 1) ?? row);
     const nearby = new Set(
-      changes.flatMap(({ row }) => [row, row - 1, this.#above(row), this.#above(this.#above(row))]),
+      changes.flatMap(({ row }) => {
+        const last = this.#above(row);
+        const before = this.#above(last);
+        return [row, row - 1, last, before, this.#above(before)];
+      }),
     );
     for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
     const sections = sectionsIn(changes);
@@ -394,13 +400,14 @@ export class Sheet {
         const own = given.get(cellName(column, row));
         // Between two rows with the same formula, a row has it too, whatever its colour.
         const isContinued = this.#isContinued(column, row);
-        if ((own ?? null) !== null || !(isContinued || this.#rowsAfter.has(row))) continue;
-        const next = !totals.has(row) && this.#formulaFor(column, row, last);
+        if ((own ?? null) !== null) continue;
+        const mayHaveFormula = !totals.has(row) && (isContinued || this.#rowsAfter.has(row));
+        const next = mayHaveFormula && this.#formulaFor(column, row, last);
         // Its colour does not end with its figures.
-        const hasLook = isContinued || this.#styleBelow(column, row) !== undefined;
+        const hasLook = isContinued || (this.#styleBelow(column, row) ?? this.#usualStyle(column, row));
         if (next || (own === undefined && hasLook))
           continued.push({ column, row, value: next ? `=${next}` : null });
-        if (totals.has(row) || !this.#isUnclear(column, row, last, next || "")) continue;
+        if (!mayHaveFormula || !this.#isUnclear(column, row, last, next || "")) continue;
         unclear.push({ column, row });
         // What stands below may have to go on from it.
         if (after === row + 1 && this.#readsItsRow(column, after)) unclear.push({ column, row: after });
@@ -599,10 +606,51 @@ export class Sheet {
     if (this.#isContinued(column, row)) return style;
     const below = this.#styleBelow(column, row);
     const before = attributeOf(this.#cell(column, this.#beyond(last, row)) ?? { head: "" }, "s");
-    if (below || ![style, before].every((one) => this.#styles.hasUnit(one))) return below;
+    if (below || ![style, before].every((one) => this.#styles.hasUnit(one)))
+      return below ?? this.#usualStyle(column, row);
     // Packs of pieces may stand among those of grams.
     this.#unitsToCheck.push({ column, row });
     return style;
+  }
+
+  /** Within a table, some cells of a column may be wrapped or marked, and a new one looks like most of them. */
+  #usualStyle(column: number, row: number): string | undefined {
+    const counts = new Map<string, number>();
+    for (const one of this.#entriesAround(row)) {
+      const cell = this.#cell(column, one);
+      const style = cell && attributeOf(cell, "s");
+      if (style) counts.set(style, (counts.get(style) ?? 0) + 1);
+    }
+    const most = Math.max(...counts.values());
+    return [...counts].find(([, count]) => count === most)?.[0];
+  }
+
+  /** The nearest first. None where the new row stands beside a header or a row of totals only. */
+  #entriesAround(row: number): readonly number[] {
+    const last = this.#rowAbove.get(row) ?? row - 1;
+    const after = this.#rowsAfter.get(row);
+    const key = `${last} ${after}`;
+    const known = this.#entries.get(key);
+    if (known) return known;
+    const before = this.#beyond(last, row);
+    const around = new Set([last, before, this.#beyond(before, row)]);
+    if (after) around.add(after).add(this.#below(after));
+    const entries = [...around].filter((one) =>
+      [...around].some((other) => one !== other && this.#looksLike(one, other)),
+    );
+    const found = entries.some((one) => one === last || one === after) ? entries : [];
+    this.#entries.set(key, found);
+    return found;
+  }
+
+  /** In most of their cells. */
+  #looksLike(one: number, other: number): boolean {
+    const columns = new Set([one, other].flatMap((row) => [...(this.#cells.get(row)?.keys() ?? [])]));
+    const alike = [...columns].filter((column) => {
+      const [cell, beside] = [this.#cell(column, one), this.#cell(column, other)];
+      return cell && beside && attributeOf(cell, "s") === attributeOf(beside, "s");
+    });
+    return 2 * alike.length > columns.size;
   }
 
   /** Or sums. Years and days as headings are figures too, so only the look tells: it is bold from end to end. */
