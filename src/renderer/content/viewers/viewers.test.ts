@@ -80,27 +80,46 @@ test("a document opens whatever its name, zooms within its limits and finds word
   expect(await viewer.count()).toBe(0);
 });
 
-test("a word is found whose vowel sign has no text in its font", async () => {
-  const { page } = bench;
-  const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
+const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
+
+/** Shows a document with one page, `others` being the objects from the fourth on. */
+async function showPage(size: string, others: readonly string[]) {
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>",
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size}] /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>`,
+    ...others,
+  ];
+  const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join("");
+  await bench.load('<main id="host" style="width: 700px"></main>');
+  await content();
+  await bench.page.evaluate(
+    (data) => document.querySelector("#host")?.append(globalThis.content.renderPdfBlock({ data })),
+    btoa(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`),
+  );
+  await bench.page.locator(".assistant-renderer-pdf .pdf-page.is-rendered").waitFor();
+}
+
+test("a poster is as wide as its column", async () => {
+  const { page } = bench;
+  await showPage("2384 3370", [stream("0 0 2384 3370 re f")]);
+  const isTooWide = (column: string) =>
+    page.locator(column).evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
+  expect(await isTooWide(".pdf-block-pages")).toBe(false);
+  await page.getByRole("button", { name: "Read" }).click();
+  await page.locator(".pdf-viewer .pdf-page.is-rendered").waitFor();
+  expect(await isTooWide(".pdf-viewer :has(> .pdf-page)")).toBe(false);
+});
+
+test("a word is found whose vowel sign has no text in its font", async () => {
+  const { page } = bench;
+  await showPage("99 99", [
     stream("BT /F 12 Tf 9 50 Td <02013103> Tj ET"),
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >>",
     stream(
       "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <01> <0645> <02> <0646> <03> <0623> endbfchar",
     ),
-  ];
-  const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join("");
-  await bench.load('<main id="host"></main>');
-  await content();
-  await page.evaluate(
-    (data) => document.querySelector("#host")?.append(globalThis.content.renderPdfBlock({ data })),
-    btoa(`%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`),
-  );
-  await page.locator(".assistant-renderer-pdf .pdf-page.is-rendered").waitFor();
+  ]);
   await page.getByRole("button", { name: "Read" }).click();
   await page.locator(".pdf-viewer .pdf-page.is-rendered").waitFor();
   await page.keyboard.press("Control+f");

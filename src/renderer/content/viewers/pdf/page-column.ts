@@ -8,7 +8,6 @@ export interface PageColumnLimits {
   unknownWidth: number;
   /** Beside a page. */
   margin: number;
-  minScale: number;
   maxScale: number;
   maxZoom: number;
   /** Pages this near to the view are drawn. */
@@ -130,9 +129,10 @@ export class PageColumn {
   }
 
   readonly #scaleFor = (pageWidth: number): number => {
-    const { minWidth, unknownWidth, margin, minScale, maxScale } = this.#limits;
+    const { minWidth, unknownWidth, margin, maxScale } = this.#limits;
     const available = Math.max(minWidth, this.#width || unknownWidth) - margin;
-    return clamp((available / Math.max(pageWidth, 1)) * this.#zoom, minScale, maxScale);
+    // Posters become as small as they have to.
+    return Math.min((available / Math.max(pageWidth, 1)) * this.#zoom, maxScale);
   };
 
   #fitWidth(): void {

@@ -14,7 +14,6 @@ const LIMITS: PageColumnLimits = {
   minWidth: 280,
   unknownWidth: 640,
   margin: 28,
-  minScale: 0.5,
   maxScale: 2.2,
   maxZoom: 1.6,
   nearness: 600,

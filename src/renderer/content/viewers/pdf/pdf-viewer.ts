@@ -11,7 +11,6 @@ const LIMITS: PageColumnLimits = {
   minWidth: 320,
   unknownWidth: 820,
   margin: 56,
-  minScale: 0.55,
   maxScale: 2.4,
   maxZoom: 1.8,
   nearness: 700,
