@@ -124,7 +124,7 @@ test("attached and chosen documents reach the model as text, one that is only na
   });
 });
 
-test("Stop ends the reading of a scan, and the next message is answered", async () => {
+test("the window tells how far a scan is read, Stop ends that, and the next message is answered", async () => {
   const drawPages = (pdf: PDFKit.PDFDocument) => {
     for (let page = 0; page < 400; page++) pdf.addPage().circle(200, 200, 50).fill();
   };
@@ -136,6 +136,10 @@ test("Stop ends the reading of a scan, and the next message is answered", async 
   const before = gateway.turns().length;
   const sending = app.client("sendMessage", "Hello, read this", [scan], sessionId);
   await vi.waitUntil(isReading, 60_000);
+  await expect
+    .poll(pageText, { timeout: 60_000 })
+    .toMatch(/Reading the scan “long scan\.pdf”: \d+ of 401 pages done/);
+  expect(await pageText()).toContain("Reading files · ");
   await app.page.locator("#interruptBtn").click();
   await expect.poll(isReading).toBe(false);
   await sending;

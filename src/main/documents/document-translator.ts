@@ -36,7 +36,7 @@ const LOCKED = /password/i;
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
-  extractFileText(filePath: string, options: Pick<ExtractOptions, "signal" | "told">): Promise<ExtractedText>;
+  extractFileText(filePath: string, options: Omit<ExtractOptions, "env">): Promise<ExtractedText>;
 }
 
 const log = getLogger("document-translator");
@@ -106,7 +106,11 @@ async function extractAll(
       extractedPaths.push(path);
       continue;
     }
-    const read = await services.extractFileText(path, { signal, told: userText });
+    const read = await services.extractFileText(path, {
+      signal,
+      told: userText,
+      onScanProgress: (scan) => report("scan-reading", { label, path, scan }),
+    });
     if (signal?.aborted) return null;
     processed++;
     if (!read.ok) {

@@ -7,6 +7,7 @@ import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { documentFormatOf } from "./document-format.ts";
+import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
@@ -31,6 +32,8 @@ export interface ExtractOptions {
   readonly signal?: AbortSignal | undefined;
   /** What the user has written with the file, such as its password. */
   readonly told?: string | undefined;
+  /** Called as each page of a scan is read, which takes many seconds. */
+  readonly onScanProgress?: ((progress: ScanProgress) => void) | undefined;
   /** More variables for the script. */
   readonly env?: Readonly<Record<string, string>>;
 }
@@ -93,13 +96,14 @@ function plainText(bytes: Buffer): ExtractedText {
 
 async function runScript(
   filePath: string,
-  { signal, told = "", env }: ExtractOptions,
+  { signal, told = "", onScanProgress, env }: ExtractOptions,
 ): Promise<ExtractedText> {
   if (!existsSync(extractorScriptPath())) return { ok: false, error: "EXTRACTOR_MISSING" };
   const options = {
     env: {
       ...scriptVariables(),
       [PASSWORD_TEXT_VARIABLE]: told.slice(-MAX_PASSWORD_TEXT),
+      ...(onScanProgress && { [PROGRESS_VARIABLE]: "1" }),
       ...env,
     },
     maxBuffer: MAX_EXTRACT_OUTPUT_BYTES,
@@ -130,6 +134,10 @@ async function runScript(
           ok: false,
           error: answer ? textOf(answer.error) || "EXTRACT_FAILED" : "EXTRACT_BAD_OUTPUT",
         });
+    });
+    child.stderr?.on("data", (complaint) => {
+      const progress = scanProgressIn(`${complaint}`);
+      if (progress) onScanProgress?.(progress);
     });
     // A time limit within `AbortSignal.any` may be collected as garbage, and then never comes.
     const timer = setTimeout(end, EXTRACT_TIMEOUT_MS);

@@ -1,5 +1,6 @@
 import type { DocumentQueryIndex } from "../../shared/document-query/index.ts";
 import type { Attachment, UnreadSource } from "../../shared/records/index.ts";
+import type { ScanProgress } from "./scan-progress.ts";
 
 export interface TranslationProgress {
   readonly phase?: string;
@@ -8,6 +9,7 @@ export interface TranslationProgress {
   readonly processed?: number;
   readonly total?: number;
   readonly indexPolicy?: string;
+  readonly scan?: ScanProgress;
   readonly error?: string;
 }
 

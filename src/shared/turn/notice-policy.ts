@@ -40,6 +40,7 @@ export const LIVE_PROGRESS_PANEL_CODES: ReadonlySet<string> = new Set([
   "workProgress",
   "shellLongRunning",
   "documentPreparing",
+  "scanReading",
   "legalKnowledgePackProgress",
 ]);
 

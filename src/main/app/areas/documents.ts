@@ -29,13 +29,10 @@ export function wireDocuments(
   lifeCycle.onStop("document readers", () => stopping.abort());
   const readers = {
     livePathOf: resolveLiveFilePath,
-    extractFileText: (
-      path: string,
-      { signal = stopping.signal, told }: Pick<ExtractOptions, "signal" | "told">,
-    ) =>
+    extractFileText: (path: string, { signal = stopping.signal, ...options }: Omit<ExtractOptions, "env">) =>
       extractFileText(path, {
+        ...options,
         signal: AbortSignal.any([signal, stopping.signal]),
-        told,
         env: getBundledPythonEnv(),
       }),
   };

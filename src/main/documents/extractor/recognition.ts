@@ -6,6 +6,7 @@ import type { Worker as Thread } from "node:worker_threads";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isPhonePhoto } from "../document-format.ts";
+import { tellScanProgress } from "../scan-progress.ts";
 import { adjacentPapers } from "./adjacent-papers.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
@@ -862,6 +863,7 @@ export async function readImage(filePath: string): Promise<Reading> {
   const hasTimeForSecond = secondReadings(count);
   let areReadTwice = true;
   for (let page = 0; page < count; page++) {
+    tellScanProgress({ pagesRead: page, pages: count });
     const drawn = () =>
       sharp(bytes, { page })
         .rotate()

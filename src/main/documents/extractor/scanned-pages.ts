@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { tellScanProgress } from "../scan-progress.ts";
 import { joinParts } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
@@ -49,14 +50,19 @@ export async function withScannedPages(
   const unsure: number[] = [];
   const file = nextFile();
   const hasTimeForSecond = secondReadings(scanned.length);
+  let pagesRead = 0;
+  const tellProgress = () => tellScanProgress({ pagesRead, pages: scanned.length });
+  tellProgress();
   const work = async () => {
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
       const drawn = await drawPicture(document, page);
+      const isReadTwice = drawn !== null && hasTimeForSecond();
+      const recognized = drawn && (await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice));
+      pagesRead += 1;
+      tellProgress();
       if (!drawn) continue;
-      const isReadTwice = hasTimeForSecond();
-      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice);
       if (recognized === undefined) {
         late.push(page.position + 1);
         continue;

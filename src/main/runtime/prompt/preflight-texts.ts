@@ -51,7 +51,16 @@ export function preflightNotice(
 
 /** One step of a translator, as a line and a bar in the page. */
 export function progressNotice(domain: "image" | "document", event: TranslationProgress): EngineNotice {
-  const { phase = "", processed = 0, total = 0, label = "", indexPolicy = "" } = event;
+  const { phase = "", processed = 0, total = 0, label = "", indexPolicy = "", scan } = event;
+  if (scan) {
+    const { pagesRead, pages } = scan;
+    return {
+      ...preflightNotice("scanReading", "progress"),
+      replacesCode: "documentPreparing",
+      params: { name: label, pagesRead, pages },
+      progress: { domain, phase, label, done: pagesRead, total: pages },
+    };
+  }
   const error = redactSecrets(event.error ?? "").trim();
   const forDocuments = domain === "document";
   const detail = [

@@ -1,3 +1,4 @@
+import type { TimelineEntry } from "../../../shared/records/index.ts";
 import { t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { hasPendingPrompts, isOutcomeUnknown } from "../model/index.ts";
@@ -55,7 +56,7 @@ export function buildLiveStatusText(turn: LiveTurn, now = Date.now()): string {
 }
 
 /** The kind of work only: a command that is still being written would make the line flicker. */
-export function resolveLiveStatusActivity({ phase, thinkingText, tools }: LiveTurn): string {
+export function resolveLiveStatusActivity({ phase, thinkingText, tools, timeline }: LiveTurn): string {
   if (phase === "paused") return t("turn.status.paused");
   if (phase === "finalizing") return t("turn.status.checking");
   for (const tool of tools.values()) {
@@ -63,9 +64,16 @@ export function resolveLiveStatusActivity({ phase, thinkingText, tools }: LiveTu
     return t(TOOL_STATUS_KEY.get((tool.name ?? "").toLowerCase()) ?? "turn.status.tool.generic");
   }
   if (thinkingText.trim()) return t("turn.status.thinking");
-  if (phase === "starting") return t("turn.status.starting");
+  if (phase === "starting")
+    return t(timeline.some(isReading) ? "turn.status.tool.read" : "turn.status.starting");
   return t(phase === "streaming" ? "turn.status.waiting" : "turn.status.working");
 }
+
+/** Attachments are read before the model is asked, which may take minutes. */
+const isReading = (entry: TimelineEntry): boolean =>
+  entry.kind === "notice" &&
+  entry.level === "progress" &&
+  ["document", "image"].includes(`${entry.progress?.domain}`);
 
 export function liveElapsedSeconds({ startedAt, updatedAt }: LiveTurn, now = Date.now()): number {
   return Math.max(0, Math.floor((now - (startedAt || updatedAt || now)) / 1000));

@@ -21,6 +21,10 @@ import {
 const START = 1_000_000;
 const turn = (changes: Partial<LiveTurn> = {}): LiveTurn => ({ ...newLiveTurn("t1", START), ...changes });
 const running = (name: string) => new Map([["1", { id: "1", name, status: "running" }]]);
+const readingScan: TimelineEntry = {
+  ...{ kind: "notice", code: "scanReading", level: "progress", detail: "", ts: START },
+  ...{ done: false, replace: true, replacesCode: "documentPreparing", progress: { domain: "document" } },
+};
 const end = (type: TurnEnd["type"], payload: TurnEnd["payload"] = {}): TurnEnd => ({
   type,
   payload,
@@ -29,6 +33,8 @@ const end = (type: TurnEnd["type"], payload: TurnEnd["payload"] = {}): TurnEnd =
 
 test.each<[string, Partial<LiveTurn>, number, string]>([
   ["just begun", {}, 400, "Starting"],
+  ["reading what is attached", { timeline: [readingScan] }, 63_000, "Reading files · 63 s · Esc to stop"],
+  ["with that done", { timeline: [{ ...readingScan, level: "info" }] }, 400, "Starting"],
   ["three seconds in", { phase: "streaming" }, 3_900, "Working on the answer · 3 s · Esc to stop"],
   [
     "with tokens",
