@@ -69,8 +69,8 @@ it.each([
   // As people note them, with no word that says what it is.
   [
     "a.txt",
-    "النت البنكي: Sami@1975shop\nالرقم السري للفيزا: ٧٣٩٢\nالخزنة ٤٤١٩٢٠\nSteam - gordon.freeman98\nCarte bleue : 8046",
-    "النت البنكي: ?\nالرقم السري للفيزا: ?\nالخزنة ?\nSteam - ?\nCarte bleue : ?",
+    "النت البنكي: Sami@1975shop\nالرقم السري للفيزا: ٧٣٩٢\nالخزنة ٤٤١٩٢٠\nSteam - gordon.freeman98(neu)\nCarte bleue : 8046",
+    "النت البنكي: ?\nالرقم السري للفيزا: ?\nالخزنة ?\nSteam - ?(neu)\nCarte bleue : ?",
   ],
   [
     "a.docx",
@@ -265,6 +265,10 @@ it.each([
   ],
   ["md5sum *", `${KEY}  image.png`],
   ["time", "real\t0m10.278s"],
+  [
+    "t-test.py",
+    "late     9.1\nName: n, dtype: float64\nTtestResult(statistic=np.float64(-2.8284), pvalue=np.float64(5.69e-05), df=np.int64(14))\nsince np.datetime64('2026-05-01')\nمبخرة1.250",
+  ],
   [
     "mail",
     '{"size":6662,"contentType":"message/rfc822","messageId":"<ht1@x>"}\nDTSTART;TZID=Europe/Stockholm:20270107T140000',

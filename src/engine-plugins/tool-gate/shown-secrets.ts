@@ -150,6 +150,8 @@ const EXPLAINED = [
   // Files, also their copies, and commits.
   /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
+  // What a program calls on a number, such as the type that it prints with each figure.
+  /⟦[a-z_]\w*(?:\.\w+)+⟧\((?:["']|-?(?:\d|nan|inf))/,
   // What a test is given stands in its name.
   /\w\[⟦/,
   // The records of tool servers, which the model needs for its next call.
