@@ -3,13 +3,18 @@ import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { promisify } from "node:util";
+import type { OutputInfo } from "sharp";
 import { decodePercents } from "../../shared/values/index.ts";
+import { errorText } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
+import { drawableSvg } from "./svg-words.ts";
 
 const MAX_EDGE_PIXELS = 2400;
 const MAX_JPEG_BYTES = 64 * 1024 * 1024;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
+/** One of this size says how large the picture is to be, as a story for a phone does. */
+const PICTURE_EDGE_PIXELS = 1000;
 const TEXT_DPI = 288;
 // Of a picture that is looked at for its paper.
 const SMALL_EDGE = 100;
@@ -45,11 +50,12 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
   const isFromPhone = /\.hei[cf]$/i.test(file);
   const type = isFromPhone || /\.jpe?g$/i.test(file) ? "jpg" : "png";
-  const readable = isFromPhone ? await jpegOfPhonePhoto(file) : file;
+  const isSvg = /\.svg$/i.test(file);
+  const readable = isFromPhone ? await jpegOfPhonePhoto(file) : isSvg ? drawableSvg(file) : file;
   const { data, info } = await packed(readable, type).catch(() => {
     throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
   });
-  const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
+  const scale = isSvg ? SVG_SCALE : 1;
   return { type, data, width: info.width / scale, height: info.height / scale };
 }
 
@@ -59,6 +65,20 @@ const packed = (readable: string | Uint8Array, type: Picture["type"]) =>
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
+
+/** An SVG as a PNG of its own. */
+export async function pngOfSvg(file: string): Promise<{ data: Buffer; info: OutputInfo }> {
+  const readable = drawableSvg(file);
+  try {
+    const { width, height } = await sharp()(readable).metadata();
+    const isSmall = Math.max(width, height) < PICTURE_EDGE_PIXELS;
+    return await sharp()(readable, { density: isSmall ? 72 * SVG_SCALE : 72 })
+      .png()
+      .toBuffer({ resolveWithObject: true });
+  } catch (error) {
+    throw refusal("WRONG_FORMAT", `${file} cannot be drawn: ${errorText(error)}`);
+  }
+}
 
 /** Whether the new one was made of the old one, which is packed anew on its way. */
 export async function isSamePicture(old: Uint8Array, fresh: Uint8Array): Promise<boolean> {

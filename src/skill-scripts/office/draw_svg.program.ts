@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { drawSvg } from "./draw-svg.ts";
+
+runAsProgram(drawSvg);

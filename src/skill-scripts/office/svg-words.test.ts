@@ -1,0 +1,54 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { drawSvg } from "./draw-svg.ts";
+import { drawableSvg } from "./svg-words.ts";
+
+const svgOf = (content: string, size = 'width="300" height="150"') =>
+  `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`;
+
+const PHONE = "\u202bواتساب: \u200e+968\u00a09123\u00a04567\u202c";
+
+test.each([
+  [
+    "a telephone number behind an Arabic word",
+    '<text x="9">واتساب: +968 9123 4567</text>',
+    `<text x="9">${PHONE}</text>`,
+  ],
+  [
+    "the lines of one element",
+    '<text><tspan x="9">واتساب: +968 9123 4567</tspan> <tspan x="9">20%</tspan></text>',
+    `<text><tspan x="9">${PHONE}</tspan> <tspan x="9">20%</tspan></text>`,
+  ],
+  [
+    "the parts of a line, which still ends where it did",
+    '<g text-anchor="end"><text x="9">خصم <tspan>20%</tspan> الآن</text></g>',
+    '<g text-anchor="end"><text x="9" text-anchor="end" direction="rtl" style="text-anchor:start">' +
+      "\u202bخصم\u202c <tspan>\u202b20%\u202c</tspan> \u202bالآن\u202c</text></g>",
+  ],
+])("in a picture, %s keep their order", (_, written, drawn) => {
+  const file = path.join(scratchFolder(), "a.svg");
+  writeFileSync(file, svgOf(written));
+  expect(String(drawableSvg(file))).toBe(svgOf(drawn));
+});
+
+test("an SVG becomes a picture of the size that it names, or a sharper one, with the logo beside it", async () => {
+  const cwd = scratchFolder();
+  mkdirSync(path.join(cwd, "my logo"));
+  const red = sharp({ create: { width: 3, height: 2, channels: 3, background: "red" } });
+  writeFileSync(path.join(cwd, "my logo", "a.png"), await red.png().toBuffer());
+  const logo = '<image href="my%20logo/a.png" width="300" height="150" preserveAspectRatio="none"/>';
+  const draw = async (svg: string) => {
+    writeFileSync(path.join(cwd, "a.svg"), svg);
+    return JSON.parse((await runCommand(drawSvg, { cwd, args: ["a.svg", "a.png"], env: {} })).stdout);
+  };
+  expect(await draw(svgOf("", 'width="1080" height="1920"'))).toMatchObject({ width: 1080, height: 1920 });
+  expect(await draw(svgOf(`${logo}<text>محل سالم</text>`))).toMatchObject({ width: 800, height: 400 });
+  expect((await sharp(readFileSync(path.join(cwd, "a.png"))).stats()).isOpaque).toBe(true);
+  expect(await draw("<svg><text>محل</svg>")).toMatchObject({
+    ok: false,
+    message: expect.stringContaining("cannot be drawn"),
+  });
+});
