@@ -360,7 +360,7 @@ test("an Arabic document runs from the right around English names, empty lines, 
     "-12.5",
     "Dear parents,",
     "She read the whole story.",
-    "| العلامة | Name |\n|---|---|\n| +3 | Sofia |",
+    `| العلامة | Name |\n|---|---|\n| +3 | Sofia |\n| Oud Royal EDP 100ml | ${"She read it all. ".repeat(9)}|`,
   ];
   const { run, part } = desk({ "a.md": text.join("\n\n") });
   await run(makeWordDocument, "a.md a.docx");
@@ -382,6 +382,8 @@ test("an Arabic document runs from the right around English names, empty lines, 
     ["Name|", "turned"],
     ["+3|", "right"],
     ["Sofia", "turned"],
+    ["Oud R", "right"],
+    ["She r", "left"],
   ]);
   expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079 555 0142</);
 });
@@ -426,6 +428,17 @@ test("in an Arabic file, a table of quantities, an ion alone and what stands bel
   await run(makePresentation, "a.json a.pptx");
   const layouts = [1, 2, 3, 4].map((number) => part("a.pptx", `ppt/slideLayouts/slideLayout${number}.xml`));
   expect((await Promise.all(layouts)).join()).toMatch(/<a:pPr[^>]* rtl="1"[^>]*>(?:(?!<a:p>).)*معايرة/s);
+});
+
+test("the hours on a slide stay on one line, and are found as they are typed", async () => {
+  const { run, part } = desk({
+    "a.json": { slides: [{ title: "الدوام", bullets: ["من 16:30-22:00"] }] },
+    "c.json": { "16:30-22:00": "17:00" },
+  });
+  await run(makePresentation, "a.json a.pptx");
+  expect(wordsOf(await part("a.pptx", "ppt/slides/slide1.xml"))).toContain("16:30\u201122:00");
+  await run(replaceText, "a.pptx c.json b.pptx");
+  expect(wordsOf(await part("b.pptx", "ppt/slides/slide1.xml"))).toMatch(/من \u200e?17:00\s/);
 });
 
 test("names with their Arabic spelling leave a German document and a column of a sheet as they are", async () => {

@@ -3,7 +3,11 @@ import { directionOf, withArrowsTurned } from "../../../shared/text-direction/in
 import { colourSchema } from "../look.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
-const inOrder = (text: string) => withArrowsTurned([text], directionOf(text)).join("");
+/** Office programs end a line at any other hyphen. */
+const UNBROKEN_HYPHEN = "\u2011";
+const HYPHEN_OF_HOURS = /(?<=\p{Nd}:\p{Nd}\p{Nd})-(?=\p{Nd})/gu;
+const inOrder = (text: string) =>
+  withArrowsTurned([text], directionOf(text)).join("").replace(HYPHEN_OF_HOURS, UNBROKEN_HYPHEN);
 const line = words.transform(inOrder);
 
 /** A list inside the list is the next level. */

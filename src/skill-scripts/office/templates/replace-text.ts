@@ -84,13 +84,17 @@ const MAY_HAVE_SIGNS =
 /** Within a phrase, an Arabic quotation may begin or end that is set from the right. */
 const MARKS_WITHIN = /(?<=.)["«»„“”](?=.)/gsu;
 
-const asRead = (text: string) => text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ");
+/** The second one keeps the hours of a slide on one line. */
+const HYPHENS = /[-\u2011]/g;
+
+const asRead = (text: string) => text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ").replace(HYPHENS, "-");
 
 export const phrasePattern = (phrase: string): string =>
   escapeRegExp(phrase.replace(SIGNS_OF_ORDER, ""))
     .replace(MAY_HAVE_SIGNS, "[\\u200e\\u200f]{0,2}")
     .replace(MARKS_WITHIN, "[\\u202c\\u200e]{0,2}$&\\u202b?")
-    .replace(ROOM, "[ \\u00a0\\u202f\\u3000]+");
+    .replace(ROOM, "[ \\u00a0\\u202f\\u3000]+")
+    .replace(HYPHENS, "[-\\u2011]");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(

@@ -35,7 +35,7 @@ import {
   withDigitsInOrder,
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
-import { COLOURS } from "../look.ts";
+import { COLOURS, textWidth } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
@@ -502,6 +502,9 @@ const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 const isExpression = (text: string) =>
   !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) && /\p{L}/u.test(text) && /[\p{N}\p{S}\p{P}]/u.test(text);
 
+/** About as wide as a letter in a table is. */
+const LETTER_PIXELS = 7;
+
 /** `width` is that of a table's cell, in pixels, and `size` in half points, where it is not that of the style. */
 function paragraph(
   spans: readonly Span[],
@@ -583,9 +586,12 @@ function paragraph(
     },
   );
   let { alignment } = options;
-  // A heading stands on the side of its column, whatever it is written in.
+  // A heading stands on the side of its column, whatever it is written in, and so does a name. An English text beside its
+  // translation begins on its own side.
   const isHeading = options.style === "TableHeader";
-  if (direction === "ltr" && around === "rtl" && isHeading && alignment === "left") alignment = "right";
+  const isOnOneLine = Math.max(...text.split("\n").map(textWidth)) * LETTER_PIXELS < width;
+  if (direction === "ltr" && around === "rtl" && (isHeading || isOnOneLine) && alignment === "left")
+    alignment = "right";
   if (direction === "rtl" && alignment !== "center") {
     // The columns of a table are on the left where nothing says more.
     const isOnLeft = alignment === "left" && (!width || (isHeading && around === "ltr"));
