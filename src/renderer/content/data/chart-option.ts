@@ -1,5 +1,6 @@
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import { firstText, isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, firstText, isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
 
 const PIE_TYPES = ["pie", "donut"];
 const SERIES_TYPES = ["line", "scatter"];
@@ -101,6 +102,18 @@ export function withFiguresIn(language: unknown, option: LooseRecord): LooseReco
     ...(isPlainRecord(xAxis) && { xAxis: axisOf(xAxis) }),
     ...(isPlainRecord(yAxis) && { yAxis: axisOf(yAxis) }),
   };
+}
+
+/** An Arabic name has its colour on the right, where it begins. On its left, the colour would seem to be the next one's. */
+export function withColoursBeforeNames(option: LooseRecord): LooseRecord {
+  const names = [option.series].flat().flatMap((series) => {
+    const { name, data } = fieldsOf(series);
+    return [name, ...listOf(data).map((point) => fieldsOf(point).name)].map(textOf);
+  });
+  if (directionOf(names.join("\n")) === "ltr") return option;
+  const turned = (legend: unknown) => (isPlainRecord(legend) ? { align: "right", ...legend } : legend);
+  const { legend } = option;
+  return { ...option, legend: Array.isArray(legend) ? legend.map(turned) : turned(legend) };
 }
 
 /**

@@ -3,7 +3,12 @@ import type { LooseRecord } from "../../../shared/values/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { setDisposal } from "../disposal.ts";
-import { normalizeChartOption, withFiguresIn, withoutMarkup } from "./chart-option.ts";
+import {
+  normalizeChartOption,
+  withColoursBeforeNames,
+  withFiguresIn,
+  withoutMarkup,
+} from "./chart-option.ts";
 import { type ChartTone, chartTheme, currentTone } from "./chart-theme.ts";
 import { watchShownSize } from "./when-shown.ts";
 
@@ -69,7 +74,7 @@ export function renderDataChartBlock(block: LooseRecord): HTMLElement {
 }
 
 const optionOf = (block: LooseRecord): LooseRecord =>
-  withFiguresIn(block.language, withoutMarkup(normalizeChartOption(block)));
+  withColoursBeforeNames(withFiguresIn(block.language, withoutMarkup(normalizeChartOption(block))));
 
 function createChart(
   charts: ChartLibrary,

@@ -1,7 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
-import { isDataChartBlock, normalizeChartOption, withFiguresIn, withoutMarkup } from "./chart-option.ts";
+import {
+  isDataChartBlock,
+  normalizeChartOption,
+  withColoursBeforeNames,
+  withFiguresIn,
+  withoutMarkup,
+} from "./chart-option.ts";
 import { compareCells, readTable, type TableColumn } from "./table-model.ts";
 
 type Data = typeof import("./index.ts");
@@ -72,6 +78,16 @@ test("the axes and tooltips of a chart have figures in the language of the answe
   };
   expect(written("de")).toEqual(["1.234,5", "1.234,5"]);
   expect(withFiguresIn("in German", option)).toBe(option);
+});
+
+test("in the legend of a chart, the colour stands where its name begins", () => {
+  const legends = ["العطور", "Oud Royal"].flatMap((name) => [
+    { legend: { bottom: 0 }, series: [{ type: "bar", name, data: [1] }] },
+    { legend: [{ bottom: 0 }], series: { type: "pie", data: [{ name, value: 1 }] } },
+  ]);
+  const turned = { align: "right", bottom: 0 };
+  const expected = [turned, [turned], { bottom: 0 }, [{ bottom: 0 }]];
+  expect(legends.map((option) => withColoursBeforeNames(option).legend)).toEqual(expected);
 });
 
 test("a chart that a tool described opens no addresses and makes no markup", () => {
