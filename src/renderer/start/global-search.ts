@@ -1,4 +1,4 @@
-import { forFinding } from "../../shared/values/index.ts";
+import { forFinding, holds } from "../../shared/values/index.ts";
 import { isComposing, pageElement } from "../base/index.ts";
 
 /** What was found for the words before is none of it. */
@@ -13,10 +13,10 @@ export function filterTree(tree: HTMLElement, query: string): void {
   tree.dataset.filterActive = String(query !== "");
   tree.dispatchEvent(new CustomEvent("workspace-filter-change", { detail: { query } }));
   for (const group of tree.querySelectorAll<HTMLElement>(".project-group")) {
-    const isGroupWanted = textOf(group, ".project-name").includes(query);
+    const isGroupWanted = holds(textOf(group, ".project-name"), query);
     let hasWanted = false;
     for (const item of group.querySelectorAll<HTMLElement>(".session-item")) {
-      const isWanted = isGroupWanted || textOf(item, ".session-title").includes(query);
+      const isWanted = isGroupWanted || holds(textOf(item, ".session-title"), query);
       item.hidden = !isWanted;
       hasWanted ||= isWanted;
     }

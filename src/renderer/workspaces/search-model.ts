@@ -1,4 +1,4 @@
-import { forFinding } from "../../shared/values/index.ts";
+import { forFinding, holds } from "../../shared/values/index.ts";
 import type { ProjectSummary } from "../base/index.ts";
 
 /** What the order of conversations rests on. */
@@ -128,7 +128,7 @@ export function searchWorkspaceTargets<Workspace extends ProjectSummary>(
 ): WorkspaceTargets<Workspace> {
   const needle = forFinding((query ?? "").trim());
   if (!needle) return { workspaces: [], sessions: [] };
-  const has = (text: string) => forFinding(text).includes(needle);
+  const has = (text: string) => holds(forFinding(text), needle);
   const all = projects ?? [];
   const sessions = all.flatMap((project) =>
     (project.sessions ?? [])

@@ -86,17 +86,29 @@ export const forFinding = (text: string): string => withoutVowelMarks(forSearch(
 const GROUP_MARK = "[.,'’\\u00a0\\u202f](?=\\d{3})";
 const GROUP_MARKS = new RegExp(`(?<=\\d)${GROUP_MARK}`, "g");
 
+/** Behind "ل", the Arabic article has no alif: "المورد" stands in "للمورد", and "اللبان" in "للبان". */
+const ARTICLE = /(?<!\p{L})(الل?)/u;
+const ARTICLE_BEHIND = "لل";
+
 /** Whether a text holds a word, both as `forFinding` gives them: a bank's file has 18330.005 where a letter has 18,330.005. */
 export function holds(text: string, word: string): boolean {
-  if (text.includes(word)) return true;
+  if (text.includes(word) || text.includes(word.replace(ARTICLE, ARTICLE_BEHIND))) return true;
   const ungrouped = word.replace(GROUP_MARKS, "");
   return /\d{4}/.test(ungrouped) && text.replace(GROUP_MARKS, "").includes(ungrouped);
 }
 
+const lettersPattern = (letters: string): string =>
+  [...letters]
+    .map((letter) => escapeRegExp(letter) + (/\d/.test(letter) ? `(?:${GROUP_MARK})?` : `${VOWEL_MARK}*`))
+    .join("");
+
 /** The source of a regular expression that finds the places of words in a text as `forSearch` gives it. */
 export const placesPattern = (words: string): string =>
-  [...forFinding(words)]
-    .map((letter) => escapeRegExp(letter) + (/\d/.test(letter) ? `(?:${GROUP_MARK})?` : `${VOWEL_MARK}*`))
+  forFinding(words)
+    .split(ARTICLE)
+    .map((part, index) =>
+      index % 2 ? `(?:${lettersPattern(part)}|${lettersPattern(ARTICLE_BEHIND)})` : lettersPattern(part),
+    )
     .join("");
 
 const NAMED = 10;

@@ -104,6 +104,8 @@ describe("rows", () => {
     expect(await found("报告")).toEqual([["b", "请把季度报告发给我"]]);
     expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
     expect(await found("٦٤٠٠")).toHaveLength(1);
+    store.append("j", say("أرسلت الطلب للمورّد"));
+    expect(await found("المورد الطلب")).toEqual([["j", "أرسلت الطلب للمورّد"]]);
     store.append("h", say("The balance is 18,330.005 dinars"));
     for (const amount of ["18330", "18330.005", "18,33", "١٨٣٣٠"])
       expect(await found(amount)).toEqual([["h", "The balance is 18,330.005 dinars"]]);

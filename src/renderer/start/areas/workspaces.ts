@@ -1,4 +1,4 @@
-import { forFinding } from "../../../shared/values/index.ts";
+import { forFinding, holds } from "../../../shared/values/index.ts";
 import {
   applySessionSwitch,
   hideAllSessionMessages,
@@ -27,7 +27,7 @@ export function wireWorkspaces(page: Page): void {
     searchAgain: initGlobalSearch(),
     showSaid: async ({ sessionId, turnId, line }, words) => {
       await showTurn(sessionId, turnId);
-      const isPhrase = forFinding(line).includes(forFinding(words));
+      const isPhrase = holds(forFinding(line), forFinding(words));
       page.findBar?.open({ words: isPhrase ? words : (words.split(/\s+/)[0] ?? ""), turnId });
     },
     previewCharacterSource: async (path) => page.characters?.openCharacterImportPreview(path) ?? false,
