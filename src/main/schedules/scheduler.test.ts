@@ -180,6 +180,21 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   ]);
 });
 
+it("asks a run that came due for its condition, and does at once what is begun by hand", async () => {
+  const onlyIf = "it is the last Monday of the month";
+  const id = create({ ...EVERY_5, onlyIf });
+  expect(listed()?.schedule).toEqual({ ...EVERY_5, onlyIf });
+  await pass(5 * MINUTE);
+  expect(sends.at(-1)?.text).toContain(`\nOnly if: ${onlyIf}\n`);
+  const request = { title: "Do it", prompt: "Do it", dueAt: expect.stringContaining("10:25") };
+  expect(readTaskPrompt(sends.at(-1)?.text ?? "")).toMatchObject(request);
+  complete(runId(-1));
+  scheduler.runNow(id, {});
+  await pass(0);
+  expect(sends).toHaveLength(2);
+  expect(sends.at(-1)?.text).not.toContain(onlyIf);
+});
+
 it("does not begin an interval anew when only the task's words are changed", async () => {
   const id = create({ type: "interval", every: 2, unit: "day" });
   const planned = listed()?.nextRunAt;

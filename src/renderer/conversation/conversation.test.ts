@@ -236,6 +236,7 @@ test("a schedule is told as people say it", async () => {
       lines.push(
         scheduleInWords({ schedule: { type: "weekdays_times", weekdays: [0, 6], times: [time] } }),
         scheduleInWords({ schedule: { type: "interval", every: 7, unit: "day", start: "" } }),
+        scheduleInWords({ schedule: { type: "daily", ...time, onlyIf: "باقي يومين على أول الشهر" } }),
       );
     }
     // Marks that keep each part in its direction.
@@ -244,10 +245,13 @@ test("a schedule is told as people say it", async () => {
   expect(told).toEqual([
     "Every Sat, Sun at 09:00",
     "Every week",
+    "Every day at 09:00, only if: باقي يومين على أول الشهر",
     "每周六、周日 09:00",
     "每周一次",
+    "每天 09:00，仅当：باقي يومين على أول الشهر",
     "كل أحد وسبت الساعة 09:00",
     "كل أسبوع",
+    "كل يوم الساعة 09:00، فقط إذا: باقي يومين على أول الشهر",
   ]);
 });
 

@@ -1,4 +1,4 @@
-import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import type { Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
 import { localTimeOf } from "./local-time.ts";
 
 const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
@@ -11,13 +11,16 @@ const storedTime = (iso: string) => new Date(iso).toLocaleString("en-US", { hour
 const pastTheHour = (minute: number) => (minute === 0 ? "on the hour" : `at ${twoDigits(minute)} min past`);
 
 /** The line that is stored with a task. Always English: the page says the schedule in its own language. */
-export const describeSchedule = (schedule: ScheduleSpec): string => describe(schedule, storedTime);
+export const describeSchedule = (schedule: ScheduleSpec): string =>
+  describe(schedule, storedTime) + conditionOf(schedule);
 
 /** For the model, which could take 4/10/2027 for the fourth of October. */
 export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
-  describe(schedule, (iso) => localTimeOf(Date.parse(iso)));
+  describe(schedule, (iso) => localTimeOf(Date.parse(iso))) + conditionOf(schedule);
 
-function describe(schedule: ScheduleSpec, localTime: (iso: string) => string): string {
+const conditionOf = ({ onlyIf }: ScheduleSpec) => (onlyIf ? `, only if: ${onlyIf}` : "");
+
+function describe(schedule: Rhythm, localTime: (iso: string) => string): string {
   switch (schedule.type) {
     case "once":
       return `Once at ${localTime(schedule.at)}`;

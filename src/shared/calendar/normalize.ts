@@ -1,8 +1,9 @@
-import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
-import { fieldsOf, type LooseRecord, listOf, textOf } from "../values/index.ts";
+import type { Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { cleanText, fieldsOf, type LooseRecord, listOf, textOf } from "../values/index.ts";
 import { wallClockOf } from "./local-time.ts";
 
 const MAX_INTERVAL = 10_000;
+const MAX_CONDITION = 300;
 
 /** Null for what is no whole number in the range. A decimal text counts as its number. */
 function integer(
@@ -40,6 +41,12 @@ export function timesOf(value: unknown): TimeOfDay[] {
 /** The one check of a schedule, whoever made it. */
 export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
   const given = fieldsOf(value);
+  const rhythm = rhythmOf(given);
+  const onlyIf = cleanText(textOf(given.onlyIf), MAX_CONDITION);
+  return rhythm && onlyIf ? { ...rhythm, onlyIf } : rhythm;
+}
+
+function rhythmOf(given: LooseRecord): Rhythm | null {
   const { type } = given;
   const time = timeOf(given);
   const times = timesOf(given.times);
@@ -83,12 +90,12 @@ function instantOf(value: unknown): string | null {
   return Number.isNaN(instant) ? null : new Date(instant).toISOString();
 }
 
-function onceOf(value: unknown): ScheduleSpec | null {
+function onceOf(value: unknown): Rhythm | null {
   const at = instantOf(value);
   return at === null ? null : { type: "once", at };
 }
 
-function intervalOf(given: LooseRecord): ScheduleSpec | null {
+function intervalOf(given: LooseRecord): Rhythm | null {
   const unit = textOf(given.unit).toLowerCase().replace(/s$/, "");
   if (unit === "second") {
     const seconds = integer(given.every, 1, 86_400) ?? 60;
@@ -104,7 +111,7 @@ function intervalOf(given: LooseRecord): ScheduleSpec | null {
   return { ...interval, start: unit === "day" ? wallClockOf(new Date(start)) : start };
 }
 
-function windowOf(given: LooseRecord): ScheduleSpec | null {
+function windowOf(given: LooseRecord): Rhythm | null {
   const start = timeOf({ hour: given.startHour, minute: given.startMinute });
   const end = timeOf({ hour: given.endHour, minute: given.endMinute });
   if (!start || !end || minutesOf(end) < minutesOf(start)) return null;

@@ -11,5 +11,5 @@ export const SCHEDULE_SHAPES = `{"type":"once","at":"date and time on the user's
 Ranges such as Monday to Friday at 10 and 11 use "weekdays_times".
 Every other Friday at 15:00 is an interval of 14 days whose "start" is the next Friday at 15:00.
 An hour without its half of the day is the one that people mean: a reminder "at 3" is 15:00.
-No shape says the last Friday of a month, once a quarter or a year, or except on a holiday. Then take the shape with the fewest runs that has all wanted ones, here every Friday, and let the prompt begin with the condition: "Only when today is the last Friday of its month; on any other day do nothing and answer with a single dash (–)."
+No shape says the last Friday of a month, once a quarter or a year, or except on a holiday. Then take the shape with the fewest runs that has all wanted ones, here every Friday, and add the condition as "onlyIf", here "it is the last Friday of the month": on other days the user hears nothing.
 Otherwise never give a schedule that runs at other times than the user asked for. None ends by itself at a date.`;

@@ -6,6 +6,8 @@ export interface ScheduledRequest {
   readonly reminds?: boolean;
   /** Local time. Absent for a run that was begun by hand. */
   readonly dueAt?: string;
+  /** The case in which a run that came due has something to tell. */
+  readonly onlyIf?: string;
 }
 
 const HEAD = [
@@ -32,10 +34,16 @@ const DUE = "\nDue: ";
 const WHEN_LATE =
   " (when it is more than five minutes later by now, begin your answer with when it was due, and take a condition on today for met when a day since then meets it)";
 
+const ONLY_IF = "\nOnly if: ";
+/** Such an answer disturbs nobody. */
+const OTHERWISE =
+  "\nFind out first whether this is so. If it is not, do nothing that this case alone asks for, and answer with a single dash (–) and no other word.";
+
 /** The message of a run. */
-export function buildTaskPrompt({ title, prompt, reminds, dueAt }: ScheduledRequest): string {
+export function buildTaskPrompt({ title, prompt, reminds, dueAt, onlyIf }: ScheduledRequest): string {
   const { opening, beforePrompt, closing } = reminds ? REMINDER : WORK;
-  return opening + title + (dueAt ? DUE + dueAt + WHEN_LATE : "") + beforePrompt + prompt + closing;
+  const due = dueAt ? DUE + dueAt + WHEN_LATE + (onlyIf ? ONLY_IF + onlyIf + OTHERWISE : "") : "";
+  return opening + title + due + beforePrompt + prompt + closing;
 }
 
 /** The user's own words in the message of a run. Null for any other message. */
@@ -71,7 +79,7 @@ export const workIn = (text: string): string => (readTaskPrompt(text)?.reminds ?
 
 /** For the model that writes a task's prompt. */
 export const ASK_FOR_SILENCE =
-  'When the user wants to hear of the outcome only in some case, the prompt ends by asking for a single dash ("–") as the whole answer otherwise: such an answer disturbs nobody.';
+  'When the user wants to hear of it only in some case, as when a price has changed, that case stands as "onlyIf" in the schedule, whatever its type: in the user\'s words, since their card shows it, and not in the prompt.';
 
 /** Whether a run says in this way that it has nothing to tell. */
 export const isSilentAnswer = (answer: string): boolean => /^[-–—]$/.test(answer.trim());

@@ -1,7 +1,13 @@
 export type TimeOfDay = { hour: number; minute: number };
 
-/** When a task is due, in the machine's local time. Weekday 0 is Sunday. */
-export type ScheduleSpec =
+/**
+ * When a task is due. The user hears of it only in the case that `onlyIf` names in their words, as "it is the last Friday of
+ * the month", which each run finds out.
+ */
+export type ScheduleSpec = Rhythm & { onlyIf?: string };
+
+/** In the machine's local time. Weekday 0 is Sunday. */
+export type Rhythm =
   | { type: "once"; at: string }
   | ({ type: "daily" } & TimeOfDay)
   | { type: "daily_times"; times: TimeOfDay[] }

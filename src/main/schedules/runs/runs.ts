@@ -173,7 +173,10 @@ export class Runs {
       .turns()
       .sendUserMessage(
         sessionId,
-        buildTaskPrompt({ ...task, ...(!manual && { dueAt: localTimeOf(Date.parse(scheduledFor)) }) }),
+        buildTaskPrompt({
+          ...task,
+          ...(!manual && { dueAt: localTimeOf(Date.parse(scheduledFor)), onlyIf: task.schedule.onlyIf }),
+        }),
         [],
         {
           ...{ recordUser: true, spawnEngine: true, nonInteractive },

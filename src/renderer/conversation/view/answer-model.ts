@@ -82,7 +82,10 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     title: draft?.title ?? "",
     prompt: draft?.prompt ?? "",
     scheduleText: scheduleInWords(draft ?? {}),
-    // Of what happens once, the schedule says it already.
-    nextRunAt: draft?.schedule.type === "once" ? "" : task?.nextRunAt || draft?.nextRunAt || "",
+    // Of what happens once, the schedule says it already. With a condition, nobody knows.
+    nextRunAt:
+      draft?.schedule.type === "once" || draft?.schedule.onlyIf
+        ? ""
+        : task?.nextRunAt || draft?.nextRunAt || "",
   };
 }

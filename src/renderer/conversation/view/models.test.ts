@@ -201,6 +201,15 @@ test("what can be done with an answer", () => {
     scheduleText: "scheduled.words.daily",
     nextRunAt: at(0),
   });
+  // That day may not be one of those.
+  const schedule = {
+    type: "daily",
+    hour: 9,
+    minute: 0,
+    onlyIf: "it is the last Friday of the month",
+  } as const;
+  const conditional = aDraftCard({ schedule, nextRunAt: at(0) });
+  expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: conditional } }).nextRunAt).toBe("");
   vi.stubGlobal("navigator", { language: "en" });
   const once = { title: "Oven", schedule: { type: "once", at: at(0) } } as const;
   const late = (changes: Parameters<typeof aDraftCard>[1]) =>

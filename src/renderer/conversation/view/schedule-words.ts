@@ -36,14 +36,20 @@ const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
   return getLocale() === "ar" && count === 2 ? words.replace(/ان$/, "ين") : words;
 };
 
-/** In the page's language. The stored line is English, and stands in for a schedule of a kind that is not known. */
-export function scheduleInWords({
-  schedule,
-  scheduleText = "",
-}: {
-  schedule?: ScheduleSpec;
-  scheduleText?: string;
-}): string {
+interface Scheduled {
+  readonly schedule?: ScheduleSpec;
+  readonly scheduleText?: string;
+}
+
+/** In the page's language, with the condition in the user's own words. */
+export function scheduleInWords(scheduled: Scheduled): string {
+  const condition = scheduled.schedule?.onlyIf;
+  const rhythm = rhythmInWords(scheduled);
+  return condition ? t("scheduled.words.onlyIf", { rhythm, condition }) : rhythm;
+}
+
+/** The stored line is English, and stands in for a schedule of a kind that is not known. */
+function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
   switch (schedule?.type) {
     case "once":
       return t("scheduled.words.once", { time: timeInWords(schedule.at) });

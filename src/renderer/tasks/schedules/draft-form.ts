@@ -169,7 +169,10 @@ function previewOf(draft: ScheduledTaskDraft, comesHere: boolean): TemplateResul
     [draft.reminds ? "message.reminder" : "scheduled.previewTitle", draft.title],
     [draft.reminds ? "reminder.prompt" : "scheduled.previewPrompt", saysMore(draft) ? draft.prompt : ""],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
-    [draft.reminds ? "reminder.next" : "scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
+    [
+      draft.reminds ? "reminder.next" : "scheduled.previewNextRun",
+      draft.schedule.onlyIf ? "" : timeInWords(draft.nextRunAt),
+    ],
     ["scheduled.previewScope", comesHere ? t("scheduled.previewScopeValue") : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">

@@ -171,6 +171,8 @@ function standingBetweenRuns(task: ListedTask): string[] {
   if (isSpent(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
+  // On that day, its condition may say no.
+  if (task.schedule.onlyIf) return [t("scheduled.enabled")];
   return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${timeInWords(task.nextRunAt)}`];
 }
 
