@@ -115,6 +115,7 @@ export class ChannelBench {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
           writtenTimes: async () => new Map(),
+          findAtStake: async () => new Set(),
           takeStagedBack: async () => new Set<string>(),
           takeOthersWork: async () => undefined,
           baselineOf: () => null,

@@ -5,6 +5,7 @@ import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
+import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import type { VersionFiles } from "./found-files.ts";
 import { isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
@@ -29,6 +30,8 @@ interface Parts {
 export class CommandChanges {
   readonly #parts: Parts;
   readonly #comparing = new Set<Promise<unknown>>();
+  /** Until when each conversation's model knows what the user has taken back. */
+  readonly #toldUntil = new Map<string, number>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -105,8 +108,21 @@ export class CommandChanges {
           void this.#parts.beforeJobs.follow(folder, location, stoodSince);
       }
       end();
-      return [await told, describeUnclear(folder, unclear)].filter(Boolean).join("\n");
+      const news = [await told, describeUnclear(folder, unclear), this.#tellTakenBack(folder, starting)];
+      return news.filter(Boolean).join("\n");
     };
+  }
+
+  /** For a model at work, which would go on with lines that are gone. The next message tells those that have ended. */
+  #tellTakenBack(folder: string, { sessionId, turnStartedAt }: StartingCommand): string {
+    const since = Math.max(turnStartedAt, this.#toldUntil.get(sessionId) ?? 0);
+    this.#toldUntil.set(sessionId, Date.now());
+    const files = this.#parts.makers.takenBackSince(since).filter((file) => isInsideFolder(folder, file));
+    if (files.length === 0) return "";
+    return (
+      `[Tovix: while you work, the user has taken changes back in ${nameFiles(folder, files)}. What stands there now is ` +
+      "what they want: read it before you build on it, and do not make the changes again unasked.]"
+    );
   }
 }
 

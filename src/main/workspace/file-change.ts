@@ -38,6 +38,10 @@ export interface Change {
   rewritten?: EarlierFile;
 }
 
+/** The turn has given the file another name and written to it. What it only moved has no earlier content in its new place. */
+export const isEditedMove = ({ entry, originalDigest }: Change): boolean =>
+  entry.movedFrom !== undefined && originalDigest !== null;
+
 /** Up for review. */
 export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepted && !isSettled;
 

@@ -73,7 +73,7 @@ function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[
     : [...told, next];
 }
 
-function nameFiles(folder: string, files: readonly string[]): string {
+export function nameFiles(folder: string, files: readonly string[]): string {
   const names = files
     .slice(0, NAMED_FILES)
     .map((file) => JSON.stringify(isFolderOrInside(folder, file) ? path.relative(folder, file) : file));

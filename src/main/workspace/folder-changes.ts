@@ -105,7 +105,7 @@ export class FolderChanges {
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };
     const compareAgain: Search["compareAgain"] = async (location, findOthers, found) => {
-      const change = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
+      const change = this.#changeAt(sessionId, turnId, location);
       const after = contentIfReadable(location);
       if (!change || !after || digestOf(after) !== change.entry.digest) return;
       const facts = factsOf(change);
@@ -143,6 +143,7 @@ export class FolderChanges {
       ...{
         isUnknown,
         isRecorded: (location) => known.has(location),
+        isUntouched: (location) => !hasOthersWord(this.#changeAt(sessionId, turnId, location)),
         noteBack,
         compareAgain,
         callOf,
@@ -182,12 +183,20 @@ export class FolderChanges {
     const lacksWork =
       (mode === "local" || revision !== revisionId) &&
       this.#parts.others.changesAt(sessionId, file.location, capturedAt).length > 0;
-    this.#parts.records.record(sessionId, {
-      ...file,
-      turnId,
-      originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
-      original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : whole,
-    });
+    this.#parts.records.record(
+      sessionId,
+      {
+        ...file,
+        turnId,
+        originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
+        original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : whole,
+      },
+      this.#changeAt(sessionId, turnId, file.location),
+    );
+  }
+
+  #changeAt(sessionId: string, turnId: string, location: string): Change | undefined {
+    return this.#parts.records.ofTurn(sessionId, turnId).find((change) => change.location === location);
   }
 
   /** A command may have written to a file of the turn after it was recorded. */
@@ -247,7 +256,10 @@ export class FolderChanges {
     const different = await this.#parts.versions.touchedSince(folder, revisionId, { capturedAt });
     const added = different.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path)));
     const brought = new Set(
-      different.flatMap((file) => (file.inGit === "brought" ? path.join(folder, file.path) : [])),
+      different.flatMap(({ path: place, inGit, heldAs, isRenamedByGit }) => [
+        ...(inGit === "brought" ? [path.join(folder, place)] : []),
+        ...(heldAs && isRenamedByGit ? [path.join(folder, heldAs)] : []),
+      ]),
     );
     const found = gone.flatMap((change): [Change, string | null][] => {
       const { location, entry } = change;
@@ -291,6 +303,12 @@ export class FolderChanges {
     this.#parts.records.record(sessionId, { ...unknown, turnId, toolId: "", location: rest });
   }
 }
+
+/** Whether the user has written to the file in between, or accepted it and it has changed since. */
+const hasOthersWord = (change: Change | undefined): boolean =>
+  change?.rewritten !== undefined ||
+  change?.entry.userWork === "between" ||
+  (change?.accepted !== undefined && digestOf(change.accepted.content) !== change.entry.digest);
 
 const presentIn = (folder: string, change: Change, content: FileContent | undefined) => ({
   file: nameIn(folder, change),

@@ -31,6 +31,7 @@ export type VersionFiles = Pick<
   | "settled"
   | "putAside"
   | "heldByGit"
+  | "findAtStake"
   | "findCopies"
   | "noteAccepted"
   | "findOutside"
@@ -119,6 +120,8 @@ export interface Search extends EndedWork {
   isOwnTime?(time: number): boolean;
   /** Whether the turn has a change of it already. */
   isRecorded(location: string): boolean;
+  /** Whether that can be recorded anew: the user has neither judged it nor written there. */
+  isUntouched?(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
   /** Gets the files of which nobody knows whose they are. */
@@ -147,6 +150,7 @@ export async function findChangedFiles(
     compareAgain,
     isOwnTime = () => false,
     isRecorded,
+    isUntouched = () => false,
     callOf,
     leave,
     take,
@@ -158,9 +162,13 @@ export async function findChangedFiles(
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
-  const different = inRenamedFolders(
+  const mayBePaired = (file: string) => {
+    const location = path.join(folder, file);
+    return isRecorded(location) ? !isRunning && isUntouched(location) : isUnknown(location);
+  };
+  const different = withRenamed(
     await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) }),
-    { revision, names },
+    { revision, names, mayBePaired },
   );
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
@@ -175,15 +183,20 @@ export async function findChangedFiles(
     answers.set(file, call);
     return call;
   };
+  /** A tool that names its file is none of the calls, and one of these has given that its other name. */
+  const callForRecorded = (file: TouchedFile, other: TouchedFile | undefined) =>
+    callFor(file) ?? (other && callFor(other)) ?? work.calls.at(-1);
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
-    if (!isUnknown(location) || file.inGit === "brought") continue;
+    const isPaired = isOwnRename(file) || isOwnRename(byPlace.get(file.movedTo ?? ""));
+    const isAnew = isPaired && isRecorded(location);
+    if (!(isAnew || isUnknown(location)) || file.inGit === "brought") continue;
     // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
     // both places: half of a move that is taken back leaves the user with two files, or with none.
     const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
     if (other && !isRecorded(path.join(folder, other.path)) && !callFor(other)) continue;
-    const call = callFor(file);
+    const call = isAnew ? callForRecorded(file, other) : callFor(file);
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });
   }
@@ -208,15 +221,18 @@ export async function findChangedFiles(
     .filter(({ isKept, movedTo, copy }) => isKept && !movedTo && !copy)
     .slice(0, COMPARED_FILES)
     .map((file) => file.path);
+  const areTouched = new Set(touched.map((file) => file.path));
   const again = different
-    .filter(({ path: file, movedTo }) => !movedTo && isRecorded(path.join(folder, file)))
+    .filter(
+      ({ path: file, movedTo }) => !movedTo && !areTouched.has(file) && isRecorded(path.join(folder, file)),
+    )
     .slice(0, COMPARED_FILES);
-  const read = [...compared, ...again.flatMap((file) => (file.isKept ? file.path : []))];
+  const read = [...compared, ...again.flatMap((file) => (file.isKept && !file.copy ? file.path : []))];
   const earlier = await versions.readFiles(folder, revision, read).catch((error) => {
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
-  for (const { path: file, heldAs, copy } of touched.slice(0, COMPARED_FILES))
+  for (const { path: file, heldAs, copy } of [...touched.slice(0, COMPARED_FILES), ...again])
     if (heldAs && copy)
       for (const [name, content] of await versions.readFiles(folder, copy, [file]))
         earlier.set(name, content);
@@ -257,15 +273,17 @@ export async function findChangedFiles(
     const after = file.readWhole
       ? await file.readWhole().catch(() => undefined)
       : contentIfReadable(location);
-    const stood = file.wasThere ? earlier.get(relative)?.content : null;
+    const isEdited = isOwnRename(file);
+    const stood = file.wasThere || isEdited ? earlier.get(relative)?.content : null;
     const back = await othersWorkIn(versions, folder, file, { stood, after });
     // What git has merged in is theirs, whatever else has happened to the file.
-    const isTheirs = !back?.content || noteBack(location, back.content) || !back.revision;
+    const isTheirs = isEdited || !back?.content || noteBack(location, back.content) || !back.revision;
     const others = isTheirs ? back : undefined;
-    const wasThere = file.wasThere || others !== undefined;
+    const wasThere = file.wasThere || isEdited || others !== undefined;
     const before = others ? others.content : stood;
-    if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
-    const movedFrom = wasThere ? undefined : origins.get(relative);
+    const isSame = before !== undefined && after !== undefined && isSameContent(before, after);
+    if (isSame && !isEdited) continue;
+    const movedFrom = wasThere && !isEdited ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
     const isMeant = () => {
       const [from = relative, to = relative] = [movedFrom, file.movedTo];
@@ -280,9 +298,9 @@ export async function findChangedFiles(
     // What comes back from a stash does so while no call runs.
     if (isRunning && mayWait && !file.readWhole) continue;
     found += 1;
-    if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
+    if (!isMoved || isEdited) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     const mayBeUsers =
-      after !== null && !isMoved && (wasThere || !isNamed) && leftTimeToWrite(call, location);
+      after !== null && (!isMoved || isEdited) && (wasThere || !isNamed) && leftTimeToWrite(call, location);
     take({
       location,
       toolId: call.id,
@@ -290,13 +308,13 @@ export async function findChangedFiles(
       isBack,
       after,
       // All lines of a moved file would stand there as removed, and as added.
-      before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
-      revision: copy ?? (others ? others.revision : isKept ? revision : undefined),
+      before: (isMoved && !isEdited) || bytes > COMPARED_BYTES ? undefined : before,
+      revision: others ? others.revision : (copy ?? (isKept ? revision : undefined)),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(mayBeUsers && { userWork: "perhaps" }),
       ...(movedTo && { movedTo }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
-      ...(file.heldAs && { formerPlace: path.join(folder, file.heldAs) }),
+      ...(file.heldAs && !isEdited && { formerPlace: path.join(folder, file.heldAs) }),
     });
   }
   for (const file of again)
@@ -308,27 +326,49 @@ export async function findChangedFiles(
   return rest;
 }
 
+/** The turn has given it another name, and written to it. */
+const isOwnRename = (file: TouchedFile | undefined): boolean => file?.heldAs !== undefined && !file.wasThere;
+
 /**
- * Where no call names the new name of a folder, the user has given it that, and only what was written to its files is left: it
- * goes back where these stand now.
+ * Where no call names the new name of a file or folder, the user has given it that, or git, and only what was written there is
+ * left: it goes back where it stands now. Otherwise both names are those of one moved file.
  */
-function inRenamedFolders(
+function withRenamed(
   files: readonly TouchedFile[],
-  { revision, names }: { readonly revision: string } & Pick<EndedWork, "names">,
+  {
+    revision,
+    names,
+    mayBePaired,
+  }: { readonly revision: string; mayBePaired(file: string): boolean } & Pick<EndedWork, "names">,
 ): readonly TouchedFile[] {
   const written = new Set(
-    files.filter(({ path: place, heldAs }) => heldAs && !names(newNameIn(heldAs, place))),
+    files.filter(
+      ({ path: place, heldAs, isRenamedByGit }) =>
+        heldAs && (isRenamedByGit || !names(newNameIn(heldAs, place))),
+    ),
   );
-  const folders = new Set([...written].map((file) => path.posix.dirname(file.path)));
+  const own = new Map(
+    files.flatMap((file) => {
+      const { path: place, heldAs } = file;
+      return heldAs && !written.has(file) && [place, heldAs].every(mayBePaired) ? [[heldAs, place]] : [];
+    }),
+  );
+  const inFolders = [...written].filter(
+    ({ path: place, heldAs = "", isRenamedByGit }) =>
+      !isRenamedByGit && path.posix.basename(place) === path.posix.basename(heldAs),
+  );
+  const folders = new Set(inFolders.map((file) => path.posix.dirname(file.path)));
   const former = new Set([...written].map(({ heldAs }) => heldAs));
   const moved = files.filter(({ movedTo }) => movedTo && folders.has(path.posix.dirname(movedTo)));
   for (const { path: place, movedTo } of moved) former.add(place).add(movedTo);
   return files.flatMap((file) => {
     if (former.has(file.path)) return [];
     const { heldAs } = file;
-    return heldAs && written.has(file)
-      ? { ...file, wasThere: true, isKept: true, copy: placeIn(revision, heldAs) }
-      : { ...file, heldAs: undefined };
+    const movedTo = own.get(file.path);
+    if (movedTo) return { ...file, movedTo };
+    const copy = heldAs && placeIn(revision, heldAs);
+    if (heldAs && written.has(file)) return { ...file, wasThere: true, isKept: true, copy };
+    return heldAs && own.has(heldAs) ? { ...file, copy } : { ...file, heldAs: undefined };
   });
 }
 

@@ -6,6 +6,7 @@ import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, createChange, factsOf, isOpen, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { findLosses } from "./last-look.ts";
 import { MadeFolders } from "./made-folders.ts";
 import type { Makers } from "./makers.ts";
 import type { RecordedChanges, StoredChanges } from "./recorded-changes.ts";
@@ -23,6 +24,7 @@ import {
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import { placesOf } from "./undone-changes.ts";
+import { isCopyOfIgnored, readPlace } from "./versions/index.ts";
 
 /** With `isTrial` nothing changes: the answer says what would. */
 interface Trial {
@@ -40,6 +42,13 @@ export interface RejectOptions extends RevertOptions, Trial {
 
 interface TrialOptions extends RevertOptions {
   readonly trial?: TrialFiles | undefined;
+  /** The places of files that hold others' work, which would go too. */
+  readonly staying: ReadonlySet<string>;
+}
+
+interface Foreseen {
+  readonly results: RevertedFile[];
+  readonly staying: ReadonlySet<string>;
 }
 
 export type UndoAnswer =
@@ -73,21 +82,77 @@ export class Rejects {
     filePaths: readonly string[],
     options: RejectOptions,
   ): Promise<RevertedFile[]> {
-    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
-    const turns = options.turnId ? [] : distinct(open.map(({ entry }) => entry.turnId));
-    if (options.isTrial || turns.length < 2) return this.#takeTurnsBack(sessionId, filePaths, options);
-    const foreseen = await this.#takeTurnsBack(sessionId, filePaths, { ...options, isTrial: true });
-    const going = foreseen.flatMap(({ filePath, ok }) => (ok ? filePath : []));
-    const done = await this.#takeTurnsBack(sessionId, going, options);
-    return foreseen.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
+    const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
+      this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
+    );
+    if (options.isTrial) return results;
+    const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
+    const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying });
+    return results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
+  }
+
+  /**
+   * Tries it out, and looks what would go with the assistant's work: no record of that may cost a line of the user's or a
+   * colleague's. Their files stay, and it is tried again without them.
+   */
+  async #foresee(
+    sessionId: string,
+    attempt: (trial: TrialFiles, staying: ReadonlySet<string>) => Promise<RevertedFile[]>,
+    staying: ReadonlySet<string> = new Set(),
+  ): Promise<Foreseen> {
+    const trial = new TrialFiles();
+    const results = await attempt(trial, staying);
+    const found = await this.#findAtStake(sessionId, trial);
+    const more = found.filter((place) => !staying.has(place));
+    if (more.length === 0) return { results, staying };
+    return this.#foresee(sessionId, attempt, new Set([...staying, ...more]));
+  }
+
+  /** The places of the files from which others' work would go. */
+  async #findAtStake(sessionId: string, trial: TrialFiles): Promise<string[]> {
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const losses = findLosses(folder, trial);
+    // What stays open can still bring back what it has taken away.
+    const staying = new Set(
+      this.#parts.records
+        .of(sessionId)
+        .changes.flatMap((change) => (isOpen(change) && !trial.taken.has(change) ? change.location : [])),
+    );
+    const stands = (place: string) => staying.has(place) || trial.digestOf(place) !== null;
+    const places: string[] = [];
+    for (const turnId of distinct(losses.map((loss) => loss.turnId))) {
+      const own = losses.filter((loss) => loss.turnId === turnId);
+      const before = { ...this.#beforeTurn(sessionId, turnId, trial), stands };
+      for (const { location } of await this.#parts.versions.findAtStake(folder, own, before))
+        places.push(location);
+    }
+    return places;
+  }
+
+  /** The version that a turn has found, where its changes name one, and the time in which it has made them. */
+  #beforeTurn(sessionId: string, turnId: string, trial: TrialFiles) {
+    const changes = this.#parts.records.ofTurn(sessionId, turnId);
+    const revision = changes
+      .flatMap(({ original }) => (original && "revision" in original ? original.revision : []))
+      .find((one) => !isCopyOfIgnored(one));
+    const times = changes.flatMap((change) =>
+      trial.taken.has(change) ? change.changedAt || Date.now() : [],
+    );
+    return {
+      revision: revision
+        ? readPlace(revision).version
+        : this.#parts.versions.baselineOf(this.#parts.records.folderOf(sessionId) ?? "", turnId)?.revisionId,
+      since: this.#parts.records.foldersOf(sessionId, turnId).workedSince ?? Math.min(...times),
+      until: Math.max(...times),
+    };
   }
 
   async #takeTurnsBack(
     sessionId: string,
     filePaths: readonly string[],
-    { turnId, isTrial = false, ...given }: RejectOptions,
+    { turnId, ...options }: Omit<RejectOptions, "isTrial"> & TrialOptions,
   ): Promise<RevertedFile[]> {
-    const options = { ...given, trial: isTrial ? new TrialFiles() : undefined };
+    const isTrial = options.trial !== undefined;
     const { changes, mixed } = this.#parts.records.of(sessionId);
     const open = changes.filter((change) => isOpen(change) && (!turnId || change.entry.turnId === turnId));
     /** Where the files stand, and through where they were moved. */
@@ -182,7 +247,17 @@ export class Rejects {
   async revertTurn(sessionId: string, turnId: string, options: TurnRevertOptions): Promise<RevertedFile[]> {
     this.#parts.records.recall(sessionId, turnId, options.recorded);
     const changes = this.#parts.records.ofTurn(sessionId, turnId);
-    const trial = options.isTrial ? new TrialFiles() : undefined;
+    const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
+      this.#revert(sessionId, changes, { ...options, trial, staying: known }),
+    );
+    return options.isTrial ? results : this.#revert(sessionId, changes, { ...options, staying });
+  }
+
+  async #revert(
+    sessionId: string,
+    changes: readonly Change[],
+    { trial, ...options }: TrialOptions,
+  ): Promise<RevertedFile[]> {
     const earlierOf: TakingBack["earlierOf"] = (change, original) => {
       if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
       return original;
@@ -228,7 +303,7 @@ export class Rejects {
   async #takeBack(
     sessionId: string,
     changes: readonly Change[],
-    { trial, ...options }: TrialOptions,
+    { trial, staying, ...options }: TrialOptions,
     earlierOf: TakingBack["earlierOf"],
   ): Promise<TakenBack> {
     const turnId = changes[0]?.entry.turnId ?? "";
@@ -246,8 +321,10 @@ export class Rejects {
       ...{ ...options, originalsOf, earlierOf },
       files: trial ?? onDisk,
       folders: trial ? new MadeFolders("") : this.#parts.records.foldersOf(sessionId, turnId),
+      mayChange: (place) => !staying.has(place),
       unstage: (reverted) => this.#unstage(sessionId, reverted, trial),
     });
+    for (const { change } of trial ? taken.reverted : []) trial?.taken.add(change);
     for (const { change } of trial ? [] : taken.reverted) {
       this.#parts.makers.note(change.location, null);
       this.#parts.records.drop(sessionId, change);
@@ -273,10 +350,11 @@ export class Rejects {
       return {
         file: nameIn(folder, change),
         was: contentLeft,
-        becomes: async () =>
-          removed?.left !== undefined
-            ? removed.left
-            : (await this.#parts.earlier.of(sessionId, [change])).get(change)?.content,
+        becomes: async () => {
+          if (movedFrom) return null;
+          if (removed?.left !== undefined) return removed.left;
+          return (await this.#parts.earlier.of(sessionId, [change])).get(change)?.content;
+        },
       };
     });
     const gone = new Set(reverted.map(({ change }) => change));

@@ -1,7 +1,7 @@
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, type FileDiffEntry, isOpen, nameIn } from "./file-change.ts";
+import { type Change, type FileDiffEntry, isEditedMove, isOpen, nameIn } from "./file-change.ts";
 import { digestOf, type FileContent, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { standsSince } from "./makers.ts";
@@ -134,7 +134,9 @@ export class Review {
       // What one turn has left for the next is the assistant's, and what git had before was judged then.
       const begun = changes
         .filter(({ isSettled }) => !isSettled)
-        .filter((change, index, unsettled) => !isNext(change, unsettled[index - 1]));
+        .filter((change, index, unsettled) => !isNext(change, unsettled[index - 1]))
+        // Git knows that by the other place, which is asked for too.
+        .filter((change) => !isEditedMove(change));
       const readBefore = async ({ entry }: Change) => {
         const originals = await this.#parts.earlier.of(sessionId, begun);
         const contents = begun.map((change) => originals.get(change)?.content);
@@ -196,7 +198,8 @@ export class Review {
       const [first, last] = [changes[0], changes.at(-1)];
       // A moved file goes back as a whole.
       if (changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom)) {
-        const { movedFrom = "", digest } = last?.entry ?? {};
+        const { movedFrom = "", digest: left } = last?.entry ?? {};
+        const digest = last && isEditedMove(last) ? last.originalDigest : left;
         const both = [...(open.get(movedFrom) ?? []), ...changes];
         const isBack = both.length === 2 && movedFrom && standsSince(place) === null;
         if (isBack && digestOf(contentIfReadable(movedFrom)) === digest) this.#endAll(sessionId, both);
@@ -221,7 +224,7 @@ export class Review {
     const unread = unknown.filter((change) => {
       const { movedTo, turnId } = change.entry;
       const target = open.get(movedTo ?? "")?.find(({ entry }) => entry.turnId === turnId);
-      change.originalDigest = target?.entry.digest;
+      change.originalDigest = target && isEditedMove(target) ? target.originalDigest : target?.entry.digest;
       return change.originalDigest === undefined;
     });
     await this.#readDigests(sessionId, unread);

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { errorMessage, storageFailureOf } from "../base/index.ts";
 import { lastChangeOf } from "./changing-call.ts";
-import { type Change, endsConflict, withoutChange } from "./file-change.ts";
+import { type Change, endsConflict, isEditedMove, withoutChange } from "./file-change.ts";
 import {
   bringBack,
   digestOf,
@@ -33,6 +33,8 @@ export interface TakingBack extends RevertOptions {
     changes: readonly Change[],
     needs?: { readonly isNeeded?: boolean },
   ): Promise<ReadonlyMap<Change, EarlierFile>>;
+  /** Whether nothing but the assistant's work would go from this place. */
+  mayChange(location: string): boolean;
   /** What a file is to be again, or throws why it stays. */
   earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
   /** Takes back what git has staged of them. Answers the places of those of which something may stay. */
@@ -81,32 +83,46 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   const mayLeave = (from: string, to: string) => {
     if (options.isPrivate?.(from) && !options.isPrivate(to)) throw new Error("FILE_CHANGED_SINCE");
   };
+  const refuseOthersWork = ({ location }: Change) => {
+    if (!options.mayChange(location)) throw new Error("HOLDS_OTHERS_WORK");
+  };
+  /** Without what the turn has written to it. False where the place is taken. `origin` is the change that took it from there. */
+  const moveBack = async (change: Change, to: string, origin?: Change): Promise<boolean> => {
+    mayLeave(change.location, to);
+    refuseOthersWork(change);
+    const [from, target] = [targetOf(change.entry.filePath, options), targetOf(to, options)];
+    const edit = isEditedMove(change) ? await readEdit(change, from) : undefined;
+    if (!files.moveToFree(from, target)) return false;
+    if (edit) files.bringBack(target, edit.earlier, edit.file.digest);
+    folders.noteRemoval(change.location);
+    if (origin) end(origin);
+    end(change, edit && { file: edit.file, left: edit.earlier.content });
+    return true;
+  };
+  const readEdit = async (change: Change, from: string) => {
+    const earlier = earlierOf(change, (await originalsOf([change], { isNeeded: true })).get(change));
+    if (!earlier?.content) throw new Error("EARLIER_CONTENT_UNKNOWN");
+    const file = files.read(from);
+    if (file.digest === change.entry.digest) return { file, earlier };
+    const content = withoutChange(change.entry, file.content, earlier.content);
+    if (!content) throw new Error("FILE_CHANGED_SINCE");
+    return { file, earlier: { ...earlier, content, writtenAt: undefined } };
+  };
   for (const change of changes) {
     const there = places.get(change.entry.movedTo ?? "") ?? [];
     const target = there.find(({ entry }) => entry.movedFrom === change.location);
     if (!target) continue;
     folders.noteMove(change.location, target.location);
-    const error = await errorOf(() => {
-      mayLeave(target.location, change.location);
-      const from = targetOf(target.entry.filePath, options);
-      if (!files.moveToFree(from, targetOf(change.entry.filePath, options))) return;
-      folders.noteRemoval(target.location);
-      end(change);
-      end(target);
-    });
+    const error = await errorOf(() => moveBack(target, change.entry.filePath, change));
     if (error) for (const one of [change, target]) attempts.set(one, { change: one, error });
   }
   for (const change of changes) {
-    const { filePath, movedFrom } = change.entry;
+    const { movedFrom } = change.entry;
     if (!movedFrom || attempts.has(change)) continue;
     if (places.get(movedFrom)?.some(({ entry }) => entry.movedTo === change.location)) continue;
     // Nobody knows any more what it left there. As a new file, the only copy would go.
-    const error = await errorOf(() => {
-      mayLeave(change.location, movedFrom);
-      if (!files.moveToFree(targetOf(filePath, options), targetOf(movedFrom, options)))
-        throw new Error("EARLIER_CONTENT_UNKNOWN");
-      folders.noteRemoval(change.location);
-      end(change);
+    const error = await errorOf(async () => {
+      if (!(await moveBack(change, movedFrom))) throw new Error("EARLIER_CONTENT_UNKNOWN");
     });
     if (error) attempts.set(change, { change, error });
   }
@@ -124,6 +140,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     for (const change of next) {
       const { filePath, digest, leftAt, movedTo } = change.entry;
       const error = await errorOf(async () => {
+        refuseOthersWork(change);
         const earlier = earlierOf(change, originals.get(change));
         if (!earlier || needed.has(change.location) || contents.has(digest) || endsConflict(change.entry))
           throw new Error("EARLIER_CONTENT_UNKNOWN");

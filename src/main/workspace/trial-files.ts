@@ -1,9 +1,11 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
 import { isInsideFolder, realPathOf } from "../base/index.ts";
+import type { Change } from "./file-change.ts";
 import {
   digestOf,
   type EarlierFile,
+  type FileContent,
   type Files,
   onDisk,
   type PresentFile,
@@ -19,6 +21,8 @@ const MOST_KEPT_BYTES = 2 * 2 ** 20;
 /** The files as they would stand after each step, of which none is done. */
 export class TrialFiles implements Files {
   readonly staged: StagedInTrial = new Map();
+  /** The changes of which nothing would be left, those of the latest turn first. */
+  readonly taken = new Set<Change>();
   /** What would stand in a place: a content, or what stands on the disk there or elsewhere. */
   readonly #places = new Map<string, PresentFile | string>();
   /** Of what stands on the disk: each file is asked for several times, and there may be gigabytes. */
@@ -84,6 +88,26 @@ export class TrialFiles implements Files {
     this.#places.set(to, found);
     this.#places.set(from, NOTHING);
     return true;
+  }
+
+  /** What would become of the files, and all contents that would be written anew, as far as they are known. */
+  outcome() {
+    const contents = [...this.#places.values()];
+    const standing = new Set(contents.filter((content) => typeof content === "string"));
+    const stands = (place: string): boolean =>
+      standing.has(place) || (path.dirname(place) !== place && stands(path.dirname(place)));
+    /** "kept" where it stands as it is, be it in another place, and "unread" for what only the disk or a version holds. */
+    const fateOf = (file: string): "kept" | "unread" | FileContent => {
+      const place = realPathOf(file);
+      const found = this.#find(place);
+      if (found === place || stands(place)) return "kept";
+      const content = typeof found === "string" ? undefined : found.content;
+      return content === undefined ? "unread" : content;
+    };
+    const written = contents.flatMap((content) =>
+      typeof content === "string" ? [] : (content.content ?? []),
+    );
+    return { fateOf, written };
   }
 
   #find(place: string): PresentFile | string {

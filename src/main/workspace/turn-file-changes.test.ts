@@ -1767,13 +1767,7 @@ it.each(["turn", "file"])("taken back by %s, leaves no empty folder that it made
   await runTurn("t1", work, { isToldAtOnce: true });
   if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
   else
-    for (const name of [
-      "pictures/old/a.jpg",
-      "sorted/b.jpg",
-      "mine/new.txt",
-      "texts/c.txt",
-      "sorted/texts/c.txt",
-    ])
+    for (const name of ["pictures/old/a.jpg", "sorted/b.jpg", "mine/new.txt", "texts/c.txt"])
       await changes.rejectChange("s1", at(name), anywhere);
   const left = readdirSync(folder, { recursive: true }).filter((name) => !`${name}`.startsWith(".tovix"));
   expect(left.sort()).toEqual(
@@ -2377,8 +2371,11 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(await review("t1", "git stash -q; $PULL; git stash pop || true")).toEqual([]);
     expect(await review("t2", resolve)).toEqual([]);
     expect(read("runbook.md")).toBe(committed.replace("Stop the", "Halt the loader.\nEmpty the"));
-    for (const [index, line] of ["git commit -qam 3", "git switch -q old", "git switch -q main"].entries())
+    for (const [index, line] of ["git commit -qam 3", "git switch -q old", "git switch -q main"].entries()) {
       expect([line, await review(`after ${index}`, line)]).toEqual([line, []]);
+      // Git tells whole seconds, and no message follows within one.
+      await pause(2000);
+    }
   });
 });
 

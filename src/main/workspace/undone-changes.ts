@@ -1,4 +1,4 @@
-import type { Change } from "./file-change.ts";
+import { type Change, isEditedMove } from "./file-change.ts";
 
 /** The changes that are up for review, by the place of their file, the oldest first. */
 type OpenChanges = ReadonlyMap<string, readonly Change[]>;
@@ -35,7 +35,7 @@ export function findUndone(recent: readonly Change[], open: OpenChanges): Readon
 function movesBack(change: Change, open: OpenChanges): readonly Change[] {
   const moves: Change[] = [];
   let last: Change | undefined = change;
-  while (last?.entry.movedFrom) {
+  while (last?.entry.movedFrom && !isEditedMove(last)) {
     const { movedFrom, turnId }: Change["entry"] = last.entry;
     const there: readonly Change[] = open.get(movedFrom) ?? [];
     const index = there.findIndex(({ entry }) => entry.turnId === turnId);

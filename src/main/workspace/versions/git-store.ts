@@ -15,6 +15,7 @@ import {
   readModes,
   readTimes,
 } from "./file-modes.ts";
+import { RENAMES, renamesIn } from "./moved-files.ts";
 import { readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
@@ -187,12 +188,8 @@ export class WorkspaceGit implements VersionStore {
     return this.#commit(subject, times, describeFiles(files, leftOut));
   }
 
-  async saveBeside(id: string, files: readonly string[], turnId: string): Promise<string> {
-    const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
-    try {
-      const options = { index: join(scratch, "index") };
-      await this.#vault.run(["read-tree", id], options);
-      await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
+  saveBeside(id: string, files: readonly string[], turnId: string): Promise<string> {
+    return this.#withStaged(id, files, async (options) => {
       const written = (await this.#vault.run(["write-tree"], options)).trim();
       const former = await this.#vault.run(["cat-file", "commit", id]);
       const known = readTimes(former);
@@ -204,6 +201,27 @@ export class WorkspaceGit implements VersionStore {
       const made = (await this.#vault.run(["commit-tree", written, ...parent], { input })).trim();
       await this.#vault.run(["update-ref", BESIDE, made]);
       return made;
+    });
+  }
+
+  async findRenamed(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    return this.#withStaged(id, touched, async (options) =>
+      renamesIn(await this.#vault.run(["diff-index", "--cached", ...RENAMES, id], options)),
+    );
+  }
+
+  /** With an index that has a version, and of these files what stands there now. */
+  async #withStaged<Result>(
+    id: string,
+    files: readonly string[],
+    use: (options: { readonly index: string }) => Promise<Result>,
+  ): Promise<Result> {
+    const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
+    try {
+      const options = { index: join(scratch, "index") };
+      await this.#vault.run(["read-tree", id], options);
+      await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
+      return await use(options);
     } finally {
       await rm(scratch, { recursive: true, force: true });
     }

@@ -1,6 +1,8 @@
+export type { LosingFile } from "./at-stake.ts";
 export { VersionFailure } from "./failure.ts";
 export { isCopyOfIgnored } from "./ignored-files.ts";
-export { placeIn } from "./moved-folders.ts";
+export { linesOfAll } from "./lost-files.ts";
+export { placeIn, readPlace } from "./moved-folders.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
 export type { LastLook, Standing } from "./repository.ts";
 export type { StagedInTrial } from "./staged-files.ts";

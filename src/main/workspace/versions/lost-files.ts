@@ -128,7 +128,8 @@ async function lookForContents(
   return { present, digests, known, missing };
 }
 
-export const linesOfAll = (texts: Iterable<Buffer>): ReadonlyLines =>
+/** The lines of texts, each by its letters: a formatter changes the rest. */
+export const linesOfAll = (texts: Iterable<Buffer>): ReadonlyMap<string, string> =>
   new Map([...texts].flatMap((text) => [...linesOf(text)]));
 
 /** What files hold, by their path, as far as that is to be compared. */

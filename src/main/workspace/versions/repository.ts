@@ -7,6 +7,8 @@ import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index
 import { mergeTexts } from "../merge.ts";
 import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
+import { linesOfAll } from "./lost-files.ts";
+import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
 
 /** Below the work folder. */
@@ -27,7 +29,7 @@ const RECORDS = [
 /** Of all branches, but not of what is stashed. */
 const RECENT = [...RECORDS, "--branches", "--remotes", "HEAD", "--"];
 
-const COMPARE_COMMITS = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
+const COMPARE_COMMITS = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-abbrev"];
 /** Of a merge, what is in none of its sides. */
 const TOUCHED_BY_COMMITS = [
   ...["diff-tree", "--stdin", "--root", "-r", "-c", "-z"],
@@ -77,6 +79,8 @@ export interface Brought {
 
 /** A file that differs from how a turn has found it. */
 interface DifferingContent extends PresentContent {
+  /** Its name then, when git has given it another one since. */
+  readonly heldAs?: string | undefined;
   /** Whether the turn has found the first of these contents there, and the other one stands there now. */
   hasGone(from: string, to: string): Promise<boolean>;
 }
@@ -184,7 +188,8 @@ export class RepositoryCopies {
     if (!(await examine(this.#live))?.isDirectory() || !(await this.#tipsOf(this.#live))) return;
     const newest = (await this.#begun()).at(-1);
     const isFollowed = newest !== undefined && !(await this.#isLost(newest));
-    const copy = isFollowed ? newest : Math.floor(Date.now() / 1000);
+    // Within one second, a repository that was begun anew would take the former one's copy.
+    const copy = isFollowed ? newest : Math.max(Math.floor(Date.now() / 1000), (newest ?? 0) + 1);
     const gone = await mirror(this.#live, this.#copy(copy));
     // A command that runs on from an earlier turn may be deleting the repository right now.
     if (gone.length > 0 && !(await this.#isLost(copy)))
@@ -233,10 +238,9 @@ export class RepositoryCopies {
    * from a branch.
    */
   async brought<Differing extends DifferingContent>(files: readonly Differing[], since: number) {
-    // Git tells whole seconds.
-    const then = Math.floor(since / 1000) - 1;
+    const then = secondsBefore(since);
     const tips = await this.#tips();
-    const madeHere = tips.flatMap(({ id, at, work }) => (at >= then && MADE_HERE.test(work) ? id : []));
+    const madeHere = madeHereSince(tips, then);
     // Before the names, or git refuses a repository without a commit.
     const earlier = ["--ignore-missing", "--reverse", `--until=${then}`, `^HEAD@{${then}}`];
     // Also of a branch that is gone by now, but not of what others have on theirs.
@@ -248,32 +252,42 @@ export class RepositoryCopies {
       ),
       this.#fetchedSince(then, madeHere),
       this.#stashedSince(0, newest),
-      this.#movedFrom((tips.find(({ at }) => at <= then) ?? tips.at(-1))?.id, tips[0]?.id, madeHere),
+      this.#movedFrom(tipAt(tips, then)?.id, tips[0]?.id, madeHere),
     ]);
-    const places = [`HEAD@{${then}}`, "HEAD", moved.kept];
-    const names = files.flatMap(({ file }) => places.map((commit) => `${commit}:${file}`));
+    const names = files.flatMap(({ file, heldAs = file }) => [
+      ...[`HEAD@{${then}}`, moved.kept].map((commit) => `${commit}:${heldAs}`),
+      `HEAD:${file}`,
+    ]);
     const heads = await this.#contentsIn(this.#live, names);
+    const elsewhere = await this.#ofMissing(fetched);
     return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
-      const [former = "", last = "", kept = ""] = heads.slice(3 * index, 3 * index + 3);
-      const mayBeGits = former !== last && former === kept && !moved.touched.has(one.file);
+      const [former = "", kept = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
+      const { file, heldAs } = one;
+      const places = distinct([file, heldAs ?? file]);
+      const mayBeGits =
+        (former !== last || heldAs) && former === kept && !places.some((place) => moved.touched.has(place));
       if (mayBeGits && (await one.hasGone(former, last))) return { one, inGit: "brought" };
       const present = one.read();
-      const made = [commits, fetched].flatMap((changes) => changes.get(one.file) ?? []);
+      const madeIn = (changes: ReadonlyMap<string, readonly Made[]>) =>
+        places.flatMap((place) => changes.get(place) ?? []);
+      const made = [...(present ? elsewhere : []), ...[commits, fetched].flatMap(madeIn)];
       const isCommitted = (await idsOf(present)).includes(last);
       if (isCommitted && made.length === 0) return { one, inGit: "committed" };
       if (present?.includes("<<<<<<< ")) {
-        const known = (await this.#allContents()).get(one.file) ?? new Set();
+        const all = await this.#allContents();
+        const known = new Set(places.flatMap((place) => [...(all.get(place) ?? [])]));
         if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
       }
       const isPulled = made.some(([, after]) => after === last);
       const pulled: Made[] = isPulled ? [[former, last]] : [];
-      const stashed = isCommitted ? [] : (stashes.get(one.file) ?? []);
+      const stashed = isCommitted ? [] : madeIn(stashes);
       const texts = [...pulled, ...stashed.slice(0, MOST_MADE), ...made.slice(-MOST_MADE)];
       const readMade = async () => {
         const contents = await this.read(distinct(texts.flat()).filter(Boolean));
-        return texts.flatMap(([from, to], index) => {
+        return texts.flatMap((one, index) => {
+          const [from, to] = one;
           const isFirst = isPulled && index === 0;
-          const before = isFirst && !from ? null : contents.get(from);
+          const before = !from && (isFirst || elsewhere.includes(one)) ? null : contents.get(from);
           const after = contents.get(to);
           return before !== undefined && after ? { before, after, isPulled: isFirst } : [];
         });
@@ -282,8 +296,71 @@ export class RepositoryCopies {
     });
   }
 
+  /**
+   * Changes of files that stand there no more: where somebody has renamed one here, git brings them to its new name, and only
+   * the text tells which that is.
+   */
+  async #ofMissing(
+    changes: ReadonlyMap<string, readonly Made[]>,
+    stands = (_location: string) => false,
+  ): Promise<Made[]> {
+    const missing = await mapFew([...changes], async ([file, made]) => {
+      const location = path.join(this.#root, file);
+      return stands(location) || (await examine(location)) ? [] : made.filter(([, after]) => after);
+    });
+    return missing.flat();
+  }
+
+  /**
+   * The files to which git has given other names since, by the old ones: others' commits have, and a pull or a switch has
+   * brought that here.
+   */
+  async renamedSince(since: number): Promise<ReadonlyMap<string, string>> {
+    const then = secondsBefore(since);
+    const tips = await this.#tips();
+    const [former, last] = [tipAt(tips, then), tips[0]];
+    if (!former || !last || former.id === last.id) return new Map();
+    const madeHere = madeHereSince(tips, then);
+    const [renames, gone] = await Promise.all([
+      this.#run(this.#live, ["diff-tree", ...RENAMES, former.id, last.id]).then(renamesIn),
+      this.#touchedBy(madeHere, "--diff-filter=D"),
+    ]);
+    return new Map([...renames].filter(([from]) => !gone.has(from)));
+  }
+
+  /** Those of the files into which others' commits have brought some of the lines within a time, or what has none. */
+  async broughtInto<Losing extends { readonly file: string; readonly lines: ReadonlySet<string> }>(
+    files: readonly Losing[],
+    {
+      since,
+      until,
+      stands,
+    }: { readonly since: number; readonly until: number; stands(location: string): boolean },
+  ): Promise<Losing[]> {
+    const then = secondsBefore(since);
+    const tips = await this.#tips();
+    const [former, last] = [tipAt(tips, then), tipAt(tips, until / 1000)];
+    if (!former || !last || former.id === last.id) return [];
+    const madeHere = madeHereSince(tips, then);
+    const listed = ["rev-list", "--max-count=200", last.id, `^${former.id}`, "--"];
+    const commits = (await this.#run(this.#live, listed)).split("\n").filter(Boolean);
+    const changes = await this.#changesOf(commits.filter((id) => !madeHere.includes(id)));
+    // Of a file that stands nowhere else, all lines count.
+    const elsewhere = (await this.#ofMissing(changes, stands)).map(([, after]): Made => ["", after]);
+    const madeIn = files.map(({ file }) => [...(changes.get(file) ?? []), ...elsewhere]);
+    const contents = await this.read(distinct(madeIn.flat(2)).filter(Boolean));
+    const linesIn = (id: string) => linesOfAll([contents.get(id) ?? []].flat());
+    return files.filter(({ file, lines }, index) => {
+      if (lines.size === 0) return changes.get(file)?.some(([from, to]) => !from && to);
+      return madeIn[index]?.some(([from, to]) => {
+        const before = linesIn(from);
+        return [...linesIn(to).keys()].some((line) => lines.has(line) && !before.has(line));
+      });
+    });
+  }
+
   /** The commits that were checked out, the latest first, each with when that was, in seconds, and what had led there. */
-  async #tips() {
+  async #tips(): Promise<Tip[]> {
     const listed = ["log", "-g", "--no-show-signature", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"];
     const entries = (await this.#run(this.#live, listed).catch(() => "")).split("\n");
     return entries.flatMap((entry) => {
@@ -300,12 +377,18 @@ export class RepositoryCopies {
     if (former === last) return { kept: "HEAD", touched: new Set<string>() };
     const [base, touched] = await Promise.all([
       this.#run(this.#live, ["merge-base", former, last]).catch(() => ""),
-      madeHere.length > 0 ? this.#run(this.#live, TOUCHED_BY_COMMITS, `${madeHere.join("\n")}\n`) : "",
+      this.#touchedBy(madeHere),
     ]);
     const isWhole =
       base.trim() === former ||
       (await this.#run(this.#live, ["for-each-ref", "--count=1", `--contains=${former}`])) !== "";
-    return { kept: isWhole ? former : base.trim() || last, touched: new Set(touched.split("\0")) };
+    return { kept: isWhole ? former : base.trim() || last, touched };
+  }
+
+  async #touchedBy(commits: readonly string[], ...options: readonly string[]): Promise<ReadonlySet<string>> {
+    if (commits.length === 0) return new Set();
+    const command = [...TOUCHED_BY_COMMITS, ...options];
+    return new Set((await this.#run(this.#live, command, `${commits.join("\n")}\n`)).split("\0"));
   }
 
   /** What others have committed and servers have, whenever that was: a colleague may push while the assistant is at work. */
@@ -322,17 +405,16 @@ export class RepositoryCopies {
       "--",
     ]);
     // It may have pushed its own.
-    const others = commits.split("\n").filter((id) => id && !madeHere.includes(id));
-    return this.#changesOf(others);
+    return this.#changesOf(commits.split("\n").filter((id) => id && !madeHere.includes(id)));
   }
 
   /** What these commits have changed. Two in one line are compared with each other. */
   async #changesOf(
     commits: readonly string[],
-    repository = this.#live,
+    { repository = this.#live, renames = "-M" } = {},
   ): Promise<ReadonlyMap<string, readonly Made[]>> {
     if (commits.length === 0) return new Map();
-    return changesIn(await this.#run(repository, COMPARE_COMMITS, `${commits.join("\n")}\n`));
+    return changesIn(await this.#run(repository, [...COMPARE_COMMITS, renames], `${commits.join("\n")}\n`));
   }
 
   /** What stashes from then on have put aside, the latest first. */
@@ -346,7 +428,7 @@ export class RepositoryCopies {
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
-    return this.#changesOf(commits, repository);
+    return this.#changesOf(commits, { repository, renames: "--no-renames" });
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
@@ -507,6 +589,28 @@ export class RepositoryCopies {
       for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
     }
     return files.filter(({ before }) => held.has(before));
+  }
+
+  /**
+   * Those of the files that git itself has taken away: a commit has them. Not what the last one has as well, in a place where
+   * nothing stands, since somebody here has moved or deleted that.
+   */
+  async takenAway<Gone extends Pick<RewrittenContent, "file" | "before">>(
+    files: readonly Gone[],
+  ): Promise<Gone[]> {
+    const committed = await this.committedBefore(files);
+    if (committed.length === 0) return [];
+    const ids = new Set(committed.map(({ before }) => before));
+    const records = (await this.#run(this.#live, ["ls-tree", "-r", "-z", "HEAD"])).split("\0");
+    const last = records.flatMap((record) => {
+      const [, id = "", file = ""] = /^\d+ blob (\w+)\t(.*)$/s.exec(record) ?? [];
+      return ids.has(id) ? { id, file } : [];
+    });
+    const missing = await mapFew(last, async ({ id, file }) =>
+      (await examine(path.join(this.#root, file))) ? [] : id,
+    );
+    const areMissing = new Set(missing.flat());
+    return committed.filter(({ before }) => !areMissing.has(before));
   }
 
   /** All that commits and stashes have lately had in the place of these files; `isReached` leaves out what only git's logs name. */
@@ -719,6 +823,24 @@ async function mirror(from: string, to: string): Promise<string[]> {
   return gone;
 }
 
+/** A commit that was checked out. */
+interface Tip {
+  readonly id: string;
+  /** In seconds. */
+  readonly at: number;
+  readonly work: string;
+}
+
+/** Git tells whole seconds. */
+const secondsBefore = (time: number): number => Math.floor(time / 1000) - 1;
+
+/** Git's log may begin later. */
+const tipAt = (tips: readonly Tip[], time: number): Tip | undefined =>
+  tips.find(({ at }) => at <= time) ?? tips.at(-1);
+
+const madeHereSince = (tips: readonly Tip[], time: number): string[] =>
+  tips.flatMap(({ id, at, work }) => (at >= time && MADE_HERE.test(work) ? id : []));
+
 /** By which git may know a content. */
 export async function idsOf(content: Buffer | null | undefined): Promise<string[]> {
   if (!content) return content === null ? [""] : [];
@@ -727,18 +849,23 @@ export async function idsOf(content: Buffer | null | undefined): Promise<string[
   return [await blobIdOf(content), await blobIdOf(plain)];
 }
 
-/** The changes in git's raw records of commits, by their place. */
+/** The changes in git's raw records of commits, by their place. A renamed file was there before, and is gone from its old place. */
 function changesIn(output: string): ReadonlyMap<string, readonly Made[]> {
   const changes = new Map<string, Made[]>();
   const records = output.split("\0");
   const idOf = (id: string) => (/^0+$/.test(id) ? "" : id);
-  for (const [index, record] of records.entries()) {
-    const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
-    const file = records[index + 1];
-    if (!before || !file) continue;
+  const note = (file: string, made: Made) => {
     const known = changes.get(file) ?? [];
-    known.push([idOf(before), idOf(after)]);
+    known.push(made);
     changes.set(file, known);
+  };
+  for (const [index, record] of records.entries()) {
+    const [, , before = "", after = "", status] = record.startsWith(":") ? record.split(" ") : [];
+    const [file, renamed] = records.slice(index + 1, index + 3);
+    if (!before || !file) continue;
+    const isRenamed = status?.startsWith("R") && renamed;
+    note(file, [idOf(before), isRenamed ? "" : idOf(after)]);
+    if (isRenamed) note(renamed, [idOf(before), idOf(after)]);
   }
   return changes;
 }

@@ -59,8 +59,10 @@ export interface TouchedFile extends Brought {
   readonly movedTo?: string | undefined;
   /** By which `readFiles` knows the copy of a file that no version holds. */
   readonly copy?: string | undefined;
-  /** Where it stood in the version, when its folder has got another name since and something was written to it. */
+  /** Where it stood in the version, when it or its folder has got another name since and something was written to it. */
   readonly heldAs?: string | undefined;
+  /** Git has given it that name itself, as with a pull: nobody here has. */
+  readonly isRenamedByGit?: boolean;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */
@@ -105,6 +107,8 @@ export interface VersionStore {
   writtenTimes(id: string): Promise<ReadonlyMap<string, number>>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
+  /** Where files of the version stand now under another name, as git pairs them by what most of their lines are. */
+  findRenamed?(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>>;
   /** What this version of the history and those before it had found in these places, the latest first. */
   pastContents(paths: ReadonlySet<string>, id: string): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */

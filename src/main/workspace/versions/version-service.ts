@@ -27,6 +27,7 @@ import {
   type UserRepository,
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
+import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
@@ -57,7 +58,8 @@ import {
   tellOnce,
   type VersionListing,
 } from "./lost-files.ts";
-import { findInRenamed, readPlace, withFoldersMoved } from "./moved-folders.ts";
+import { findMoved, pairNames } from "./moved-files.ts";
+import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
 import { noteHeld, notePast } from "./past-contents.ts";
 import {
@@ -702,10 +704,10 @@ export class WorkspaceVersionService {
       if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
       const { stored, leftOut, inHistory } = await filesIn(workspace, store, revision);
       const touched = await withoutSecondNames(root, all, stored);
-      const moved = await findMoved(store, root, touched, stored);
-      const renamed = await findInRenamed(root, touched, { stored, savedAt: capturedAt });
-      const heldAs = new Map([...renamed].flatMap(([from, to]) => (moved.has(from) ? [] : [[to, from]])));
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
+      const byGit = await this.#renamedByGit(root, touched, { stored, capturedAt });
+      const then = { id: revision, stored, savedAt: capturedAt };
+      const { moved, renamed } = await pairNames(store, root, touched, then, byGit);
       const past =
         touched.length > 0
           ? await store.pastContents(new Set(touched), inHistory).catch(without(NOTHING))
@@ -722,7 +724,12 @@ export class WorkspaceVersionService {
         const texts = await reading;
         return pastIds.get(file)?.flatMap((id) => texts.get(id) ?? []) ?? [];
       };
-      const brought = await this.#broughtSince(store, root, touched, { capturedAt, aside, stored });
+      const brought = await this.#broughtSince(store, root, touched, {
+        capturedAt,
+        aside,
+        stored,
+        heldAs: byGit,
+      });
       const large = await ignored.movedSince(capturedAt, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
       const asBefore = await ignored.unchangedSince(capturedAt, leftOut).catch(without(new Set<string>()));
@@ -736,7 +743,8 @@ export class WorkspaceVersionService {
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
         const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
-        return { path: one, ...facts, heldAs: heldAs.get(one), readWhole, ...brought.get(one), ...texts };
+        const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
+        return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
@@ -783,6 +791,28 @@ export class WorkspaceVersionService {
     return aside;
   }
 
+  /** The files of a version to which git has given other names since, by the new ones. */
+  async #renamedByGit(
+    root: string,
+    files: readonly string[],
+    { stored, capturedAt }: { readonly stored: StoredFiles["stored"]; readonly capturedAt: number },
+  ): Promise<ReadonlyMap<string, string>> {
+    const present = new Set((await examineFiles(root, files)).map(({ relative }) => relative));
+    const renamed = new Map<string, string>();
+    if (files.every((file) => present.has(file)) || files.every((file) => stored.has(file))) return renamed;
+    const asked = files.map((file) => ({ file }));
+    await this.#askRepositories(root, asked, async (repository, own) => {
+      const places = new Map(own.map(({ file, given }) => [file, given.file]));
+      for (const pair of await repository.renamedSince(capturedAt)) {
+        const [from = "", to = ""] = pair.map((file) => places.get(file));
+        if (stored.has(from) && !present.has(from) && present.has(to) && !stored.has(to))
+          renamed.set(to, from);
+      }
+      return [];
+    });
+    return renamed;
+  }
+
   async #broughtSince(
     store: VersionStore,
     root: string,
@@ -791,8 +821,10 @@ export class WorkspaceVersionService {
       capturedAt,
       aside,
       stored,
+      heldAs,
     }: {
       readonly capturedAt: number;
+      readonly heldAs: ReadonlyMap<string, string>;
       readonly aside: Pick<Set<string>, "has">;
       readonly stored: StoredFiles["stored"];
     },
@@ -802,10 +834,11 @@ export class WorkspaceVersionService {
     const texts = await readTexts([...present.values()]);
     let reading: ReturnType<RepositoryCopies["read"]> | undefined;
     const wasFound = async (file: string, id: string) => {
-      const { digest = "" } = stored.get(file) ?? {};
+      const found = (one: string) => stored.get(heldAs.get(one) ?? one)?.digest;
+      const digest = found(file) ?? "";
       if (digest === id || !digest) return digest === id;
       // Git may have it with other line ends. The contents of all files together start one program.
-      const digests = () => [...texts.keys()].flatMap((one) => stored.get(one)?.digest ?? []);
+      const digests = () => [...texts.keys()].flatMap((one) => found(one) ?? []);
       reading ??= this.#readVersioned(store, root, digests());
       return (await idsOf((await reading).get(digest))).includes(id);
     };
@@ -822,11 +855,30 @@ export class WorkspaceVersionService {
         !aside.has(file) && (await isThere(file, to)) && (await wasFound(file, from)),
     }));
     await this.#askRepositories(root, asked, async (repository, own) => {
-      for (const { one, ...facts } of await repository.brought(own, capturedAt))
+      const names = new Map(own.map(({ file, given }) => [given.file, file]));
+      const named = own.map((one) => ({ ...one, heldAs: names.get(heldAs.get(one.given.file) ?? "") }));
+      for (const { one, ...facts } of await repository.brought(named, capturedAt))
         brought.set(one.given.file, facts);
       return [];
     });
     return brought;
+  }
+
+  /** Those of the files that changes are taken back from, and that would lose what the assistant has not made. */
+  async findAtStake<Losing extends LosingFile>(
+    folder: string,
+    files: readonly Losing[],
+    before: BeforeLosing,
+  ): Promise<ReadonlySet<Losing>> {
+    if (files.length === 0) return new Set();
+    const finding = this.#read(folder, async (store, root) => {
+      const workspace = this.#workspace(folder);
+      // What others have written since may stand in a later one together with the assistant's work.
+      const revision = before.revision && (await filesIn(workspace, store, before.revision)).inHistory;
+      const stored = revision ? (await filesIn(workspace, store, revision)).stored : new Map();
+      return findAtStake({ store, root, stored, ask: this.#asking(root) }, files, { ...before, revision });
+    });
+    return finding.catch(without(new Set<Losing>()));
   }
 
   /** Which of these files hold what stood in some place of the folder then. */
@@ -1208,68 +1260,6 @@ const without =
 /** Where a file that has gone may stand: under a name that is ignored too, or that no version knows. */
 const unversionedFiles = async (store: VersionStore, id: string) =>
   (await Promise.all([store.ignored(), store.touchedSince(id)])).flat();
-
-/** Where the content of a version's files stands that are gone from their place, by that place. */
-async function findMoved(
-  store: VersionStore,
-  root: string,
-  touched: readonly string[],
-  stored: StoredFiles["stored"],
-): Promise<Map<string, string>> {
-  const present = await examineFiles(root, touched);
-  const names = new Set(present.map(({ relative }) => relative));
-  const gone = touched.flatMap((one) => {
-    const file = names.has(one) ? undefined : stored.get(one);
-    return file?.size ? [{ path: one, ...file }] : [];
-  });
-  const sizes = new Set(gone.map(({ size }) => size));
-  const places = new Map<string, string[]>();
-  await mapFew(present, async (file) => {
-    const digest = sizes.has(file.size) ? await store.digestOfFile(file) : null;
-    if (!digest || stored.get(file.relative)?.digest === digest) return;
-    places.set(digest, [...(places.get(digest) ?? []), file.relative]);
-  });
-  const earlier = new Map<string, string[]>();
-  for (const { path: from, digest } of gone)
-    if (places.has(digest)) earlier.set(digest, [...(earlier.get(digest) ?? []), from]);
-  const moved = await mapFew([...earlier], async ([digest, files]) => {
-    const found = places.get(digest) ?? [];
-    return pairMoved(files, found.length > files.length ? await firstBorn(root, found, files.length) : found);
-  });
-  return new Map(moved.flat());
-}
-
-/** A file keeps the time of its birth where it goes, and its copies are born later. */
-async function firstBorn(root: string, files: readonly string[], count: number): Promise<string[]> {
-  const born = await mapFew(files, async (file) => {
-    return { file, at: (await examine(path.join(root, file)))?.birthtimeMs ?? Number.POSITIVE_INFINITY };
-  });
-  return born
-    .toSorted((one, other) => one.at - other.at)
-    .slice(0, count)
-    .map(({ file }) => file);
-}
-
-/** Of files with the same content, those belong together whose paths have most of their ends in common. */
-function pairMoved(files: readonly string[], places: readonly string[]): [from: string, to: string][] {
-  const moved = new Map<string, string>();
-  const free = new Set(places);
-  const endOf = (file: string, depth: number) => file.split("/").slice(-depth).join("/");
-  for (let depth = Math.max(...files.map((file) => file.split("/").length)); depth > 0; depth -= 1) {
-    const byEnd = new Map([...free].map((place) => [endOf(place, depth), place]));
-    for (const from of files) {
-      const to = moved.has(from) ? undefined : byEnd.get(endOf(from, depth));
-      if (!to || !free.delete(to)) continue;
-      moved.set(from, to);
-    }
-  }
-  const left = [...free];
-  // What stood in two places may stand in one now.
-  return files.flatMap((from) => {
-    const to = moved.get(from) ?? left.shift() ?? places[0];
-    return to ? [[from, to]] : [];
-  });
-}
 
 /** Never throws. */
 async function datesIn(

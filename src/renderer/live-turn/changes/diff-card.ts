@@ -19,6 +19,7 @@ const LASTING_REASONS: Readonly<Record<string, string>> = {
   FILE_CHANGED_SINCE: "diff.staysChangedSince",
   FILE_TOO_LARGE: "diff.staysTooLarge",
   EARLIER_CONTENT_UNKNOWN: "diff.staysTooLate",
+  HOLDS_OTHERS_WORK: "diff.staysOthersWork",
 };
 
 export interface DiffCard {

@@ -19,6 +19,7 @@ const FATES = {
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
   FILE_IN_USE: "code.FILE_IN_USE",
+  HOLDS_OTHERS_WORK: "code.HOLDS_OTHERS_WORK",
   DISK_FULL: "code.DISK_FULL",
   FILE_TOO_LARGE: "diff.rejectTooLarge",
   FILE_NOT_REMOVED: "diff.rejectNotRemoved",

@@ -80,6 +80,7 @@ const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Bo
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "timeline.revertTurnNewer",
   FILE_IN_USE: "code.FILE_IN_USE",
+  HOLDS_OTHERS_WORK: "code.HOLDS_OTHERS_WORK",
   DISK_FULL: "code.DISK_FULL",
 };
 

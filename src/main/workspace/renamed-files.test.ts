@@ -1,0 +1,284 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { beforeEach, expect, it, onTestFinished } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+
+/** The user's clone; a colleague works in another one beside it, and both push to the same repository. */
+let folder = "";
+let versions: WorkspaceVersionService;
+let changes: TurnFileChanges;
+let trashed: string[];
+
+const at = (name: string) => path.join(folder, name);
+const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
+const put = (name: string, text: string) => writeFileSync(at(name), text);
+const options = {
+  resolvePath: (filePath: string) => path.resolve(folder, filePath),
+  discard: async (files: readonly string[]) => {
+    for (const file of files) rmSync(file);
+    trashed.push(...files.map((file) => path.basename(file)));
+  },
+};
+
+const GIT = `git() {
+  command git -c user.name=A -c user.email=a@b.test -c pull.rebase=false -c maintenance.auto=false "$@"
+}`;
+const sh = (line: string) =>
+  execFileSync("/bin/sh", ["-ec", `${GIT}; ${line}`], { cwd: folder, stdio: "pipe", encoding: "utf8" });
+/** Nobody's commit is of the second in which a task began, and git tells no less. */
+const earlier = (line: string) => sh(`export GIT_COMMITTER_DATE=@$(($(date +%s) - 60)); ${line}`);
+const push = (line: string) => earlier(`cd ../desk; ${line}; git add .; git commit -qm more; git push -q`);
+
+const rows = ["# Runbook", "Stop the loader.", "Start it again.", "Look at the log.", "Ring the office."];
+const text = (changed: Readonly<Record<string, string>> = {}, ...more: string[]) =>
+  [...rows.map((row) => changed[row] ?? row), ...more, ""].join("\n");
+const mine = "The key is with Niamh.";
+const halted = "sed -i 's/Stop the/Halt the/' quay.md";
+
+/** A turn with one command or tool call after the other. Answers what the model is told after each command. */
+async function turn(turnId: string, ...work: (string | (() => unknown) | { file: string; text: string })[]) {
+  const baseline = await versions.captureBaseline(folder);
+  const turnStartedAt = Date.now();
+  const calls = [];
+  const told: string[] = [];
+  for (const [index, one] of work.entries()) {
+    const id = `${turnId}-${index}`;
+    const startedAt = Date.now();
+    if (typeof one === "function") await one();
+    else if (typeof one === "object") {
+      changes.captureBeforeSnapshot("s1", id, "Write", { filePath: at(one.file) });
+      put(one.file, one.text);
+      changes.emitDiffForTool("s1", id, turnId);
+    } else {
+      const input = { command: one };
+      const end = await changes.holdUnkept(folder, [], { sessionId: "s1", turnId, turnStartedAt, id, input });
+      sh(one);
+      told.push(await end());
+      calls.push({ id, startedAt, endedAt: Date.now(), input });
+      changes.emitDiffForTool("s1", id, turnId, { calls: calls.slice(-1) });
+    }
+  }
+  const names = (name: string) => work.some((one) => JSON.stringify(one)?.includes(name));
+  await changes.takeFolderChanges("s1", { turnId, calls, baseline: () => baseline, names });
+  await changes.endCommitted("s1");
+  return told;
+}
+
+const listed = () =>
+  changes
+    .openChanges("s1")
+    .filter(({ movedTo }) => !movedTo)
+    .map(({ fileName, movedFrom = "", stats }) => [
+      fileName,
+      path.basename(movedFrom),
+      stats.adds,
+      stats.dels,
+    ]);
+
+/** As the question has foretold it. */
+async function rejectAll() {
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  const foretold = await changes.rejectChanges("s1", files, { ...options, isTrial: true });
+  const results = await changes.rejectChanges("s1", files, options);
+  expect(results).toEqual(foretold);
+  return Object.fromEntries(results.map(({ filePath, error }) => [path.basename(filePath), error]));
+}
+
+beforeEach(() => {
+  dataFolderForTest();
+  const parent = folderForTest();
+  folder = path.join(parent, "work");
+  trashed = [];
+  execFileSync("git", ["init", "-q", "--bare", "-b", "main", path.join(parent, "shared.git")]);
+  for (const clone of ["work", "desk"])
+    execFileSync("git", ["clone", "-q", "shared.git", clone], { cwd: parent, stdio: "pipe" });
+  put("runbook.md", text());
+  put("rota.md", "Ann\n");
+  earlier(
+    "git checkout -qB main; git add .; git commit -qm 1; git push -qu origin main; cd ../desk; git pull -q",
+  );
+  versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+  start();
+});
+
+function start() {
+  changes = new TurnFileChanges({
+    workspaceFolder: () => folder,
+    push: () => undefined,
+    versions,
+    ownFiles: new OwnFiles(() => []),
+  });
+  onTestFinished(() => changes.close());
+}
+
+it.each([
+  [
+    "a pull that puts the open line aside itself",
+    "git mv runbook.md quay.md",
+    ["git pull -q --rebase --autostash"],
+  ],
+  [
+    "a stash around a pull",
+    `git mv runbook.md quay.md; ${halted}`,
+    ["git stash -q; git pull -q", "git stash pop -q"],
+  ],
+])(
+  "leaves to the user their open line in a file that a colleague has renamed: %s",
+  async (_, theirs, commands) => {
+    push(theirs);
+    put("runbook.md", text({}, mine));
+    await turn("t1", ...commands);
+    expect(listed()).toEqual([]);
+    const found = read("quay.md");
+    expect(found).toContain(mine);
+    await turn("t2", "echo Lock the door. >> quay.md");
+    expect(listed()).toEqual([["quay.md", "", 1, 0]]);
+    await rejectAll();
+    expect([read("quay.md"), read("runbook.md")]).toEqual([found, null]);
+  },
+);
+
+it.each<[string, Parameters<typeof turn>[1][]]>([
+  ["in one command", [`git mv runbook.md quay.md; ${halted}`]],
+  [
+    "by a tool after the move",
+    ["mv runbook.md quay.md", { file: "quay.md", text: text({ [rows[1] ?? ""]: "Halt the loader." }, mine) }],
+  ],
+  [
+    "by a tool before it",
+    [
+      { file: "runbook.md", text: text({ [rows[1] ?? ""]: "Halt the loader." }, mine) },
+      "mv runbook.md quay.md",
+    ],
+  ],
+  [
+    "as a new file in place of the old one",
+    [{ file: "quay.md", text: text({ [rows[1] ?? ""]: "Halt the loader." }, mine) }, "rm runbook.md"],
+  ],
+])("takes a renamed and edited file for one, whatever a pull brings into it then: %s", async (_, work) => {
+  push("sed -i 's/Look at/Read/' runbook.md");
+  put("runbook.md", text({}, mine));
+  // The user has time to save a line of their own.
+  await turn("t1", ...work, "git add .; git pull -q --rebase --autostash; sleep 1.1");
+  expect(read("quay.md")).toBe(
+    text({ "Stop the loader.": "Halt the loader.", "Look at the log.": "Read the log." }, mine),
+  );
+  expect(listed()).toEqual([["quay.md", "runbook.md", 1, 1]]);
+  const found = read("quay.md");
+  const revert = () => changes.revertTurnChanges("s1", "t1", options);
+  await revert();
+  expect([read("quay.md"), sh("git diff --cached --name-only")]).toEqual([null, ""]);
+  await changes.undoRevertTurn("s1", "t1", options);
+  expect([read("quay.md"), read("runbook.md")]).toEqual([found, null]);
+  put("quay.md", `Mine too.\n${found}`);
+  await revert();
+  expect([read("quay.md"), trashed]).toEqual([null, []]);
+  expect(read("runbook.md")).toBe(`Mine too.\n${text({ "Look at the log.": "Read the log." }, mine)}`);
+});
+
+it("rejects a renamed and edited file whole after a restart, and leaves it where its old name is taken", async () => {
+  put("plan.md", text({}, "A plan."));
+  await turn(
+    "t1",
+    `git mv runbook.md quay.md; ${halted}; sed 's/Look at/Read/' plan.md > tide.md; rm plan.md`,
+  );
+  expect(listed().sort()).toEqual([
+    ["quay.md", "runbook.md", 1, 1],
+    ["tide.md", "plan.md", 1, 1],
+  ]);
+  changes.close();
+  start();
+  put("plan.md", "Another plan.\n");
+  const tide = read("tide.md");
+  expect(await rejectAll()).toMatchObject({ "quay.md": undefined, "tide.md": expect.any(String) });
+  expect(["quay.md", "runbook.md", "tide.md", "plan.md"].map(read)).toEqual([
+    ...[null, text(), tide, "Another plan.\n"],
+  ]);
+});
+
+it.each(["Reject", "Reject all", "Undo these changes"])(
+  "finds others' work before it goes, however it was recorded, and leaves the file as it is: %s",
+  async (road) => {
+    push("echo 'Bob, from Monday on' >> rota.md");
+    put("draft.md", "A letter to the harbour office,\nwhich only I have written.\n");
+    const files = ["rota.md", "letter.md", "notes.md"];
+    const undo = (isTrial: boolean) =>
+      road === "Undo these changes"
+        ? changes.revertTurnChanges("s1", "t1", { ...options, isTrial })
+        : changes.rejectChanges("s1", files.map(at), {
+            ...{ ...options, isTrial, turnId: road === "Reject" ? "t1" : undefined },
+          });
+    await turn("t1", "echo begun > notes.md", async () => {
+      // What changes while a tool writes counts as its work until the turn's end.
+      for (const name of ["rota.md", "letter.md"])
+        changes.captureBeforeSnapshot("s1", name, "Write", { filePath: at(name) });
+      sh("git pull -q; mv draft.md letter.md; echo 'Cormac, on Sundays' >> rota.md");
+      for (const name of ["rota.md", "letter.md"]) changes.emitDiffForTool("s1", name, "t1");
+      const before = files.map(read);
+      const foretold = await undo(true);
+      expect(await undo(false)).toEqual(foretold);
+      const errors = new Map(foretold.map(({ filePath, error }) => [path.basename(filePath), error]));
+      expect(files.map((name) => errors.get(name))).toEqual([
+        "HOLDS_OTHERS_WORK",
+        "HOLDS_OTHERS_WORK",
+        undefined,
+      ]);
+      expect([files.map(read), trashed]).toEqual([[before[0], before[1], null], ["notes.md"]]);
+    });
+  },
+);
+
+it("tells the model at work once what the user has taken back meanwhile", async () => {
+  const reject = () => changes.rejectChange("s1", at("rota.md"), options);
+  const told = await turn("t1", { file: "rota.md", text: "Ann\nBob\n" }, "true", reject, "true", "true");
+  expect(told.map((one) => one.includes("taken changes back") && one.includes('"rota.md"'))).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
+it.each(["the user", "an earlier task"])(
+  "leaves to a colleague what a pull brings into a file that %s has renamed",
+  async (who) => {
+    push("sed -i 's/Look at/Read/' runbook.md");
+    const rename = `git mv runbook.md quay.md; ${halted}`;
+    if (who === "the user") sh(rename);
+    else await turn("t0", rename);
+    const before = listed();
+    await turn("t1", "git pull -q --rebase --autostash", "echo Lock the door. >> quay.md");
+    expect(listed()).toEqual([...before, ["quay.md", "", 1, 0]]);
+    await rejectAll();
+    const pulled = { "Look at the log.": "Read the log." };
+    expect([read("quay.md"), read("runbook.md")]).toEqual(
+      who === "the user"
+        ? [text({ ...pulled, "Stop the loader.": "Halt the loader." }), null]
+        : [null, text(pulled)],
+    );
+  },
+);
+
+it.each([
+  [
+    "a new file that it then renames",
+    "printf 'Barriers\\nThe key is with Ruud.\\n' > barriers.md",
+    ["git pull -q --rebase --autostash", "mv barriers.md gates.md"],
+    "gates.md",
+  ],
+  [
+    "a line into a file that it has renamed and committed",
+    "sed -i 's/Look at/Read/' runbook.md",
+    ["git mv runbook.md quay.md; git commit -qm move", "git pull -q --no-edit"],
+    "quay.md",
+  ],
+])("undoes a task without what its pull has brought: %s", async (_, theirs, commands, file) => {
+  push(theirs);
+  await turn("t1", ...commands);
+  const found = read(file);
+  await changes.revertTurnChanges("s1", "t1", options);
+  expect([read(file), read("runbook.md")]).toContain(found);
+  expect(trashed).toEqual([]);
+});

@@ -1,0 +1,151 @@
+import path from "node:path";
+import { errorMessage, getLogger } from "../../base/index.ts";
+import { examine, mapFew } from "./disk.ts";
+import { findInRenamed } from "./moved-folders.ts";
+import type { StoredFiles, VersionStore } from "./store.ts";
+import { examineFiles } from "./walk.ts";
+
+/** Git compares each file that is gone with each new one, and with more of them only their whole contents. */
+const MOST_COMPARED = 200;
+/** Of what is larger, such as a photo, an edit leaves hardly any bytes as they were. */
+const COMPARED_BYTES = 2 ** 20;
+/** What git gives for `renamesIn`. */
+export const RENAMES = ["-r", "-z", "-M", `-l${MOST_COMPARED}`, "--diff-filter=R", "--name-status"];
+
+/** The new names by the old ones. */
+export function renamesIn(output: string): Map<string, string> {
+  const renames = new Map<string, string>();
+  const fields = output.split("\0");
+  for (let index = 0; index + 2 < fields.length; index += 3)
+    renames.set(fields[index + 1] ?? "", fields[index + 2] ?? "");
+  return renames;
+}
+
+interface Then {
+  readonly id: string;
+  readonly stored: StoredFiles["stored"];
+  readonly savedAt: number;
+}
+
+/**
+ * Which names of then and now are those of one file: where its content has `moved`, by the old name, and what was `renamed` and
+ * written to, by the new one. Of what git itself has renamed it is known.
+ */
+export async function pairNames(
+  store: VersionStore,
+  root: string,
+  touched: readonly string[],
+  { id, stored, savedAt }: Then,
+  byGit: ReadonlyMap<string, string>,
+) {
+  const known = new Set([...byGit].flat());
+  const take = (pairs: Iterable<[string, string]>) => {
+    const free = [...pairs].filter((pair) => !pair.some((one) => known.has(one)));
+    for (const one of free.flat()) known.add(one);
+    return free;
+  };
+  const moved = new Map(take(await findMoved(store, root, touched, stored)));
+  const inFolders = take(await findInRenamed(root, touched, { stored, savedAt }));
+  const similar = await findRenamed(store, root, { id, stored, touched, known });
+  return { moved, renamed: new Map([...inFolders.map(([from, to]) => [to, from] as const), ...similar]) };
+}
+
+/** The files of a version that have other names now and may have been written to, by the new names. */
+export async function findRenamed(
+  store: VersionStore,
+  root: string,
+  {
+    id,
+    stored,
+    touched,
+    known,
+  }: {
+    readonly id: string;
+    readonly stored: StoredFiles["stored"];
+    readonly touched: readonly string[];
+    /** Of these it is known already, by both names. */
+    readonly known: ReadonlySet<string>;
+  },
+): Promise<Map<string, string>> {
+  const open = touched.filter((one) => !known.has(one));
+  const present = new Map((await examineFiles(root, open)).map((file) => [file.relative, file]));
+  const sizeOf = (one: string) => stored.get(one)?.size ?? 0;
+  const gone = open.filter((one) => !present.has(one) && sizeOf(one) > 0 && sizeOf(one) <= COMPARED_BYTES);
+  if (gone.length > MOST_COMPARED) return new Map();
+  const added = open.filter((one) => {
+    const { size = 0, isClosed = true } = present.get(one) ?? {};
+    // Half of the longer one has to be in the other.
+    const isAlike = (other: string) => size <= 2 * sizeOf(other) && sizeOf(other) <= 2 * size;
+    return !stored.has(one) && !isClosed && size <= COMPARED_BYTES && gone.some(isAlike);
+  });
+  const isPossible = added.length > 0 && gone.length * added.length <= MOST_COMPARED ** 2;
+  if (!isPossible || !store.findRenamed) return new Map();
+  // Git gives up on all of them when one changes meanwhile.
+  const renames = await store.findRenamed(id, [...gone, ...added]).catch((error) => {
+    getLogger("workspace-version").warn("renamed files are not compared: %s", errorMessage(error));
+    return new Map<string, string>();
+  });
+  return new Map([...renames].map(([from, to]) => [to, from]));
+}
+
+/** Where the content of a version's files stands that are gone from their place, by that place. */
+export async function findMoved(
+  store: VersionStore,
+  root: string,
+  touched: readonly string[],
+  stored: StoredFiles["stored"],
+): Promise<Map<string, string>> {
+  const present = await examineFiles(root, touched);
+  const names = new Set(present.map(({ relative }) => relative));
+  const gone = touched.flatMap((one) => {
+    const file = names.has(one) ? undefined : stored.get(one);
+    return file?.size ? [{ path: one, ...file }] : [];
+  });
+  const sizes = new Set(gone.map(({ size }) => size));
+  const places = new Map<string, string[]>();
+  await mapFew(present, async (file) => {
+    const digest = sizes.has(file.size) ? await store.digestOfFile(file) : null;
+    if (!digest || stored.get(file.relative)?.digest === digest) return;
+    places.set(digest, [...(places.get(digest) ?? []), file.relative]);
+  });
+  const earlier = new Map<string, string[]>();
+  for (const { path: from, digest } of gone)
+    if (places.has(digest)) earlier.set(digest, [...(earlier.get(digest) ?? []), from]);
+  const moved = await mapFew([...earlier], async ([digest, files]) => {
+    const found = places.get(digest) ?? [];
+    return pairMoved(files, found.length > files.length ? await firstBorn(root, found, files.length) : found);
+  });
+  return new Map(moved.flat());
+}
+
+/** A file keeps the time of its birth where it goes, and its copies are born later. */
+async function firstBorn(root: string, files: readonly string[], count: number): Promise<string[]> {
+  const born = await mapFew(files, async (file) => {
+    return { file, at: (await examine(path.join(root, file)))?.birthtimeMs ?? Number.POSITIVE_INFINITY };
+  });
+  return born
+    .toSorted((one, other) => one.at - other.at)
+    .slice(0, count)
+    .map(({ file }) => file);
+}
+
+/** Of files with the same content, those belong together whose paths have most of their ends in common. */
+function pairMoved(files: readonly string[], places: readonly string[]): [from: string, to: string][] {
+  const moved = new Map<string, string>();
+  const free = new Set(places);
+  const endOf = (file: string, depth: number) => file.split("/").slice(-depth).join("/");
+  for (let depth = Math.max(...files.map((file) => file.split("/").length)); depth > 0; depth -= 1) {
+    const byEnd = new Map([...free].map((place) => [endOf(place, depth), place]));
+    for (const from of files) {
+      const to = moved.has(from) ? undefined : byEnd.get(endOf(from, depth));
+      if (!to || !free.delete(to)) continue;
+      moved.set(from, to);
+    }
+  }
+  const left = [...free];
+  // What stood in two places may stand in one now.
+  return files.flatMap((from) => {
+    const to = moved.get(from) ?? left.shift() ?? places[0];
+    return to ? [[from, to]] : [];
+  });
+}
