@@ -8,7 +8,7 @@ import * as docx from "docx";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
-import { extractFileText } from "../../src/main/documents/index.ts";
+import { extractFileText, readFileContents } from "../../src/main/documents/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
 import { folderForFile, folderForTest } from "../../src/shared/testing/folders.ts";
 import { lacksPrograms } from "../bench/programs.ts";
@@ -290,6 +290,47 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "| --- |",
     "",
     "[Hidden from the user: this sheet.]",
+  ]);
+});
+
+test("a file's contents name what its sender may have forgotten in it", async () => {
+  const contentsOf = async (name: string, content: Uint8Array | string | Promise<Uint8Array>) => {
+    writeFileSync(path.join(folder, name), await content);
+    return readFileContents(path.join(folder, name));
+  };
+  const workbook = workbookFile((book) => {
+    const prices = book.addWorksheet("Prices");
+    prices.addRows([["Spring 2026"], [], ["Lamp", "Price", "Cost"], ["Mona", 85, 31], ["Tara", 90]]);
+    prices.getColumn(3).hidden = true;
+    book.addWorksheet("Empty");
+    book.addWorksheet("Debts", { state: "veryHidden" }).addRows([["Customer"], ["Li"]]);
+  });
+  expect(await contentsOf("workbook.bin", workbook)).toEqual({
+    sheets: [
+      {
+        ...{ name: "Prices", rows: 2 },
+        columns: [{ name: "Lamp" }, { name: "Price" }, { name: "Cost", isHidden: true }],
+      },
+      { name: "Debts", rows: 1, columns: [{ name: "Customer" }], isHidden: true },
+    ],
+  });
+  const change = { id: 1, author: "Li", date: "2026-01-02T03:04:05Z" };
+  const paragraph = new docx.Paragraph({
+    children: [new docx.CommentReference(0), new docx.InsertedTextRun({ text: "Too dear", ...change })],
+  });
+  const comments = { children: [{ id: 0, children: [new docx.Paragraph("No")] }] };
+  const letter = wordFile({ comments, sections: [{ children: [paragraph] }] });
+  expect(await contentsOf("letter.docx", letter)).toMatchObject({ comments: 1, hasChanges: true });
+  expect(await contentsOf("slides.pptx", slidesFile(["One", "Two"]))).toEqual({ slides: 2 });
+  expect(
+    await contentsOf(
+      "two.pdf",
+      pdfFile((pdf) => pdf.text("1").addPage().text("2")),
+    ),
+  ).toEqual({ pages: 2 });
+  expect([await contentsOf("a.txt", "Words"), await contentsOf("damaged.pdf", "%PDF-1.7")]).toEqual([
+    null,
+    null,
   ]);
 });
 

@@ -58,10 +58,12 @@ export async function askAboutMail(
     before,
     answered,
     onlyNamed,
+    introducesStrangers,
   }: {
     before: readonly EarlierMail[];
     answered: AnsweredMail | null;
     onlyNamed: string;
+    introducesStrangers: boolean;
   },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
@@ -70,6 +72,7 @@ export async function askAboutMail(
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...(onlyNamed ? [`${sentenceOf("MAIL_ADDRESS_NAMED", { to: onlyNamed })}\n`] : []),
+    ...(introducesStrangers ? [`${sentenceOf("MAIL_SHOWS_RECIPIENTS")}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], spellCorrespondents(mail[list]))),
     ...(answered

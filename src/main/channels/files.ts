@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { assistantMembers, type LocalMediaStatus, type StagedFiles } from "../../shared/channels/index.ts";
 import { errorMessage } from "../base/index.ts";
+import { readFileContents } from "../documents/index.ts";
 import {
   emptyStagingFolder,
   type FileStagingManager,
@@ -88,6 +89,10 @@ function registerAttachmentChannels(context: FileChannelContext): void {
   serve(channels, members.readTextFile, [preview]).with(({ filePath, maxBytes }) =>
     readTextPreview(filePath, maxBytes),
   );
+  serve(channels, members.readFileContents, [fields({ filePath: text })]).with(async ({ filePath }) => ({
+    ok: true,
+    contents: await readFileContents(filePath),
+  }));
   serve(channels, members.localMediaStatus, [fields({ filePath: text })]).with(({ filePath }) =>
     context.inspectLocalMediaPath(filePath),
   );

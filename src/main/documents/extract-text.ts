@@ -2,6 +2,7 @@ import { type ExecFileException, execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { createInterface } from "node:readline";
+import type { FileContents } from "../../shared/channels/index.ts";
 import { LOCKED_PDF, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
@@ -48,7 +49,7 @@ export async function extractFileText(
     const { size } = await stat(filePath);
     if (size === 0) return { ok: false, error: "EMPTY_CONTENT" };
     if (isPlain && size > MAX_FILE_BYTES) return { ok: false, error: "FILE_TOO_LARGE" };
-    const read = isPlain ? plainText(await readFile(filePath)) : await runScript(filePath, options);
+    const read = isPlain ? plainText(await readFile(filePath)) : await runScript([filePath], options);
     if (!read.ok || read.text.trim()) return read;
     return { ok: false, error: read.unread ? "RECOGNITION_UNSURE" : "EMPTY_CONTENT" };
   } catch (error) {
@@ -76,10 +77,10 @@ export async function* extractTexts(filePaths: readonly string[]): AsyncGenerato
   }
 }
 
-const scriptArguments = (...filePaths: readonly string[]): string[] => [
+const scriptArguments = (...given: readonly string[]): string[] => [
   `--max-old-space-size=${MAX_HEAP_MEGABYTES}`,
   extractorScriptPath(),
-  ...filePaths,
+  ...given,
 ];
 
 const scriptVariables = () => Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]));
@@ -94,8 +95,15 @@ function plainText(bytes: Buffer): ExtractedText {
       };
 }
 
+/** Null for a file of which there is nothing to tell, or that can't be read. */
+export async function readFileContents(filePath: string): Promise<FileContents | null> {
+  if (documentFormatOf(filePath) === null) return null;
+  const read = await runScript(["--contents", filePath], {});
+  return read.ok ? JSON.parse(read.text) : null;
+}
+
 async function runScript(
-  filePath: string,
+  given: readonly string[],
   { signal, told = "", onScanProgress, env }: ExtractOptions,
 ): Promise<ExtractedText> {
   if (!existsSync(extractorScriptPath())) return { ok: false, error: "EXTRACTOR_MISSING" };
@@ -109,7 +117,7 @@ async function runScript(
     maxBuffer: MAX_EXTRACT_OUTPUT_BYTES,
     windowsHide: true,
   } as const;
-  const args = scriptArguments(filePath);
+  const args = scriptArguments(...given);
   return await new Promise((resolve) => {
     let wasEnded = false;
     const end = () => {

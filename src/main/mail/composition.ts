@@ -5,6 +5,9 @@ import { directionOfPart, withOrderSigns } from "../../shared/text-direction/ind
 import { withOrderInHtml } from "./html-order.ts";
 import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 
+/** Servers and filters distrust a message that names nobody. */
+const NOBODY_NAMED = "undisclosed-recipients:;";
+
 /** The message as the mail library takes it. The library reads the files from disk while it sends. */
 export function compositionOf(
   from: Correspondent,
@@ -13,7 +16,7 @@ export function compositionOf(
 ): SendMailOptions {
   const { to, cc, bcc, subject, text, html } = mail;
   return {
-    ...{ from, to, cc, bcc, subject },
+    ...{ from, to: to.length + cc.length > 0 ? to : NOBODY_NAMED, cc, bcc, subject },
     ...thread,
     ...(text && { text }),
     ...(html && { html }),

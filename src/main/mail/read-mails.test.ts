@@ -71,3 +71,31 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   ]);
   expect(named({ to: "audit@sch00l.test" })).toEqual(["audit@sch00l.test"]);
 });
+
+test.each([
+  ["customers who have the same provider", { to: "li@mail.test, wu@mail.test" }, true],
+  [
+    "customers of whom only the user's mail program knows",
+    { to: "", bcc: "li@mail.test, wu@mail.test" },
+    false,
+  ],
+  [
+    "a customer, with a copy to colleagues",
+    { to: "li@mail.test", cc: "boss@firm.test, ann@firm.test" },
+    false,
+  ],
+  ["colleagues", { to: "boss@firm.test, office@firm.test" }, false],
+  ["people to whom one mail has gone", { to: "Rui@school.test", cc: "eva@home.test" }, false],
+  ["people of one mail, and somebody new", { to: "rui@school.test, eva@home.test, li@mail.test" }, true],
+])("whether strangers learn of each other: %s", (_whom, addresses, introduces) => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  const people = { from: "rui@school.test", to: "ann@firm.test", cc: "eva@home.test" };
+  mails.note("a", { uid: "1", mailbox: "INBOX" }, people);
+  expect(mails.introducesStrangers(ANN, addressingOf(addresses))).toBe(introduces);
+});
+
+test("who has an address of a provider that anybody uses has no colleagues there", () => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  const customers = addressingOf({ to: "li@gmail.com, wu@gmail.com" });
+  expect(mails.introducesStrangers({ id: "a", account: "ann@gmail.com" }, customers)).toBe(true);
+});

@@ -4,6 +4,7 @@ import { distinct, fieldsOf, textOf, uniqueStrings } from "../../shared/values/i
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
+import { domainOf, isProvider } from "./autoconfig/autodiscover.ts";
 import type { OutgoingMail } from "./types.ts";
 
 interface ReadMail {
@@ -99,13 +100,30 @@ export class ReadMails {
     });
   }
 
+  /**
+   * Whether people learn of each other by this message. Colleagues of the user know each other, and so do those to whom one
+   * mail has gone. That others have the same provider says nothing.
+   */
+  introducesStrangers({ account }: Account, { to, cc }: Pick<Addressing, "to" | "cc">): boolean {
+    const domain = domainOf(account);
+    const isColleague = (address: string) => domainOf(address) === domain && !isProvider(domain);
+    const others = recipientsOf({ account }, { to, cc, bcc: [] }).filter((address) => !isColleague(address));
+    return (
+      others.length > 1 &&
+      ![...this.#mails.values()].some(({ people }) => others.every((address) => people.includes(address)))
+    );
+  }
+
   #answered({ id }: Account, { repliesTo }: Addressing): ReadMail | null {
     return (repliesTo && this.#mails.get(keyOf(id, repliesTo))) ?? null;
   }
 }
 
 /** Without the user's own address. */
-const recipientsOf = ({ account }: Account, { to, cc, bcc }: Addressing): string[] =>
+const recipientsOf = (
+  { account }: Pick<Account, "account">,
+  { to, cc, bcc }: Pick<Addressing, "to" | "cc" | "bcc">,
+): string[] =>
   distinct([...to, ...cc, ...bcc].map(({ address }) => address.toLowerCase())).filter(
     (address) => address !== account.toLowerCase(),
   );

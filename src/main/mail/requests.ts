@@ -67,9 +67,9 @@ export function sentFieldsOf(value: unknown) {
 
 /** False for a message that nobody need be asked about: it has no recipient, or a file that is not there. */
 export function canBeSent(value: unknown): boolean {
-  const { to, attachments } = sentFieldsOf(value);
+  const { to, cc, bcc, attachments } = sentFieldsOf(value);
   const areThere = attachments.every(({ path: file }) => path.isAbsolute(file) && existsSync(file));
-  return areThere && readRecipients(to).people.length > 0;
+  return areThere && readRecipients([to, cc, bcc]).people.length > 0;
 }
 
 /** To whom a message goes, and which one it answers. */
@@ -89,7 +89,8 @@ export function addressingOf(value: unknown) {
 export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
   const message = sentFieldsOf(value);
   const addressing = addressingOf(value);
-  if (!addressing.to.length) throw new Error("at least one recipient is required");
+  const { to, cc, bcc } = addressing;
+  if (to.length + cc.length + bcc.length === 0) throw new Error("at least one recipient is required");
   const subject = plainText(message.subject).trim();
   if (!subject) throw new Error("subject is required");
   const text = plainText(message.text).trim();

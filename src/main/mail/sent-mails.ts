@@ -177,8 +177,10 @@ const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_
 
 function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents"> {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
-  const to = readRecipients(head.to)
-    .people.map(({ address }) => address.toLowerCase())
+  const named = readRecipients(head.to).people;
+  // Who has written to customers has perhaps named none of them.
+  const to = (named.length > 0 ? named : readRecipients([head.cc, head.bcc]).people)
+    .map(({ address }) => address.toLowerCase())
     .sort();
   const subject = plainText(head.subject).trim();
   const markOf = (...parts: unknown[]) => sha256Hex(JSON.stringify(parts));

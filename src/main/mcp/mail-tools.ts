@@ -63,9 +63,13 @@ export const MAIL_TOOL_FORMS = {
       "Send an email from a connected account. This performs a real send — the user will be asked to confirm. A call that was aborted or interrupted may have sent the message, even if the folder for sent mail has no copy: tell the user so, and send it again only when they then ask for that.",
     inputSchema: {
       accountId,
-      to: z.string().describe("recipient(s), comma-separated"),
+      to: optionalText(
+        "recipient(s), comma-separated. Everybody who gets the message sees the addresses in to and cc",
+      ),
       cc: optionalText("cc recipient(s), comma-separated"),
-      bcc: optionalText("bcc recipient(s), comma-separated"),
+      bcc: optionalText(
+        "bcc recipient(s), comma-separated, whom no other recipient sees: for people who don't know each other, such as customers. Needs neither to nor cc",
+      ),
       subject: z.string(),
       text: z.string().describe("plain-text body"),
       html: optionalText(
@@ -80,7 +84,9 @@ export const MAIL_TOOL_FORMS = {
       attachments: z
         .array(attachment)
         .optional()
-        .describe("files to attach, given by local path (read from disk at send time)"),
+        .describe(
+          "files to attach, given by local path (read from disk at send time). They arrive whole, with all sheets, columns and comments: attach only what the recipients are to see, if need be as a copy without the rest",
+        ),
     },
     annotations: { destructiveHint: true, openWorldHint: true },
   },

@@ -39,6 +39,24 @@ export interface LocalMediaStatus {
   url: string;
 }
 
+export interface SheetContents {
+  name: string;
+  /** Below the names of its columns. */
+  rows: number;
+  columns: { name: string; isHidden?: boolean }[];
+  isHidden?: boolean;
+}
+
+/** What a file holds, as far as it has any of this. */
+export interface FileContents {
+  sheets?: SheetContents[];
+  slides?: number;
+  pages?: number;
+  comments?: number;
+  /** Tracked ones, which nobody has accepted or rejected. */
+  hasChanges?: boolean;
+}
+
 const pasted = call<[bytes: Uint8Array | ArrayBuffer, fileName?: string], IpcResult<{ file: StagedFile }>>(
   "files:paste",
   inOrder,
@@ -66,6 +84,10 @@ export const fileMembers = {
     [filePath: string, options?: TextPreviewOptions],
     IpcResult<{ text: string; bytes: number; truncated: boolean }>
   >("files:read-text").as((filePath, options) => [{ ...options, filePath }]),
+  /** `contents` is null where there is nothing to tell. */
+  readFileContents: callPacked<[filePath: string], { ok: true; contents: FileContents | null }>(
+    "files:contents",
+  ).as((filePath) => [{ filePath }]),
   /** The copies that drafts need, all of them at every change: others may go when the application ends. */
   keepDraftFiles: call<[paths: string[]], IpcResult>("files:keep-drafts", plain),
   clearStagingCache: call<IpcResult>("files:clear-staging"),

@@ -64,6 +64,8 @@ export type PermissionRequest = {
   mailAnswered?: AnsweredMail;
   /** The first of the recipients whose addresses may be known only from what a mail says. */
   onlyNamed?: string;
+  /** Several of its recipients see each other's addresses, and nothing says that they know them. */
+  introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */
@@ -77,6 +79,11 @@ export type PermissionRequest = {
    */
   deletes?: string[];
   changes?: string[];
+  /**
+   * How many files a command removes outside the workspace, of which no version holds any; 1000 stands for more as well, and 0
+   * for a number that nobody knows yet.
+   */
+  removedOutside?: number;
   /** What the user keeps private and a write would open, by its names in `.ignore`. */
   opened?: string[];
   suggestions?: unknown[];

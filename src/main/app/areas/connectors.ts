@@ -59,6 +59,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         before: sentMails.before({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
         onlyNamed: firstNames(readMails.onlyNamed(account, message)),
+        introducesStrangers: readMails.introducesStrangers(account, message),
       }),
   });
 
@@ -90,6 +91,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
           ...(onlyNamed && { onlyNamed }),
+          ...(readMails.introducesStrangers(account, addressing) && { introducesStrangers: true }),
         };
       },
     },

@@ -4,6 +4,8 @@
  *
  * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
  *
+ * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words.
+ *
  * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION SECONDS PICTURE…`
  * answers where each word stands in a picture, and null for one that is not read by then.
  */
@@ -64,6 +66,11 @@ if (process.argv[2] === "--attachments") {
   );
   await print(answer);
   process.exit(answer.ok ? 0 : 1);
+}
+if (process.argv[2] === "--contents") {
+  const { readContents } = await import("./contents.ts");
+  await print({ ok: true, text: JSON.stringify(await readContents(process.argv[3] ?? "")) });
+  process.exit(0);
 }
 if (process.argv[2] === "--jpeg") {
   const { phonePhotoToJpeg } = await import("./phone-photo.ts");

@@ -27,7 +27,7 @@ function findProgram(): string {
 /** Hands `read` a copy in another format, which is gone afterwards. */
 export async function withConverted<Result>(
   filePath: string,
-  to: "docx" | "xlsx" | "pptx",
+  to: "docx" | "xlsx" | "pptx" | "pdf",
   read: (converted: string) => Promise<Result>,
 ): Promise<Result> {
   const program = findProgram();

@@ -25,10 +25,10 @@ export class OfficePackage {
   }
 
   /** `read` gets the name of the part that holds the document itself. */
-  static async read(
+  static async read<Result>(
     filePath: string,
-    read: (office: OfficePackage, mainPart: string) => Promise<string>,
-  ): Promise<string> {
+    read: (office: OfficePackage, mainPart: string) => Promise<Result>,
+  ): Promise<Result> {
     return withZipArchive(filePath, MAX_PARTS, async (archive) => {
       const office = new OfficePackage(archive);
       const mainPart = await office.related("", "officeDocument");

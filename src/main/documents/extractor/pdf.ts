@@ -52,6 +52,9 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
   });
 }
 
+export const countPages = async (filePath: string): Promise<number> =>
+  (await openPdf(filePath, { maxImageSize: 0 })).numPages;
+
 export async function readPdf(filePath: string): Promise<Reading> {
   const converted = await convertWithLayoutEngine(filePath);
   if (converted) return wholly(withSpreadLinesClosed(withRadicalsAsLetters(converted)));

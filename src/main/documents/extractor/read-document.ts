@@ -62,7 +62,7 @@ async function readConverted(filePath: string, to: "docx" | "xlsx" | "pptx"): Pr
 }
 
 /** Reads all that the file unpacks to first: LibreOffice has no limit of its own. */
-async function openDocumentTarget(filePath: string): Promise<"docx" | "xlsx" | "pptx"> {
+export async function openDocumentTarget(filePath: string): Promise<"docx" | "xlsx" | "pptx"> {
   const type = await withZipArchive(filePath, MAX_PARTS, async (archive) => {
     const entries = [...archive.values()];
     const bytes = entries.reduce((sum, { declaredBytes }) => sum + declaredBytes, 0);

@@ -1,5 +1,6 @@
+import type { SheetContents } from "../../../shared/channels/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
-import { numberAsCode } from "../../../shared/values/index.ts";
+import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
@@ -53,11 +54,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       hiddenNote(
         attribute(sheet, "state"),
         filled.filter((row) => hidden.has(row)),
-        filledColumns(rows).filter((column) =>
-          hiddenColumns.some(
-            (range) => Number(attribute(range, "min")) <= column && column <= Number(attribute(range, "max")),
-          ),
-        ),
+        filledColumns(rows).filter((column) => hiddenColumns.some((range) => isWithin(range, column))),
       ),
       titledPart(
         "### Headers and footers",
@@ -69,6 +66,51 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   }
   return joinParts(sheets);
 }
+
+/** Above their heads, tables often have a title. */
+const HEAD_ROWS = 10;
+/** Of the cells of a widest row. Some columns have no heading. */
+const HEAD_SHARE = 0.6;
+const MAX_HEADING = 40;
+
+/** Each sheet with what its columns are called, and how many rows stand below that. */
+export async function sheetsOf(office: OfficePackage, workbook: string): Promise<SheetContents[]> {
+  const context = await cellContext(office, workbook);
+  const relations = await office.relations(workbook);
+  const sheets: SheetContents[] = [];
+  for (const sheet of await office.elements(workbook, "sheet")) {
+    const first: string[][] = [];
+    const hidden: XmlElement[] = [];
+    let count = 0;
+    const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
+    await office.eachElement(part, ["col", "row"], (element) => {
+      if (element.name === "col") {
+        if (isTrue(attribute(element, "hidden"))) hidden.push(element);
+        return;
+      }
+      const cells = cellsOf(element, context);
+      if (!cells.some((cell) => cell?.trim())) return;
+      count += 1;
+      if (first.length < HEAD_ROWS) first.push(cells);
+    });
+    const sizes = first.map((cells) => cells.filter((cell) => cell?.trim()).length);
+    const head = sizes.findIndex((size) => size >= HEAD_SHARE * Math.max(...sizes));
+    const isHidden = (column: number) => hidden.some((range) => isWithin(range, column));
+    const columns = (first[head] ?? []).flatMap((cell, index) =>
+      cell?.trim()
+        ? [{ name: cutWithMark(oneLine(cell), MAX_HEADING), ...(isHidden(index + 1) && { isHidden: true }) }]
+        : [],
+    );
+    sheets.push({
+      ...{ name: attribute(sheet, "name"), rows: count - head - 1, columns },
+      ...(/hidden/i.test(attribute(sheet, "state")) && { isHidden: true }),
+    });
+  }
+  return sheets.filter(({ columns }) => columns.length > 0);
+}
+
+const isWithin = (range: XmlElement, column: number) =>
+  Number(attribute(range, "min")) <= column && column <= Number(attribute(range, "max"));
 
 /** What is printed above and below each page, without its fonts and places, and without what Excel puts in itself. */
 const marginText = (written: string): string =>

@@ -23,15 +23,21 @@ export async function autodiscover(address: string, fetch: Fetch): Promise<MailA
   };
 }
 
-const domainOf = (address: string): string => (/@([^@]*)$/.exec(address)?.[1] ?? "").trim().toLowerCase();
+export const domainOf = (address: string): string =>
+  (/@([^@]*)$/.exec(address)?.[1] ?? "").trim().toLowerCase();
 
 const overTls = (imap: string, smtp: string): Servers => ({
   imap: { host: imap, port: 993, secure: true },
   smtp: { host: smtp, port: 465, secure: true },
 });
 
+const rowOf = (domain: string) => TABLE.providers.find(({ domains }) => domains.includes(domain));
+
+/** Whether the table knows it as one where anybody gets an address. */
+export const isProvider = (domain: string): boolean => rowOf(domain) !== undefined;
+
 function lookupBuiltin(domain: string): MailAutoconfig | null {
-  const row = TABLE.providers.find(({ domains }) => domains.includes(domain));
+  const row = rowOf(domain);
   if (!row) return null;
   const guidance = Object.values(TABLE.guidance).find(({ id }) => id === row.guidance) ?? null;
   return {

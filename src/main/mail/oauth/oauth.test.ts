@@ -4,6 +4,7 @@ import { simpleParser } from "mailparser";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { mailFixture } from "../mail-fixture.ts";
+import { canBeSent } from "../requests.ts";
 import type { OAuthAccount } from "../types.ts";
 
 const ACCOUNT = { id: "a", account: "ann@example.test", oauth: { clientId: "client" } };
@@ -165,6 +166,18 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
     ...{ subject: "报价", cc: { text: LETTER.cc }, bcc: { text: LETTER.bcc }, html: "<b>Hi</b>" },
     attachments: [{ filename: "a.txt", size: 5 }],
   });
+});
+
+test("a mail may go to people who don't see each other alone, and is known again by them", async () => {
+  const { run, answers, requests, sentMails } = await connected("gmail");
+  answers.push({ id: "sent" });
+  const message = { bcc: "li@example.test, wu@example.test", subject: "Offer", text: "Hi" };
+  expect(canBeSent(message)).toBe(true);
+  expect(await run("send", { message })).toMatchObject({ ok: true });
+  const source = Buffer.from(JSON.parse(requests[0]?.body ?? "").raw, "base64url").toString();
+  expect(source).toMatch(/^To: "undisclosed-recipients":;\r$/m);
+  expect(sentMails.before(message)).toMatchObject([{ to: ["li@example.test", "wu@example.test"] }]);
+  expect(sentMails.before({ ...message, bcc: "eva@example.test" })).toEqual([]);
 });
 
 test("an Arabic mail keeps its numbers in order wherever it is read, and is known again by its own words", async () => {

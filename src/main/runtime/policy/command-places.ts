@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { type Dirent, existsSync, lstatSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
@@ -172,6 +172,45 @@ export function placesAskedAbout(
   const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
   if ([...removed, ...others].some((place) => place.startsWith(UNKNOWN))) return null;
   return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
+}
+
+/** More are many in any case, and the card waits for the count. */
+const MOST_COUNTED = 1000;
+
+/**
+ * For the card: how many files a command removes outside the workspace, where no version brings them back. 0 where only the
+ * running command knows, and null for none.
+ */
+export function countRemovedOutside(input: Input, { cwd = "" }: PermissionContext): number | null {
+  const command = cwd ? readCall(input, cwd, homedir()) : null;
+  const removed = (command ? removedPlaces(command) : []).filter((place) => !place.startsWith(UNKNOWN));
+  const outside = removed.filter((place) => !isOpen(place, cwd));
+  if (outside.some((place) => place.includes(UNKNOWN))) return 0;
+  const places = patternsOf(outside).flatMap(placesMeantBy).filter(existsSync);
+  return places.length > 0 ? countFiles(places) : null;
+}
+
+function countFiles(places: readonly string[]): number {
+  const all = [...places];
+  let count = 0;
+  for (const place of all) {
+    const isFolder = lstatSync(place, { throwIfNoEntry: false })?.isDirectory();
+    const entries = isFolder ? entriesOf(place) : [];
+    all.push(...entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(place, name)));
+    count += isFolder ? entries.filter((entry) => !entry.isDirectory()).length : 1;
+    if (count >= MOST_COUNTED) return MOST_COUNTED;
+    if (all.length > MOST_COUNTED) return 0;
+  }
+  return count;
+}
+
+/** None of a folder that may not be read. */
+function entriesOf(place: string): Dirent[] {
+  try {
+    return readdirSync(place, { withFileTypes: true });
+  } catch {
+    return [];
+  }
 }
 
 function seenFrom(cwd: string, places: readonly string[]): string[] {

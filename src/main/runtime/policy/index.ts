@@ -2,6 +2,7 @@ export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
 export {
   changesWorkspace,
+  countRemovedOutside,
   filesEndangeredBy,
   filesMovedBy,
   filesNamedIn,

@@ -4,6 +4,7 @@ import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
+  countRemovedOutside,
   decidePermission,
   describeSkill,
   filesEndangeredBy,
@@ -394,6 +395,27 @@ it.each<[string, boolean, string[] | null, string[]?]>([
   const judged = judgeRequest("ask", "bash", { command }, context);
   expect(judged.verdict).toBe("ask");
   expect(placesAskedAbout({ command }, judged, context)).toEqual(changes && { changes, deletes });
+});
+
+it("counts for the card the files that a command removes outside the workspace", () => {
+  const folder = folderForTest();
+  const cwd = path.join(folder, "app");
+  for (const place of ["app/old", "desk/2019/mai"]) mkdirSync(path.join(folder, place), { recursive: true });
+  for (const file of ["app/old/a", "desk/b.txt", "desk/2019/c", "desk/2019/mai/d"])
+    writeFileSync(path.join(folder, file), "x");
+  // What a link leads to stays.
+  symlinkSync(cwd, path.join(folder, "desk/2019/app"));
+  const count = (command: string) => countRemovedOutside({ command }, { cwd });
+  expect(
+    [
+      "rm -r ../desk/2019 old",
+      "rm ../desk/*.txt",
+      'cd ../desk && rm -r "./$(cat name)"',
+      "rm -r old",
+      "rm -rf ../none",
+      "mv ../desk/b.txt .",
+    ].map(count),
+  ).toEqual([3, 1, 0, null, null, null]);
 });
 
 it.each([

@@ -67,7 +67,9 @@ export interface RunnerCollaborators {
   readonly mailFactsOf?: (
     message: Readonly<Record<string, unknown>>,
     sessionId: string,
-  ) => Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed"> | undefined;
+  ) =>
+    | Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "introducesStrangers">
+    | undefined;
   /** Undefined for a call that sends no form of a learned system. */
   readonly lookAtForm?: (
     toolName: string,

@@ -326,11 +326,13 @@ export type CardFacts = Pick<
   | "mailsBefore"
   | "mailAnswered"
   | "onlyNamed"
+  | "introducesStrangers"
   | "always"
   | "keptSkill"
   | "changes"
   | "opened"
   | "deletes"
+  | "removedOutside"
   | "withoutVersion"
   | "largeFiles"
 >;

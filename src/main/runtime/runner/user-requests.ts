@@ -3,8 +3,7 @@ import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
-import { writtenPaths } from "../../../shared/turn/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
@@ -12,6 +11,7 @@ import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
   assessGrounding,
+  countRemovedOutside,
   decidePermission,
   describeLearnedWrite,
   describeSkill,
@@ -107,7 +107,7 @@ const mailFactsOf = ({ collaborators, sessionId }: RunningTurn, { toolName, inpu
 /** A mail that its tool refuses. It says why, and the user would agree to it in vain. */
 const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
   SENDING_TOOLS.includes(subject.toolName) &&
-  textOf(subject.input.to) !== "" &&
+  mailRecipients(subject.input) !== "" &&
   run.collaborators.mailFactsOf !== undefined &&
   mailFactsOf(run, subject) === undefined;
 
@@ -121,9 +121,9 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const largeFiles = withoutVersion ? (changed.length > 0 ? changed : run.turn.largeFiles) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
-  const places = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
-    ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run))
-    : null;
+  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
+  const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
+  const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const opened =
     decisionReason === "opens_private"
       ? privatePlacesOpened(writtenPaths(subject.input), subject.input, run.engine.cwd ?? "")
@@ -131,6 +131,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   return {
     decisionReason,
     ...places,
+    ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),

@@ -9,6 +9,7 @@ beforeAll(async () => {
   const answers = {
     respondUserQuestion: { ok: true },
     respondPermission: { ok: false, error: "NOT_PENDING" },
+    readFileContents: { ok: true, contents: null },
   };
   bench = await startPageBench({
     entry: "live-turn/prompts/testing/entry.ts",
@@ -115,6 +116,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         mailsBefore,
         mailAnswered,
         onlyNamed: "wu@a.test",
+        introducesStrangers: true,
       },
     );
   });
@@ -123,6 +125,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Thanks” went to wu@a.test",
     "None of the recipients",
     "Please check wu@a.test",
+    "see each other’s addresses",
   ])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
@@ -164,6 +167,42 @@ test("a card shows first what its reader can judge, and folds away only what tha
       ["session", "p6", true],
       ["session", "p7", true],
     ]);
+});
+
+test("a card says what an attached file holds, and how many files a deletion costs outside the workspace", async () => {
+  await change((base) => {
+    const columns = [{ name: "Lamp" }, { name: "Cost", isHidden: true }];
+    const sheets = [
+      { name: "Prices", rows: 40, columns },
+      { name: "Debts", rows: 9, columns: [{ name: "Customer" }], isHidden: true },
+    ];
+    globalThis.fakeMain.answer = (member, [path]) => {
+      if (member !== "readFileContents") return undefined;
+      if (path === "/damaged.pdf") throw new Error("damaged");
+      return {
+        ok: true,
+        contents: path === "/a.xlsx" ? { sheets } : { pages: 3, comments: 2, hasChanges: true },
+      };
+    };
+    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx"].map((path) => ({ path }));
+    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", text: "Hi", attachments });
+    const deletes = { decisionReason: "deletes", removedOutside: 23 };
+    base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
+  });
+  const files = card(/Send/).locator("pre").nth(1);
+  await expect
+    .poll(() => files.innerText())
+    .toBe(
+      [
+        "Attachments:\na.xlsx",
+        "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
+        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 · Tracked changes",
+      ].join("\n"),
+    );
+  await card(/Run a command/)
+    .getByText("outside the workspace")
+    .and(bench.page.getByText("Files: 23"))
+    .waitFor();
 });
 
 test("a page is asked about by its address, unless the command does more, and a mail says when nothing was found", async () => {

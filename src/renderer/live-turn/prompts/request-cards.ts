@@ -27,6 +27,7 @@ import {
 } from "../../base/index.ts";
 import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
+import { contentsLine } from "./attached-contents.ts";
 import {
   type Block,
   commandSubject,
@@ -82,6 +83,9 @@ const DESTROYS: ReadonlySet<string> = new Set([
   "replaces_remote",
 ]);
 
+/** Of removed files. It stands for more, too. */
+const MOST_COUNTED = 1000;
+
 /** With `foundNothing`, the turn has looked on the web for something, and what it sends now may be made up. */
 export function permissionCard(
   sessionId: string,
@@ -89,7 +93,16 @@ export function permissionCard(
   foundNothing = false,
 ): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles, mailAnswered, onlyNamed, opened = [] } = request;
+  const {
+    decisionReason = "",
+    withoutVersion,
+    largeFiles,
+    mailAnswered,
+    onlyNamed,
+    introducesStrangers,
+    opened = [],
+    removedOutside,
+  } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -97,7 +110,12 @@ export function permissionCard(
   );
   const destroys = DESTROYS.has(decisionReason);
   if (STAKES.has(decisionReason)) {
-    const stake = note(t(`permission.why.${decisionReason}`, { names: tellNames(opened) }));
+    const isOutside = decisionReason === "deletes" && removedOutside !== undefined;
+    const why = t(isOutside ? "permission.why.deletes_outside" : `permission.why.${decisionReason}`, {
+      names: tellNames(opened),
+    });
+    const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
+    const stake = note(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why);
     stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
     card.append(stake);
   }
@@ -125,6 +143,11 @@ export function permissionCard(
   if (onlyNamed) {
     const told = note(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
     // Most such addresses are honest.
+    told.className = "assistant-prompt-stake";
+    card.append(told);
+  }
+  if (introducesStrangers) {
+    const told = note(t("code.MAIL_SHOWS_RECIPIENTS"));
     told.className = "assistant-prompt-stake";
     card.append(told);
   }
@@ -230,6 +253,7 @@ function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
     link,
     ...(sentAs ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })] : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
+    contentsLine(path),
   ];
 }
 
