@@ -291,6 +291,20 @@ test("a file answers the question that waits: the running turn gets it, and then
   await press("Enter");
   await expect.poll(toasts).toContain("Added to the running task.");
   expect(await called("respondUserQuestion")).toHaveLength(1);
+
+  // The main process takes a card back that such a message has overtaken.
+  await inPage(({ happen, store, staged }) => {
+    happen("user_question.resolved", { requestId: "next" });
+    happen("permission.requested", {
+      requestId: "p",
+      toolName: "mail_send_mail",
+      input: { to: "li@a.test" },
+    });
+    store.set("pendingFiles", [staged("prices.xlsx")]);
+  });
+  await press("Enter");
+  await expect.poll(async () => (await called("steerMessage")).length).toBe(3);
+  expect([await choices(), await called("respondPermission")]).toEqual([[], []]);
 });
 
 test("an empty composer stops the running turn, and what waited behind it comes back", async () => {

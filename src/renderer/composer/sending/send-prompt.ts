@@ -111,7 +111,7 @@ async function send(
     writeOn();
   };
   // An answer to a question is words alone: a file reaches the running turn beside it.
-  const isAnswer = isSteerable && !isPlain && openQuestion(sessionId) !== undefined;
+  const isAnswer = isSteerable && !isPlain && page.hasPendingUserQuestion(sessionId);
   const way = isAnswer ? "steer" : await chooseWay(sessionId, isSteerable);
   if (way) await deliver(parts, message, way, releaseAndWriteOn).finally(writeOn);
   else writeOn();
