@@ -270,8 +270,9 @@ test("what belongs below an answer does not push it out of sight, nor hold up wh
   };
   expect(await placeOf(200, [100, 100])).toEqual([700, false]);
   expect(await placeOf(200, [300, 300, 300])).toEqual([900, true]);
-  // Of a long answer the end, and the beginning of the cards.
-  expect(await placeOf(2000, [300, 300])).toEqual([900 + 2000 + 140 - 600, true]);
+  // Of a long answer the end, and the first card with its buttons.
+  expect(await placeOf(2000, [300, 300])).toEqual([900 + 2000 + 300 - 600, true]);
+  expect(await placeOf(2000, [900])).toEqual([900 + 2000 - 140, true]);
   expect(await placeOf(200, [300, 300, 300], { isAtEnd: true })).toEqual([1400, false]);
   expect(await placeOf(200, [300, 300, 300], { next: "<p style='block-size:50px;margin:0'></p>" })).toEqual([
     1450,

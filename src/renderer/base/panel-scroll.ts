@@ -7,8 +7,8 @@ import { store } from "./store.ts";
  * who moved it stand on the panel itself and vanish with it.
  */
 const SCROLL_THRESHOLD = 72;
-/** So much of what stands below a long answer shows that there is something. */
-const PEEK = 140;
+/** So much of an answer stays in sight above a tall card. */
+const ANSWER_END = 140;
 const GESTURE_MS = 1000;
 /** How often a follow that waits for a held pointer looks whether it was let go. */
 const HELD_PAUSE_MS = 200;
@@ -186,17 +186,24 @@ function goToEnd(panel: HTMLElement): void {
 }
 
 /**
- * How far the view may go by itself: until the answer's beginning is at the upper edge, and of a long answer to its end.
- * What stands below it and belongs to it has `data-below-answer`. Null where nothing of that kind comes last.
+ * How far the view may go by itself: until the answer's beginning is at the upper edge, and on until the first card below it is
+ * whole, since the answer may speak of its buttons. Such cards have `data-below-answer`. Null where none comes last.
  */
 function endOfReading(panel: HTMLElement): number | null {
+  const { clientHeight, scrollHeight, scrollTop } = panel;
   const last = panel.lastElementChild?.lastElementChild;
   let answer = last;
   while (answer?.hasAttribute("data-below-answer")) answer = answer.previousElementSibling;
-  if (!answer || answer === last) return null;
+  const card = answer?.nextElementSibling;
+  if (!answer || !card) return null;
   const { top, bottom } = answer.getBoundingClientRect();
-  const start = panel.getBoundingClientRect().top - panel.scrollTop;
-  return Math.max(top - start, bottom - start + PEEK - panel.clientHeight);
+  const start = panel.getBoundingClientRect().top - scrollTop;
+  const all = scrollHeight - (bottom - start);
+  // Small cards are rows of one list.
+  const first =
+    card === last ? all : Math.max(card.getBoundingClientRect().bottom - bottom, clientHeight / 2);
+  const shown = Math.min(first, all, clientHeight - ANSWER_END);
+  return Math.max(top - start, bottom - start + shown - clientHeight);
 }
 
 /** To the end, unless the cards there would push the answer that they belong to out of sight before it was read. */
