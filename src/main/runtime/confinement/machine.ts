@@ -11,6 +11,7 @@ import {
 import { lstat, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
 
 /** What the system brings to hold a command. */
 export interface MachinePrograms {
@@ -28,9 +29,16 @@ export const systemProgram = (name: string): string =>
 
 export const isRoot = (): boolean => process.getuid?.() === 0;
 
-const realPlaces = (places: readonly string[]) => [
-  ...new Set(places.filter((place) => existsSync(place)).map((place) => realpathSync(place))),
-];
+/** Without those that are gone: another program may take its socket away at any moment. */
+const realPlaces = (places: readonly string[]) => distinct(places.flatMap(realPlace));
+
+function realPlace(place: string): string[] {
+  try {
+    return [realpathSync(place)];
+  } catch {
+    return [];
+  }
+}
 
 export const tempFolders = (): string[] => realPlaces(["/tmp", "/var/tmp", tmpdir()]);
 
