@@ -47,7 +47,7 @@ const tildes: InlineRule = {
 };
 
 const blanks: InlineRule = {
-  concerns: (source) => source.includes("__"),
+  concerns: (source) => source.includes("_"),
   read(rest, run) {
     const blank = readBlank(rest, characterBefore(rest, run));
     return blank ? literal(blank) : undefined;

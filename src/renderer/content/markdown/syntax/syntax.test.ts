@@ -31,8 +31,11 @@ const TAGS_AS_TEXT = [
   163, 170, 171, 172, 173, 176, 178, 180, 181, 182, 187, 344, 476, 477, 494, 613, 614, 615, 616, 630, 631,
   642, 643,
 ];
-/** Three underscores and more, or two around a sign, which we leave as blanks to write on. */
-const BLANKS = [426, 452, 453, 456, 457, 458, 459, 465, 468];
+/** Two underscores and more, which we leave as blanks to write on. */
+const BLANKS = [
+  382, 389, 390, 399, 402, 403, 406, 408, 424, 425, 426, 452, 453, 454, 455, 456, 457, 458, 459, 462, 465,
+  468, 470,
+];
 /** `5*6*78`, which we leave a product. */
 const PRODUCT = 356;
 
