@@ -85,17 +85,18 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "comments that a PDF does not show are named (needs LibreOffice)",
+  "comments and lines in formulas that a PDF does not show are named (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
-    writeFileSync(at("a.md"), "Text.");
+    writeFileSync(at("a.md"), "Text $\\cancel{5}+\\sout{2}+\\boxed{}$.");
     writeFileSync(at("c.json"), JSON.stringify([{ on: "Text", text: "Which one?" }]));
     await run(makeWordDocument, "a.md a.docx");
     await run(commentDocument, "a.docx c.json b.docx --author Bo");
     const env = process.env;
     expect(await run(convertDocument, "a.docx a.pdf", env)).not.toHaveProperty("commentsLeftOut");
-    const { commentsLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
+    const { commentsLeftOut, linesLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
     expect(commentsLeftOut.comments).toEqual(["Bo: Which one?"]);
+    expect(linesLeftOut.parts).toEqual(["5"]);
   },
 );
 

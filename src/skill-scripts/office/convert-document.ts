@@ -18,6 +18,8 @@ import { renewContents } from "./word/references.ts";
 const MAIL_SOURCE =
   'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
 
+const MAIN = "word/document.xml";
+
 /** In letters, with those of its header and footer. */
 const SHORT_PAGE = 400;
 
@@ -35,6 +37,9 @@ const CONTENTS_RENEWED =
 
 const COMMENTS_LEFT_OUT =
   "The PDF shows none of them. Tell the user. For paper, make a list of them, each with its author and the words that it is on, and add it as last pages.";
+
+const LINES_LEFT_OUT =
+  "In the PDF, these parts of formulas have no box around them, and no slanting stroke through them. Where that matters, make the file anew with \\underline or \\sout, which a PDF shows.";
 
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
@@ -129,6 +134,8 @@ async function forPrint(
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
+  const lined = file.has(MAIN) ? elementsIn(await file.part(MAIN), "borderBox") : [];
+  const unlined = lined.filter((one) => !elementsIn(one, "strikeH").length);
   const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
   return {
     content: contents.isOld ? await file.save() : content,
@@ -136,6 +143,9 @@ async function forPrint(
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),
+      ...(unlined.length > 0 && {
+        linesLeftOut: { note: LINES_LEFT_OUT, parts: unlined.map(({ textContent }) => textContent) },
+      }),
       ...(comments.length > 0 && {
         commentsLeftOut: {
           note: COMMENTS_LEFT_OUT,

@@ -538,6 +538,13 @@ test.each([
   ["5\\,\\mathrm{kg}", /m:lit.*>kg</],
   ["\\begin{aligned}a&=5\\end{aligned}", /"right".*"left".*m:lit.*>=</],
   ["\\underline{\\qquad}", /<m:bar>.*"bot".*\u2003/],
+  ["\\underline{\\phantom{0}}", /<m:bar>.*"bot".*\u2003/],
+  ["\\rule{1cm}{0.4pt}", /<m:bar>.*"bot".*\u2003/],
+  ["\\boxed{\\phantom{0}}\\times 3", />□<.*>3</],
+  ["\\boxed{5}", /<m:borderBoxPr\/>.*>5</],
+  ["\\cancel{5}", /hideTop.*strikeBLTR.*>5</],
+  ["3\\times\\_", /m:nor.*>_</],
+  ["\\begin{array}{r}2\\\\\\hline 3\\end{array}", /<m:mr>.*<m:bar>.*>2<.*<m:mr>.*>3</],
   ["\\underbrace{a+b}_{2}", /<m:limLow>.*"⏟".*<m:lim>.*>2</],
   ["\\stackrel{点燃}{=}", /<m:limUpp>.*>=<.*<m:lim>.*点燃/],
   ["{}^{14}C", /<m:e>.*\u200b.*<m:sup>/],
@@ -2733,6 +2740,25 @@ describe("a template", () => {
     expect(await filledWith("#")).toEqual(cases.map(([, filled]) => filled));
     const withoutBlanks = (lines: (string | undefined)[]) => lines.map((line) => line?.replaceAll(" ", ""));
     expect(withoutBlanks(await filledWith(""))).toEqual(withoutBlanks(cases.map(([line]) => line)));
+  });
+
+  test("is filled on lines that are drawn below spaces, but for those with an answer", async () => {
+    const drawn = (text: string) => new TextRun({ text, underline: {} });
+    const lines = [
+      [new TextRun("姓名："), drawn("    "), drawn("    "), new TextRun(" 班级："), drawn("　　")],
+      [drawn("      "), new TextRun("同学：")],
+      [new TextRun("学校："), drawn("   "), drawn("汇东小学"), drawn("   ")],
+    ];
+    const children = lines.map((runs) => new Paragraph({ children: runs }));
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "d.json": { 姓名: "何梦瑶", 班级: "", 同学: "李" },
+    });
+    expect((await run(fillTemplate, "t.docx")).places).toEqual(["姓名", "班级", "同学"]);
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const xml = await part("o.docx", "word/document.xml");
+    expect(wordsOf(xml)).toBe("姓名：何梦瑶 班级：        |李同学：|学校：   汇东小学   |");
+    expect(xml).toMatch(/<w:u (?:(?!<w:r>).)*何梦瑶/);
   });
 
   test("with controls and lines to write on names the lines too, for a second run", async () => {

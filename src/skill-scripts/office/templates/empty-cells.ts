@@ -117,8 +117,13 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   for (const part of parts)
     for (const place of placesOfFields(part, null, "")) fillWith(place, placeFor(place.name));
   const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
-  for (const paragraph of parts.flatMap((part) => elementsIn(part, "p")))
-    for (const [place, line] of openTypedLines(paragraph, placeFor, isMeant)) lines.set(place, line);
+  for (const paragraph of parts.flatMap((part) => elementsIn(part, "p"))) {
+    const isTyped = textOfParagraph(paragraph).includes("_");
+    const spaces = typeDrawnLines(paragraph);
+    for (const [place, line] of openTypedLines(paragraph, placeFor, isMeant))
+      lines.set(place, isTyped ? line : line.replaceAll("_", " "));
+    for (const [piece, text] of spaces) piece.textContent = text;
+  }
   for (const part of parts) {
     let name = "";
     for (const paragraph of elementsIn(part, "p").filter((one) => !nearest(one, ["tbl"]))) {
@@ -149,7 +154,27 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   return { lines, lists, formats, left };
 }
 
-/** Each becomes a place with the name of the words before it. */
+/** Many draw a line to write on below spaces. It is typed for a while, to be found as others are. Answers the spaces. */
+function typeDrawnLines(paragraph: Element): Map<Element, string> {
+  const spaces = new Map<Element, string>();
+  if (!textOfParagraph(paragraph).trim()) return spaces;
+  let line: Element[] = [];
+  for (const piece of [...piecesOf(paragraph), undefined]) {
+    if (piece && isUnderlined(piece)) {
+      line.push(piece);
+      continue;
+    }
+    // An answer may stand on it already.
+    if (!line.some((one) => one.textContent?.trim()))
+      for (const one of line) spaces.set(one, one.textContent ?? "");
+    line = [];
+  }
+  for (const [piece, text] of spaces)
+    piece.textContent = text.replaceAll("\u3000", "____").replace(/\s/g, "_");
+  return spaces;
+}
+
+/** Each becomes a place with the name of the words before it, or else behind it. */
 function openTypedLines(
   paragraph: Element,
   placeFor: (name: string) => string,
@@ -164,9 +189,10 @@ function openTypedLines(
   let behind = 0;
   const answers = found.map(({ 0: whole, index }, which) => {
     if (!isLine(whole)) return null;
-    const label = labelIn(text.slice(behind, index));
-    const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     const end = index + whole.length;
+    const label =
+      labelIn(text.slice(behind, index)) || (behind ? "" : labelIn(text.slice(end, found[which + 1]?.index)));
+    const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     behind = end;
     if (!place || !isMeant(place)) return null;
     const hasStop = STOP.test(whole) && SENTENCE.test(text.slice(end, found[which + 1]?.index));

@@ -25,6 +25,8 @@ export interface Span {
   /** Smaller, and above or below the line. */
   readonly script?: "sup" | "sub";
   readonly code?: boolean;
+  /** How the text is read, such as its pinyin, in small letters above it. They have this many half points. */
+  readonly reading?: { readonly text: string; readonly size: number };
   readonly link?: string;
   /** TeX. The text is then its source. */
   readonly formula?: { readonly tex: string; readonly isDisplayed: boolean };
@@ -210,6 +212,17 @@ const markdown = new Marked(emphasis, {
       },
     },
     {
+      name: "ruby",
+      level: "inline",
+      start: (source) => source.search(/<ruby\b/i),
+      tokenizer(source) {
+        const [raw, inner = ""] = /^<ruby\b[^<>]*>(.*?)<\/ruby\s*>/is.exec(source) ?? [];
+        const text = inner.replace(/<rp>.*?<\/rp>|<\/?rb>/gis, "");
+        const parts = text.split(/<rt>(.*?)<\/rt>/is);
+        return raw && parts.length > 1 ? { type: "ruby", raw, text, parts } : undefined;
+      },
+    },
+    {
       name: "footnote",
       level: "block",
       start: (source) => /^\[\^[^\]\s]+\]:/m.exec(source)?.index,
@@ -322,6 +335,7 @@ export async function manuscriptOf(
   const acrossPage = Math.floor(textWidthOf({ page, columns: settings.columns }) / (UNDERSCORE_WIDTH * size));
   const tokens = markdown.lexer(text.slice(head.length));
   markdown.walkTokens(tokens, (token) => {
+    if (token.type === "ruby") Object.assign(token, { size: Math.round(size) });
     const blank = token.type === "hr" && blankLineOf(token.raw)?.slice(0, acrossPage);
     if (blank)
       Object.assign(token, { type: "paragraph", tokens: [{ type: "text", raw: blank, text: blank }] });
@@ -445,7 +459,9 @@ export const needsWord = ({ blocks, style, contents, columns, lineSpacing, table
   contents !== "" ||
   lineSpacing !== undefined ||
   tables === "three-line" ||
-  blocks.some((block) => spansIn(block).some(({ formula, picture }) => formula || picture));
+  blocks.some((block) =>
+    spansIn(block).some(({ formula, picture, reading }) => formula || picture || reading),
+  );
 
 type LoadPicture = (name: string) => Promise<Picture>;
 
@@ -720,7 +736,12 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
     }
     const formula = formulaOf(token);
     if (formula) return [formula];
-    const { footnote, picture, oldPicture, text } = token as Tokens.Generic;
+    const { footnote, picture, oldPicture, text, parts, size } = token as Tokens.Generic;
+    if (parts)
+      return (parts as string[]).map(shownText).flatMap((part, index, { [index + 1]: above = "" }) => {
+        if (index % 2 || !part) return [];
+        return [{ ...marks, text: part, ...(above && { reading: { text: above, size } }) }];
+      });
     if (footnote) return [{ text, script: "sup", footnote }];
     if (picture) return [{ text: "", picture }];
     if (oldPicture) return [{ text, oldPicture }];

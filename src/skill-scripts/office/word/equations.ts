@@ -168,12 +168,19 @@ function largeOperator(element: Element): Part[] | null {
 function partOf(element: Element): Part[] {
   const children = childrenOf(element);
   const [first, second, third] = children;
-  const inside = (name: string, child: Element | undefined) =>
-    name === "e" ? operand(child ? [child] : []) : part(name, ...(child ? partsOf([child]) : []));
+  const inside = (name: string, child: Element | undefined) => filled(name, child ? [child] : []);
   switch (element.localName) {
     case "annotation":
-    case "mphantom":
       return [];
+    case "mphantom":
+      // KaTeX sets them so where they keep a height, or the place of letters that are written over them.
+      return element.parentNode?.localName === "mpadded" ? [] : [room(textOf(element).length / 2)];
+    case "menclose":
+      return [enclosed(children, element.getAttribute("notation") ?? "")];
+    case "mpadded":
+      return /border/.test(element.getAttribute("style") ?? "")
+        ? [enclosed(children, "box")]
+        : partsOf(children);
     case "mi":
     case "mn":
     case "mo":
@@ -183,7 +190,10 @@ function partOf(element: Element): Part[] {
       return children.length ? partsOf(children) : run(element);
     case "mspace": {
       const width = Number.parseFloat(element.getAttribute("width") ?? "");
-      return width >= 0.5 ? [words("\u2003".repeat(Math.round(width)))] : [];
+      if (!(width >= 0.5)) return [];
+      // "\rule" is one with a colour.
+      const isLine = element.hasAttribute("mathbackground");
+      return [isLine ? line("bot", part("e", room(width))) : room(width)];
     }
     case "mfrac": {
       const isBare = /^0/.test(element.getAttribute("linethickness") ?? "");
@@ -211,13 +221,13 @@ function partOf(element: Element): Part[] {
     case "msubsup":
       return [part("sSubSup", inside("e", first), inside("sub", second), inside("sup", third))];
     case "munder":
-      if (!textOf(second).trim()) return partsOf(first ? [first] : []);
+      if (!second || !partsOf([second]).length) return partsOf(first ? [first] : []);
       if (textOf(second) === "⏟") return [brace("bot", inside("e", first))];
       if (element.getAttribute("accentunder") === "true" && LINE.test(textOf(second)))
         return [line("bot", inside("e", first))];
       return [part("limLow", inside("e", first), inside("lim", second))];
     case "mover":
-      if (!textOf(second).trim()) return partsOf(first ? [first] : []);
+      if (!second || !partsOf([second]).length) return partsOf(first ? [first] : []);
       if (textOf(second) === "⏞") return [brace("top", inside("e", first))];
       if (element.getAttribute("accent") !== "true")
         return [part("limUpp", inside("e", first), inside("lim", second))];
@@ -232,17 +242,59 @@ function partOf(element: Element): Part[] {
       ];
     case "mtable":
       return [matrix(element)];
-    default:
+    case "math":
+    case "semantics":
+    case "mrow":
+    case "mstyle":
       if (isFence(first) && (isFence(children.at(-1)) || second?.localName === "mtable"))
         return [between(children)];
       return partsOf(children);
+    default:
+      throw refusal("INVALID_FORMULA", `Word has no <${element.localName}>, which a formula needs.`);
   }
 }
 
+/** Of an em each, as a digit and a half are wide. */
+const room = (width: number) => words("\u2003".repeat(Math.max(1, Math.round(width))));
+
+/** In the order that Word wants. An edge is drawn unless its setting hides it. */
+const BOX = ["hideTop", "hideBot", "hideLeft", "hideRight"];
+const ENCLOSING = [...BOX, "strikeH", "strikeBLTR", "strikeTLBR"];
+const DRAWN: Readonly<Record<string, readonly string[]>> = {
+  top: ["hideTop"],
+  bottom: ["hideBot"],
+  left: ["hideLeft"],
+  right: ["hideRight"],
+  actuarial: ["hideTop", "hideRight"],
+  phasorangle: ["hideBot", "hideLeft"],
+  horizontalstrike: ["strikeH"],
+  updiagonalstrike: ["strikeBLTR"],
+  downdiagonalstrike: ["strikeTLBR"],
+};
+/** LibreOffice shows no box, so an empty one, which somebody is to fill in, is a sign. */
+function enclosed(content: readonly Element[], notation: string): Part {
+  if (!content.some(holdsSigns)) return literal("□");
+  const drawn = notation
+    .trim()
+    .split(/\s+/)
+    .flatMap((name) => DRAWN[name] ?? BOX);
+  const settings = ENCLOSING.filter((name) => name.startsWith("hide") !== drawn.includes(name));
+  return part(
+    "borderBox",
+    part("borderBoxPr", ...settings.map((name) => setting(name, "1"))),
+    part("e", ...partsOf(content)),
+  );
+}
+
+const holdsSigns = (element: Element): boolean =>
+  element.localName !== "mphantom" &&
+  (element.localName === "menclose" ||
+    (childrenOf(element).length ? childrenOf(element).some(holdsSigns) : textOf(element).trim() !== ""));
+
 /** Word marks an empty place with a box, and LibreOffice the lack of an operand. */
-function operand(elements: readonly Element[]): Part {
+function filled(name: string, elements: readonly Element[]): Part {
   const parts = partsOf(elements);
-  return part("e", ...(parts.length ? parts : [literal("\u200b")]));
+  return part(name, ...(parts.length ? parts : [literal("\u200b")]));
 }
 
 /** Its columns keep their sides, so that the signs of a solved equation stand below each other. */
@@ -253,14 +305,26 @@ function matrix(table: Element): Part {
     { length: Math.max(...rows.map((row) => row.length)) },
     (_, index) => index,
   ).filter((index) => rows.some((row) => childrenOf(row[index]).length > 0));
-  const sides = table.getAttribute("columnalign")?.split(" ") ?? [];
-  const settings = columns.map((_, index) =>
-    part("mc", part("mcPr", setting("count", "1"), setting("mcJc", sides[index] || "center"))),
-  );
+  const listOf = (name: string) => table.getAttribute(name)?.split(" ") ?? [];
+  const sides = listOf("columnalign");
+  const column = (side = "center") => part("mc", part("mcPr", setting("count", "1"), setting("mcJc", side)));
+  // Word draws no lines there. That of a sum stands below the numbers above it, and one between columns is a sign.
+  const isDrawn = (lines: readonly string[], index: number) => /solid|dashed/.test(lines[index] ?? "");
+  const [below, behind] = [listOf("rowlines"), listOf("columnlines")];
+  const withLines = (partOfColumn: (index: number) => Part, sign: () => Part) =>
+    columns.flatMap((index) => [partOfColumn(index), ...(isDrawn(behind, index) ? [sign()] : [])]);
+  const cellsOf = (row: readonly Element[], place: number) =>
+    withLines(
+      (index) => {
+        const cell = filled("e", childrenOf(row[index]));
+        return isDrawn(below, place) ? part("e", line("bot", cell)) : cell;
+      },
+      () => part("e", words("|")),
+    );
   return part(
     "m",
-    part("mPr", part("mcs", ...settings)),
-    ...rows.map((row) => part("mr", ...columns.map((index) => operand(childrenOf(row[index]))))),
+    part("mPr", part("mcs", ...withLines((index) => column(sides[columns.indexOf(index)]), column))),
+    ...rows.map((row, place) => part("mr", ...cellsOf(row, place))),
   );
 }
 
@@ -317,6 +381,8 @@ function run(element: Element): Part[] {
   const isPlain = variant === "normal" || (element.localName === "mi" && text.length > 1);
   if (isHalfOperation(element) || isBracket(element) || (isPlain && /^\p{L}+$/u.test(text)))
     return [literal(text)];
+  // LibreOffice would take them for commands, and the last one also among words.
+  if (/^[_#&\\]$/.test(text)) return [words(text.replace("\\", "∖"))];
   const style = isPlain ? "p" : { bold: "b", "bold-italic": "bi" }[variant];
   const letter =
     (variant === "double-struck" && DOUBLE_STRUCK.find((one) => one.normalize("NFKC") === text)) || text;

@@ -31,6 +31,50 @@ test.each([
   expect(lines.slice(signed + 2).find(Boolean)).toMatch(new RegExp(`^${next}`));
 });
 
+async function paragraphsOf(text: string) {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.md"), text);
+  const answer = await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  return { answer, paragraphs: elementsIn(await file.part("word/document.xml"), "p") };
+}
+
+test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2. 记录卡", "附件：1. 书目\n\n2. 记录卡"])(
+  "an official text names its annexes below each other, and each begins at the margin: %j",
+  async (named) => {
+    const { paragraphs } = await paragraphsOf(
+      `---\nstyle: 公文\n---\n1. 每人一张。\n（1）书名；\n\n请办理。\n\n${named}\n\n<!-- pagebreak -->\n\n附件1\n\n# 书目`,
+    );
+    const looks = paragraphs.map((one) => {
+      const [style, side, indent] = ["pStyle", "jc", "ind"].map((name) => elementsIn(one, name)[0]);
+      const hanging = indent && `${indent.getAttribute("w:left")}-${indent.getAttribute("w:hanging")}`;
+      return [one.textContent, style?.getAttribute("w:val"), side?.getAttribute("w:val") ?? hanging];
+    });
+    expect(looks).toEqual([
+      ["每人一张。", "ListParagraph", undefined],
+      ["（1）书名；", "BodyTextFirstIndent", undefined],
+      ["请办理。", "BodyTextFirstIndent", undefined],
+      ["附件：1. 书目2. 记录卡", undefined, "1600-960"],
+      ["附件1", "Normal", undefined],
+      ["书目", "Heading1", "center"],
+    ]);
+  },
+);
+
+test("pinyin stands above its characters, and no line ends within brackets to write between", async () => {
+  const { answer, paragraphs } = await paragraphsOf(
+    "<ruby>赵<rp>(</rp><rt>zhào</rt><rp>)</rp>州<rt>zhōu</rt></ruby>桥在（　　）省。",
+  );
+  expect(answer).not.toHaveProperty("tagsShownAsText");
+  const [line] = paragraphs;
+  const textsIn = (name: string) => line && elementsIn(line, name).map((one) => one.textContent?.trim());
+  expect([textsIn("rt"), textsIn("rubyBase")]).toEqual([
+    ["zhào", "zhōu"],
+    ["赵", "州"],
+  ]);
+  expect(line?.textContent).toMatch(/桥在（\u2007+）省。$/);
+});
+
 const TABLE = "| Law | Formula |\n|---|---|\n| First | 1 |";
 
 test.skipIf(lacksPrograms("soffice"))(

@@ -8,6 +8,7 @@ import {
   FootnoteReferenceRun,
   type ILevelsOptions,
   ImageRun,
+  ImportedXmlComponent,
   type IParagraphOptions,
   type ISectionPropertiesOptions,
   Packer,
@@ -58,7 +59,11 @@ import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
+  ANNEX_TITLE,
+  annexesIndent,
+  isAnnexMark,
   OFFICIAL_MARGINS,
+  officialBlocks,
   officialIndent,
   officialLevels,
   officialStyles,
@@ -145,7 +150,9 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
 }
 
 function documentOf(manuscript: Manuscript): Document {
-  const { title, author, page, orientation, columns, blocks } = manuscript;
+  const { title, author, page, orientation, columns } = manuscript;
+  const isOfficial = manuscript.style === "公文";
+  const blocks = isOfficial ? officialBlocks(manuscript.blocks) : manuscript.blocks;
   const lists = new Lists(manuscript);
   const references = referencesIn(blocks);
   const around = directionOfLines(manuscript.text);
@@ -159,7 +166,6 @@ function documentOf(manuscript: Manuscript): Document {
   const parts = blocks.map((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
   );
-  const isOfficial = manuscript.style === "公文";
   if (isOfficial) parts.splice(endOfLetter(blocks), 0, signatureOf(manuscript));
   const margin = twips(page.margin);
   const [top, bottom] = isOfficial
@@ -327,7 +333,12 @@ function partsOf(
       return [
         paragraph(
           block.spans,
-          { ...placing, style: `Heading${block.level}`, alignment: block.align },
+          {
+            ...placing,
+            style: `Heading${block.level}`,
+            alignment: block.align,
+            ...(isOfficial && isAnnexMark(before) && ANNEX_TITLE),
+          },
           around,
         ),
       ];
@@ -337,6 +348,8 @@ function partsOf(
       if (numbered) return [new Paragraph({ ...placing, ...numbered })];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
+      const annexes = isOfficial && annexesIndent(block, manuscript.size);
+      if (annexes) return [paragraph(block.spans, { ...placing, ...annexes }, around)];
       if (block.itemLevel !== undefined && !isOfficial) {
         const { left } = listIndent(block.itemLevel, manuscript.size);
         return [paragraph(block.spans, { ...placing, style: "ListParagraph", indent: { left } }, around)];
@@ -350,7 +363,7 @@ function partsOf(
         : isChineseText(words) && !isMostlyLatin(words);
       // Whom a letter addresses stands at the margin.
       const isAddress = (!before || before.kind === "pageBreak" ? /[：:,]$/ : /,$/).test(text);
-      const isIndented = isChinese && !isAddress;
+      const isIndented = isChinese && !isAddress && !isAnnexMark(block);
       return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" }, around)];
     }
     case "quote":
@@ -505,6 +518,36 @@ const isExpression = (text: string) =>
 /** About as wide as a letter in a table is. */
 const LETTER_PIXELS = 7;
 
+function withReading(base: TextRun, { text, size }: NonNullable<Span["reading"]>): ParagraphChild {
+  const element = (name: string, ...children: (ImportedXmlComponent | TextRun)[]) => {
+    const made = new ImportedXmlComponent(`w:${name}`);
+    for (const child of children) made.push(child);
+    return made;
+  };
+  const setting = (name: string, value: number | string) =>
+    new ImportedXmlComponent(`w:${name}`, { "w:val": value });
+  const settings = [
+    setting("rubyAlign", "center"),
+    setting("hps", size),
+    setting("hpsRaise", size * 2 - 2),
+    setting("hpsBaseText", size * 2),
+    setting("lid", "zh-CN"),
+  ];
+  const above = element("rt", new TextRun({ text: `\u2009${text}\u2009`, size }));
+  const ruby = element("ruby", element("rubyPr", ...settings), above, element("rubyBase", base));
+  return element("r", ruby) as unknown as ParagraphChild;
+}
+
+/** Brackets to write between: `（　　）`. With one blank they are to be ticked. */
+const ROOM = /([(（](?:\u3000|\s{2})\s*[)）])/;
+
+/** A line that ended within them would leave no room. About as wide, of figure spaces, the only ones that LibreOffice keeps. */
+const unbroken = (room: string) =>
+  room.replace(/\s+/, (spaces) => "\u2007".repeat(Math.ceil(spaces.replaceAll("\u3000", "    ").length / 2)));
+
+/** In Chinese, LibreOffice ends a line after any of them. */
+const UNBROKEN = { eastAsia: "en-US" };
+
 /** `width` is that of a table's cell, in pixels, and `size` in half points, where it is not that of the style. */
 function paragraph(
   spans: readonly Span[],
@@ -570,17 +613,21 @@ function paragraph(
         font: code ? CODE_FONT : undefined,
         style: link && "Hyperlink",
       };
+      const { reading, text: own = "" } = spans[place] ?? {};
+      if (reading) return [withReading(new TextRun({ ...marks, text: own }), reading)];
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
         const between = index > 1 ? parts[index - 1] : undefined;
         const text = isKept ? withLineEnds(withDigitsInOrder(part, between)) : part;
-        return text
-          .split("\n")
-          .map(
-            (line, row) =>
-              new TextRun({ ...marks, text: line, break: row ? 1 : 0, rightToLeft: isReversed && !isKept }),
-          );
+        return text.split("\n").flatMap((line, row) =>
+          (code ? [line] : line.split(ROOM)).map((piece, piecePlace) => {
+            const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
+            const breaks = row && !piecePlace ? 1 : 0;
+            const rightToLeft = isReversed && !isKept;
+            return new TextRun({ ...marks, text: piece, break: breaks, rightToLeft, ...room });
+          }),
+        );
       });
       return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
     },

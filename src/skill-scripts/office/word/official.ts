@@ -1,6 +1,14 @@
 /* 公文: the form that Chinese offices use among themselves, as the national standard sets it. Sizes are in points. */
-import { type ILevelsOptions, type IStylesOptions, LevelFormat, LevelSuffix, Paragraph, TextRun } from "docx";
-import type { Manuscript } from "../text/manuscript.ts";
+import {
+  type ILevelsOptions,
+  type IParagraphOptions,
+  type IStylesOptions,
+  LevelFormat,
+  LevelSuffix,
+  Paragraph,
+  TextRun,
+} from "docx";
+import { type Block, type Manuscript, plainText, type Span } from "../text/manuscript.ts";
 import { lineOf, twips } from "./styles.ts";
 
 const [TITLE_FACE, TEXT_FACE] = ["方正小标宋简体", "仿宋"];
@@ -30,6 +38,69 @@ export const officialLevels = (start: number | null, size: number): ILevelsOptio
         }),
     style: { paragraph: { indent: officialIndent(size) } },
   }));
+
+/** What is annexed, as "附件：1. 书目" names it below the text. */
+const ANNEXES = /^附\s*件\s*[：:]/;
+
+/** Where an annex begins. */
+export const isAnnexMark = (block: Block | undefined): boolean =>
+  block?.kind === "paragraph" && /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(plainText(block.spans).trim());
+
+/** Of an annex, below its mark. */
+export const ANNEX_TITLE: IParagraphOptions = {
+  alignment: "center",
+  indent: { firstLine: 0, firstLineChars: 0 },
+  spacing: { after: twips(LINE_POINTS / 2) },
+};
+
+/** The names of the annexes stand below each other, behind the colon. */
+export const annexesIndent = (
+  { spans }: { spans: readonly Span[] },
+  size: number,
+): IParagraphOptions | null =>
+  ANNEXES.test(plainText(spans))
+    ? { indent: { left: twips(5 * size), hanging: twips(3 * size) }, spacing: { before: twips(LINE_POINTS) } }
+    : null;
+
+function linesOf(spans: readonly Span[]): Span[][] {
+  const lines: Span[][] = [[]];
+  for (const span of spans)
+    for (const [index, text] of (span.formula ? [span.text] : span.text.split("\n")).entries()) {
+      if (index) lines.push([]);
+      lines.at(-1)?.push({ ...span, text });
+    }
+  return lines;
+}
+
+/** A line below an entry, such as （1） below 1., is a paragraph, and a list of annexes one with them all. */
+export function officialBlocks(blocks: readonly Block[]): Block[] {
+  const all: Block[] = [];
+  for (const block of blocks) {
+    const last = all.at(-1);
+    if (block.kind === "paragraph" && ANNEXES.test(plainText(block.spans))) {
+      // They may have been set in by hand.
+      const spans = block.spans.map((span) => ({ ...span, text: span.text.replace(/\n\s+/g, "\n") }));
+      all.push({ ...block, spans });
+    } else if (block.kind !== "item") all.push(block);
+    else if (last?.kind === "paragraph" && block.number === nextAnnex(last.spans)) {
+      const number = { text: `${block.number > 1 ? "\n" : ""}${block.number}. ` };
+      all.splice(-1, 1, { ...last, spans: [...last.spans, number, ...block.spans] });
+    } else {
+      const [first = [], ...others] = linesOf(block.spans);
+      const below = others.map((spans): Block => ({ kind: "paragraph", spans, itemLevel: block.level }));
+      all.push({ ...block, spans: first }, ...below);
+    }
+  }
+  return all;
+}
+
+/** Undefined below any other paragraph. */
+function nextAnnex(spans: readonly Span[]): number | undefined {
+  const text = plainText(spans);
+  const names = text.replace(ANNEXES, "");
+  if (names === text) return undefined;
+  return names.trim() ? names.split("\n").length + 1 : 1;
+}
 
 /** Over the usual styles. */
 export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
