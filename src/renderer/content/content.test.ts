@@ -312,6 +312,8 @@ test.each([
   ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
   ["\\sqrt{x^2+1} \\le |x|+10^{-3}", "√(x² + 1) ≤ ∣x∣ + 10⁻³"],
   ["2\\dfrac{3}{4} - \\frac{1}{2}x + \\sqrt{2}3", "2 3/4 − 1/2 x + √2 3"],
+  ["\\boxed{\\phantom{0}}\\times 3 = \\underline{\\qquad} = \\rule{1cm}{0.4pt}", "□×3 = ____ = ____"],
+  ["\\frac{(\\quad)}{6} = \\frac{\\boxed{}}{2} = \\boxed{5}", "( )/6 = □/2 = 5"],
 ])("the formula %s leaves as a line of text, since few programs can read it", async (tex, plain) => {
   await render(`Thus $${tex}$ holds.`);
   const copy = await copied("p");

@@ -4,9 +4,14 @@ import { escapeHtml } from "./markdown/escape.ts";
 interface Script {
   letters(text: string): string;
   placed(place: "sub" | "sup", text: string): string;
+  underlined(text: string): string;
 }
 
-const HTML: Script = { letters: escapeHtml, placed: (place, text) => `<${place}>${text}</${place}>` };
+const HTML: Script = {
+  letters: escapeHtml,
+  placed: (place, text) => `<${place}>${text}</${place}>`,
+  underlined: (text) => `<u>${text}</u>`,
+};
 
 const NORMAL = "0123456789+-()";
 const SMALL = { sub: "₀₁₂₃₄₅₆₇₈₉₊₋₍₎", sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁽⁾" };
@@ -19,13 +24,18 @@ const PLAIN: Script = {
     const mark = place === "sup" ? "^" : "_";
     return [...text].length > 1 ? `${mark}(${text})` : mark + text;
   },
+  underlined: (text) => text,
 };
+
+/** What a sum leaves to fill in. */
+const BLANK = { line: "____", box: "□" };
 
 /** As in 10⁶, and in x^n, for which there is no such sign. */
 export const writtenSmall = PLAIN.placed;
 
 /** A line of text cannot hold them. Programs that read MathML set them as they are. */
-const HIGH = "mtable, munder, munderover, mfrac[linethickness], mfrac :is(mfrac, msqrt), msqrt mfrac";
+const HIGH =
+  "mtable, munder:not([accentunder]), munderover, mfrac[linethickness], mfrac :is(mfrac, msqrt), msqrt mfrac";
 
 /**
  * Most programs join the signs of MathML, so that a fraction of 3 and 5 arrives as 35. What a line of text can hold
@@ -46,7 +56,7 @@ function lineOf(element: Element, script: Script): string {
   const part = (child: Element | undefined) => (child ? lineOf(child, script) : "");
   const group = (child: Element | undefined) => {
     const text = part(child);
-    return isOneSign(child) ? text : `(${text})`;
+    return isOneSign(child) || /^(?:.|\([^()]*\))$/su.test(text) ? text : `(${text})`;
   };
   const placed = (place: "sub" | "sup", child: Element | undefined) => {
     const text = part(child).replace(/\s/g, "");
@@ -56,7 +66,12 @@ function lineOf(element: Element, script: Script): string {
     case "mphantom":
       return "";
     case "mspace":
-      return " ";
+      // "\rule" is one with a colour.
+      return element.hasAttribute("mathbackground") ? BLANK.line : " ";
+    case "menclose": {
+      const text = lineOfAll(element, script);
+      return text.trim() ? text : BLANK.box;
+    }
     case "mfrac":
       // A binomial has no line between its numbers.
       if (element.hasAttribute("linethickness")) return `${part(first)}; ${part(second)}`;
@@ -65,8 +80,11 @@ function lineOf(element: Element, script: Script): string {
       return `√${element.children.length === 1 ? group(first) : `(${lineOfAll(element, script)})`}`;
     case "mroot":
       return `${placed("sup", second)}√${group(first)}`;
-    case "msub":
     case "munder":
+      if (element.hasAttribute("accentunder") && signsOf(second ?? element) === "‾")
+        return part(first).trim() ? script.underlined(part(first)) : BLANK.line;
+      return part(first) + placed("sub", second);
+    case "msub":
       return part(first) + placed("sub", second);
     case "msup":
       return (isOpenAtEnd(first) ? `(${part(first)})` : part(first)) + placed("sup", second);
