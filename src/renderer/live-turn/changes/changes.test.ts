@@ -103,6 +103,22 @@ test("a file that a later turn moved on or deleted stands nowhere that it has le
   ]);
 });
 
+test("a task that was answered again keeps its name, and what began by itself gets none", async () => {
+  for (const turnId of ["woken", "again"]) await change(`${turnId}.xlsx`, { turnId, status: "added" });
+  await inPage(({ pushEvents, runtimeStore }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    runtimeStore.getRuntimeSession("a").committedMessages = [
+      { role: "user", turnId: "t0", content: "cut my film" },
+      { role: "assistant", turnId: "t0", content: "It runs." },
+      { role: "assistant", turnId: "woken", content: "It is cut." },
+      { role: "user", turnId: "t1", content: "make a table" },
+      { role: "assistant", turnId: "again", content: "Here it is." },
+    ];
+  });
+  await bench.page.locator("#diffToggleBtn").click();
+  expect(await textsOf(".diff-task-name")).toEqual(["“make a table”", "another task"]);
+});
+
 test("one task's work goes back without that of others, and what it moved into a folder is one line", async () => {
   await change("letters.xlsx", { turnId: "t0", status: "added" });
   const photos = ["a", "b", "c", "d", "e"].map((name) => `${name}.jpg`);

@@ -1,5 +1,5 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { ownText, requestIn } from "../../../shared/conversation/index.ts";
+import { isSteering, ownText, requestIn } from "../../../shared/conversation/index.ts";
 import { distinct, shorten } from "../../../shared/values/index.ts";
 import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
@@ -122,12 +122,24 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
   return histories;
 }
 
+/** A repeated turn answers that of its first attempt, whose own answer has gone. */
+function requestOf(turnId: string) {
+  const messages =
+    runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "")?.committedMessages ?? [];
+  const own = messages.find((message) => message.role === "user" && message.turnId === turnId);
+  const answer = messages.findIndex((message) => message.turnId === turnId);
+  const asked = messages
+    .slice(0, answer < 0 ? undefined : answer)
+    .findLast((message) => message.role === "user" && !isSteering(message));
+  const isAnswered = messages.some(
+    (message) => message.role === "assistant" && message.turnId === asked?.turnId,
+  );
+  return own ?? (isAnswered ? undefined : asked);
+}
+
 /** A task is called by the user's own words, by which it is known again. */
 export function nameTask(turnId: string | undefined): string {
-  const session = runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "");
-  const request = session?.committedMessages.find(
-    (message) => message.role === "user" && message.turnId === turnId,
-  );
+  const request = turnId && requestOf(turnId);
   const words = request && shorten(requestIn(ownText(request)), TASK_LENGTH).replace(CUT_WORD, "…");
   return words ? t("diff.task", { words }) : t("diff.otherTask");
 }
