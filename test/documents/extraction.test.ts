@@ -865,6 +865,19 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "dates and numbers between Chinese signs are read whole, also in large print (needs fonts-noto-cjk)",
+  async () => {
+    const lines = ["签订日期：2026年09月25日", "有效期至2027年12月13日", "共25箱，每箱12件"];
+    const scan = await pictureOf(lines);
+    for (const width of [1000, 3000]) {
+      const read = await extract("dates.png", sharp(scan).resize({ width }).png().toBuffer());
+      const figures = read.replaceAll(" ", "").match(/(?<=[期至共：:]+)\d.*/g);
+      expect(figures).toEqual(["2026年09月25日", "2027年12月13日", "25箱，每箱12件"]);
+    }
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "German names on a scan keep their umlauts, and others get none (needs fonts-noto-cjk)",
   async () => {
     const lines = [

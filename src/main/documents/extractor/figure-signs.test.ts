@@ -39,6 +39,7 @@ test.each([
   ["a comma that was taken in with a digit", "5,55", "5<55", "5,55"],
   ["a point that was passed over", "4.95", "4_95", "4.95"],
   ["a comma that was taken for a digit", "29,56", "29756", "29,56"],
+  ["a 1 that was taken for a bracket", "2011", "20]1", "2011"],
   ["a blank between thousands", "1 234,50", "1_234,50", "1 234,50"],
   ["a letter behind an amount", "72,10 S", "72,10_5", "72,10 S"],
   ["a digit behind an amount", "72,10 5", "72,10_5", "72,10 5"],

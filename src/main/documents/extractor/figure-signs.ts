@@ -39,7 +39,9 @@ export function withSignsOfFigures(lines: readonly Line[], picture: GreyPicture)
   );
   const parted = lines.map((line) => ({
     ...line,
-    words: line.words.map(withLowMarks).flatMap((word) => partsOf(word, usual * digitHeight(word), picture)),
+    words: line.words
+      .map(withClearSigns)
+      .flatMap((word) => partsOf(word, usual * digitHeight(word), picture)),
   }));
   const words = parted.flatMap((line) => line.words);
   return parted.map((line) => ({
@@ -69,14 +71,25 @@ const medianOf = (values: readonly number[]): number =>
 
 const textOf = (signs: readonly Sign[]): string => signs.map(({ text }) => text).join("");
 
-/** What is too low for a digit, between two others, is a comma or a point. */
-function withLowMarks(word: Word): Word {
+/** What is too low for a digit, between two others, is a comma or a point. A bracket as high as they are is a 1. */
+function withClearSigns(word: Word): Word {
   const symbols = word.symbols.map((sign, index) => {
     const [before, next] = [word.symbols[index - 1], word.symbols[index + 1]];
+    if (isBracket(sign))
+      return isAsHighAs(sign, before) || isAsHighAs(sign, next) ? { ...sign, text: "1" } : sign;
     if (!isDigit(before) || !isDigit(sign) || !isDigit(next)) return sign;
     return { ...sign, text: markIn(sign.bbox, before) ?? sign.text };
   });
   return textOf(symbols) === textOf(word.symbols) ? word : { ...word, symbols, text: textOf(symbols) };
+}
+
+const isBracket = ({ text }: Sign): boolean => /^[[\]|]$/.test(text);
+
+/** A bracket reaches below the digit beside it, and a 1 that was taken for one does not. */
+function isAsHighAs({ bbox: { y0, y1 } }: Sign, digit: Sign | undefined): boolean {
+  if (!isDigit(digit)) return false;
+  const height = digit.bbox.y1 - digit.bbox.y0;
+  return Math.max(Math.abs(y0 - digit.bbox.y0), Math.abs(y1 - digit.bbox.y1)) < COMMA_FOOT * height;
 }
 
 function markIn(ink: Bbox, { bbox: { y0, y1 } }: Sign): string | undefined {

@@ -36,6 +36,7 @@ import {
 } from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
+import { withPlacesOfSigns } from "./sign-places.ts";
 import { isWithin, unreadCells } from "./unread-cells.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
@@ -95,6 +96,8 @@ const SMALL_WIDTH = 400;
 // Of the second size in which a picture is read: lines in pixels, and the rest by the first size.
 const SMALL_LINE = 24;
 const USUAL_LINE = 30;
+/** Of larger Chinese signs, some are passed over, and others taken for letters. */
+const LARGE_LINE = 45;
 const MIN_ENLARGEMENT = 1.2;
 const MAX_ENLARGEMENT = 1.5;
 const SECOND_SCALE = 7 / 9;
@@ -315,9 +318,14 @@ async function startRecognizer(): Promise<Recognizer> {
       };
       const longest = Math.max(width, height);
       const isPhoto = isShaded(await sharp(picture).greyscale().resize(SMALL_WIDTH).raw().toBuffer());
-      const first = isPhoto ? Math.min(PHOTO_EDGE, longest) : longest;
-      const page = await readAt(first);
+      let first = isPhoto ? Math.min(PHOTO_EDGE, longest) : longest;
+      let page = await readAt(first);
       if (!page?.lines.length) return page && "";
+      if (lineHeightOf(page) > LARGE_LINE) {
+        const smaller = Math.max(USUAL_LINE / lineHeightOf(page), SMALL_LINE / lineHeightOf(page, 0));
+        const better = smaller < SECOND_SCALE ? await readAt(Math.round(smaller * first)) : null;
+        if (better?.lines.length) [page, first] = [better, Math.round(smaller * first)];
+      }
       const readPaper = (paper: Buffer) => recognizer.readTwice(paper, dotsPerInch);
       const papers = await readEach(picture, page, longest / first, readPaper);
       if (papers !== undefined) return papers;
@@ -390,7 +398,8 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
       const upright = await rotated(picture, found);
       const remainder = withoutText(upright, first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
-      const whole = withSignsOfFigures([...first, ...linesOf(second.data)], upright);
+      const placed = withPlacesOfSigns([...first, ...linesOf(second.data)], upright);
+      const whole = withSignsOfFigures(placed, upright);
       const all = withoutDamagedFigures(whole, upright);
       const [lines, passedOver] = [all.slice(0, first.length), all.slice(first.length)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
@@ -559,9 +568,13 @@ const hasArabic = (words: readonly ReadWord[]): boolean =>
 const hasFigures = ({ lines }: ReadPage): boolean =>
   lines.some(({ words }) => words.some(({ text }) => /\p{N}/u.test(text)));
 
-function lineHeightOf({ lines }: ReadPage): number {
-  const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
-  return heights[Math.floor(heights.length / 2)] ?? 0;
+/** Of the middle one, or at another share from the lowest. */
+function lineHeightOf({ lines }: ReadPage, share = 1 / 2): number {
+  const heights = lines
+    .filter((line) => lettersIn(lineText(line)) > 2)
+    .map(({ bbox }) => bbox.y1 - bbox.y0)
+    .sort((one, other) => one - other);
+  return heights[Math.floor(share * heights.length)] ?? 0;
 }
 
 function chineseShareOf({ lines }: Pick<ReadPage, "lines">): number {

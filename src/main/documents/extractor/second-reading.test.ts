@@ -35,10 +35,13 @@ test.each([
   ["138,50", "38,50", "38,50", "unsure"],
   // Ink stands beside it.
   ["38,50", "[?]", "38,50", "unsure"],
-])("of %s and %s, the word alone (%s) tells: %s", async (here, there, alone, told) => {
+  // Where all three agree, less certainty will do.
+  ["8038.00", "8038.00", "8038.00", "8038.00", 75],
+  ["8038.00", "8038.60", "8038.00", "unsure", 75],
+])("of %s and %s, the word alone (%s) tells: %s", async (here, there, alone, told, confidence = 90) => {
   vi.spyOn(process, "uptime").mockReturnValue(1);
   const both = compared(lineOf(`${here}@0+6%58`), lineOf(`${there}@0+6%58`), 1);
-  const { lines } = await settled(both, async () => ({ text: alone, confidence: 90 }));
+  const { lines } = await settled(both, async () => ({ text: alone, confidence }));
   expect(
     lines.flatMap(({ words }) => words).map((word) => (word.confidence < 70 ? "unsure" : word.text)),
   ).toEqual([told]);

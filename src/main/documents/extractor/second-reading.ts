@@ -80,7 +80,8 @@ export async function settled<Page extends ReadLines>(
     const figures = figuresIn([alone]);
     // A digit is sooner lost than made up, and may be lost twice.
     const isWhole = both.every((one) => digitsIn(one) <= digitsIn(figures));
-    const isSure = isWhole && alone.confidence >= LEAST_CERTAIN && both.includes(figures);
+    const least = both[0] === both[1] ? LEAST_CONFIDENCE : LEAST_CERTAIN;
+    const isSure = isWhole && alone.confidence >= least && both.includes(figures);
     return isSure ? { ...word, ...alone } : word;
   };
   const lines: TextLine[] = [];
