@@ -24,8 +24,13 @@ test.each([
   writeFileSync(path.join(cwd, "a.md"), `---\nstyle: 公文\nauthor: 四班\ndate: 12月31日\n---\n${text}`);
   await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
-  const lines = elementsIn(await file.part("word/document.xml"), "p").map((one) => one.textContent);
+  const paragraphs = elementsIn(await file.part("word/document.xml"), "p");
+  const lines = paragraphs.map((one) => one.textContent);
   const signed = lines.indexOf("四班");
+  // Else the date may stand alone on the next page.
+  expect(paragraphs.slice(signed, signed + 2).map((one) => elementsIn(one, "keepNext").length)).toEqual([
+    1, 0,
+  ]);
   expect(lines[signed - 1]).toBe(text.split("\n")[0]);
   expect(lines[signed + 1]).toBe("12月31日");
   expect(lines.slice(signed + 2).find(Boolean)).toMatch(new RegExp(`^${next}`));

@@ -162,10 +162,11 @@ export function redHeadOf({ redHead, number, page }: Manuscript): Paragraph[] {
 /** Who signs, and when, at the end. */
 export const signatureOf = ({ author, date, size }: Manuscript): Paragraph[] =>
   [author, date].filter(Boolean).map(
-    (text, index) =>
+    (text, index, lines) =>
       new Paragraph({
         alignment: "right",
         keepLines: true,
+        ...(index < lines.length - 1 && { keepNext: true }),
         indent: { right: twips(size * 4), rightChars: 400 } as { right: number },
         ...(index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
         children: [new TextRun(text)],
