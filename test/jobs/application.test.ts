@@ -53,6 +53,9 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   /** The job reads whatever comes to a folder, as a watch does. */
   async function moveOut(name: string) {
     renameSync(inWorkspace(`Staff/${name}`), inWorkspace(`in/${name}`));
+    await untilDenied(name);
+  }
+  async function untilDenied(name: string) {
     const read = () => (existsSync(inWorkspace("read")) ? readFileSync(inWorkspace("read"), "utf8") : "");
     await expect.poll(read).toMatch(new RegExp(`${name}.*denied`));
   }
@@ -73,6 +76,9 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   await app.kill();
   await moveOut("wages.txt");
+  // What a private file says may come in another form, and by another name.
+  writeInWorkspace("in/for Sue.doc", "Page 1\nthe bonus of Harriet Cole\n");
+  await untilDenied("for Sue.doc");
   // A start may take long, or fail. Until the application watches, what comes is closed to the job all the same.
   const starting = spawnApplication(folders);
   await expect.poll(() => isDataFolderInUse(folders.userData), { timeout: 20_000 }).toBe(true);

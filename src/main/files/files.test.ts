@@ -52,7 +52,7 @@ const MIB = 1024 * 1024;
 /** By their names. About those with a question mark the user is asked, and they stay open. */
 async function look(folder: string) {
   const { alike, ...news } = await lookForPrivatePlaces(folder);
-  const isAsked = (sign: string) => ["name", "size", "time"].includes(sign);
+  const isAsked = (sign: string) => ["name", "size"].includes(sign);
   return { ...news, alike: alike.map(({ name, sign }) => name + (isAsked(sign) ? "?" : "")) };
 }
 
@@ -564,10 +564,9 @@ it("knows the next wages of a small firm by its people, and leaves other lists, 
     "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-30,48000000; Pay to,GB29NWBK60161331",
   );
   write("catalogue.csv", "Article,Colour,Price; 40063813339,red,4; 40063813346,blue,6");
-  // The user is told what both hold, and not what it says.
   expect(await lookForPrivatePlaces(folder)).toMatchObject({
     closed: [],
-    alike: [{ name: "december.csv", sign: "words", original: "wages.csv", words: "P…#D, N…#A" }],
+    alike: [{ name: "december.csv", sign: "words", original: "wages.csv" }],
   });
 });
 
@@ -580,18 +579,30 @@ it("closes what was printed of a private file, and no other pages of its name, h
       mkdirSync(at(name), { recursive: true });
     writeFileSync(at(`Wages/${firm}/2026-11.csv`), wages);
   }
+  const letter = (about: string) =>
+    `Petals of Pudsey\n12 Church Lane\nDear Ann,\n${about}\nKind regards\nSue\n`;
+  writeFileSync(at("Wages/rise.txt"), letter("From May you get £1,004.12 a month."));
   writeFileSync(at(".ignore"), "# private\nWages\n");
   readPagesWith(async function* (places) {
     for (const place of places) yield readFileSync(place, "utf8");
   }, 5000);
   await lookForPrivateCopies(folder);
   await pause(20);
-  const printed = (wages = "") => wages.replace(/(\d)(\d{3})/g, "$1,$2.00").replaceAll(",", "  ");
-  for (const [firm, wages] of firms.entries()) {
-    writeFileSync(at(`Bank/${firm}/2026-11.pdf`), printed(wages));
+  writeFileSync(at("Bills/for Ann.pdf"), `Page 1\n${letter("From May you get £1,004.12 a month.")}`);
+  writeFileSync(at("Bills/tulips.pdf"), `Page 1\n${letter("From May we have tulips again.")}`);
+  const printed = (wages = "") => wages.replaceAll(",", "  ").replace(/(\d)(\d{3})/g, "$1,$2.00");
+  for (const firm of firms.keys())
     writeFileSync(at(`Bills/${firm}/2026-11.pdf`), "Electricity for Ann Lee: 96.20");
-  }
-  const bank = ["Bank/0/2026-11.pdf", "Bank/1/2026-11.pdf", "Bank/2/2026-11.pdf"];
+  const [first, second, third] = firms.map(printed);
+  writeFileSync(at("Bank/0/2026-11.pdf"), first ?? "");
+  // One is written still, and one is moved here later, when others are looked at.
+  writeFileSync(at("Bank/1/2026-11.pdf"), "Page 1");
+  writeFileSync(path.join(root, "2026-11.pdf"), third ?? "");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  writeFileSync(at("Bank/1/2026-11.pdf"), second ?? "");
+  renameSync(path.join(root, "2026-11.pdf"), at("Bank/2/2026-11.pdf"));
+  const bank = ["Bank/0/2026-11.pdf", "Bank/1/2026-11.pdf", "Bank/2/2026-11.pdf", "Bills/for Ann.pdf"];
   const { closed, alike } = await look(folder);
   expect([closed, [...alike].sort()]).toEqual([[], bank]);
 
@@ -818,8 +829,7 @@ it("closes what holds words of a private file that a job could read, and lets th
     await pause(20);
     writeFileSync(at(`list ${name}`), `1: ${readFileSync(at(`in/${name}`), "utf8")}`);
     writeFileSync(at(`bill ${name}`), "the annual bill");
-    writeFileSync(at(`film ${name}`), "\0film");
-    expect((await look(folder)).alike.sort()).toEqual([`film ${name}?`, `list ${name}`]);
+    expect((await look(folder)).alike.sort()).toEqual([`list ${name}`]);
     const { places, copies } = findPrivatePlaces(folder);
     // What is a copy is not closed to those that run.
     expect([places, copies]).toEqual(Array(2).fill(expect.arrayContaining([realPathOf(at(`list ${name}`))])));
@@ -833,29 +843,70 @@ it("closes what holds words of a private file that a job could read, and lets th
   expect(findPrivatePlaces(folder).places).not.toContain(realPathOf(at("list pay.txt")));
 });
 
+it("closes nothing else when a private folder gets another name while a job runs", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const write = (name: string, ...lines: string[]) => writeFileSync(at(name), `${lines.join("\n")}\n`);
+  mkdirSync(at("Wages"), { recursive: true });
+  readPagesWith(async function* (places) {
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 5000);
+  write(
+    "Wages/12.csv",
+    "Petals of Pudsey,Wages,December 2026",
+    "Employee,Sort code and account,Net pay",
+    "Rosalind Creasey,77-22-13 46802951,1688.4",
+  );
+  write("bill.pdf", "To: Petals of Pudsey", "Net 512.00");
+  write(".ignore", "# private", "Wages");
+  await look(folder);
+  noteJobsAtWork(true);
+  onTestFinished(() => noteJobsAtWork(false));
+  await pause(20);
+  // As the user does, or their backup.
+  readFileSync(at("Wages/12.csv"));
+  await pause(20);
+  write("payment to Rosalind.txt", "Paid to Rosalind Creasey, 77-22-13 46802951");
+  await pause(20);
+  renameSync(at("Wages"), at("Pay"));
+  write("rota.csv", "Petals of Pudsey,Rota,January 2027", "Employee,Day,Hours", "Tegan Holroyd,Monday,8");
+  expect(await look(folder)).toEqual({ lost: [], closed: ["Pay"], alike: [] });
+});
+
 it("says at the next start what a job wrote of a private file while the application was closed", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
   mkdirSync(folder, { recursive: true });
   writeFileSync(at("wages.txt"), "the wages of Ann");
-  writeFileSync(at(".ignore"), "# private\nwages.txt\n");
+  writeFileSync(at("loan.txt"), "the loan of Bob");
+  writeFileSync(at(".ignore"), "# private\nwages.txt\nloan.txt\n");
   await look(folder);
   // As another process has them.
   vi.resetModules();
   const guard = await import("./index.ts");
   const jobs = await import("./written-by-jobs.ts");
   guard.leaveToApplication();
+  guard.readPagesWith(async function* (files) {
+    for (const file of files) yield readFileSync(file, "utf8");
+  }, 5000);
   jobs.noteJobsAtWork(true);
   await pause(20);
   cpSync(at("wages.txt"), at("copy.txt"));
+  // In another form, and by another name.
+  writeFileSync(at("for Sue.pdf"), "Page 1: the loan of Bob");
+  writeFileSync(at("bill.pdf"), "the bill of Sue");
   await pause(20);
-  writeFileSync(at("list"), `1: ${readFileSync(at("copy.txt"), "utf8")}`);
+  const written = ["list 1", "list 2"];
+  for (const [index, name] of ["copy.txt", "for Sue.pdf"].entries())
+    writeFileSync(at(written[index] ?? ""), `1: ${readFileSync(at(name), "utf8")}`);
   await guard.lookForPrivateCopies(folder);
-  expect(findPrivatePlaces(folder).copies).toContain(realPathOf(at("list")));
+  const { copies, places } = findPrivatePlaces(folder);
+  expect([...copies].sort()).toEqual(written.map((name) => realPathOf(at(name))));
+  expect(places).toContain(realPathOf(at("for Sue.pdf")));
 
-  expect((await look(folder)).alike).toEqual(["list"]);
+  const { closed, alike } = await look(folder);
+  expect([closed, [...alike].sort()]).toEqual([["copy.txt"], ["for Sue.pdf", ...written]]);
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
-  expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nwages.txt\ncopy.txt\nlist\n");
   expect(takeListedPlaces(folder)).not.toContain("copy.txt");
 });
 

@@ -7,7 +7,7 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { keptOf, type Marks, marksOf, wordsAfterCorrection } from "./phrases.ts";
+import { isCorrected, keptOf, type Marks, marksOf } from "./phrases.ts";
 import {
   bornAt,
   type Content,
@@ -23,8 +23,8 @@ import {
   writeContents,
 } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
-import { type Suspicion, suspicionBy, suspicionOf } from "./suspicion.ts";
-import { findWritten } from "./written-by-jobs.ts";
+import type { Suspicion } from "./suspicion.ts";
+import { noteArrivals } from "./written-by-jobs.ts";
 
 /** The newest, since the application may have been closed for weeks. */
 const MOST_COMPARED = 300;
@@ -99,12 +99,7 @@ export async function findMovedFiles(
     });
     found.push(...(await findSuccessors([...gone.values()], unknown)));
   }
-  const written = await findWritten(come, groups[0]?.folders ?? [], {
-    ...{ closed, skipped },
-    ...{ files, opened },
-  });
-  for (const { place, ...suspicion } of written)
-    found.push({ place, original: suspicion.original, suspicion });
+  await noteArrivals(come, lookedAt);
   for (const [place, content] of Object.entries(files))
     if (content.identity && !identities.has(content.identity)) files[place] = { ...content, identity: "" };
   writeContents({ files, opened: Object.fromEntries(opened) });
@@ -127,7 +122,7 @@ async function findSuccessors(
   const marks = new Map<FoundFile, Marks>();
   for (const file of compared) marks.set(file, await marksOf(file.place));
   const withoutText = gone.filter(({ content }) => !content.marks?.phrases);
-  return gone.flatMap((one) => {
+  return gone.flatMap((one): SuccessorFile[] => {
     const { place: original, content } = one;
     const ofKind = compared.filter((file) => mayBe(file, one));
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - content.size);
@@ -135,14 +130,14 @@ async function findSuccessors(
     if (earlier?.phrases)
       return ofKind.flatMap((file) => {
         const now = marks.get(file);
-        const suspicion = suspicionBy(now ? wordsAfterCorrection(earlier, now) : [], original);
-        return suspicion ? { place: file.place, original, suspicion } : [];
+        if (!now || !isCorrected(earlier, now)) return [];
+        return { place: file.place, original, suspicion: { original, sign: "words" } };
       });
     return ofKind
       .filter((file) => withoutText.length <= MOST_BY_SIZE && distance(file) <= content.size * SAME_SIZE)
       .sort((first, second) => distance(first) - distance(second))
       .slice(0, 1)
-      .map(({ place }) => ({ place, original, suspicion: suspicionOf("size", original) }));
+      .map(({ place }) => ({ place, original, suspicion: { original, sign: "size" } }));
   });
 }
 

@@ -1,19 +1,50 @@
+/*
+ * What office programs print, and old ones have saved, takes a program of its own to read. Much of it is looked at more than once, so
+ * each file is read once.
+ */
 import { setTimeout as pause } from "node:timers/promises";
+import type { FoundFile } from "./private-contents.ts";
 
-/** Answers with the text of each PDF file in turn. It is empty where none could be read. */
+/** Answers with the text of each file in turn. It is empty where none could be read. */
 export type PageReader = (places: readonly string[]) => AsyncGenerator<string, void>;
 let readPages: PageReader = async function* () {
   yield "";
 };
 let waitsForPages = 0;
-/** A turn waits for `milliseconds`. What has not been read by then is closed until it is. */
+const texts = new Map<string, Promise<string>>();
+const MOST_KEPT = 200;
+
+/** A turn waits for `milliseconds`. */
 export function readPagesWith(reader: PageReader, milliseconds: number): void {
   readPages = reader;
   waitsForPages = milliseconds;
+  texts.clear();
 }
 
-export const isPages = (place: string): boolean => /\.pdf$/i.test(place);
+export const isPages = (place: string): boolean => /\.(?:pdf|xls|doc|ppt)$/i.test(place);
 
-export const textsOfPages: PageReader = (places) => readPages(places);
+/** A larger one is mostly a scan, which takes a minute to read. */
+const MOST_PRINTED_BYTES = 2 ** 19;
+export const areQuick = ({ place, stats }: FoundFile): boolean =>
+  isPages(place) && (stats.size < MOST_PRINTED_BYTES || !/\.pdf$/i.test(place));
 
-export const untilLate = (): Promise<void> => pause(waitsForPages, undefined, { ref: false });
+/** In the order of the files. */
+export function textsOfPages(files: readonly FoundFile[]): Promise<string>[] {
+  const keyOf = ({ place, stats }: FoundFile) => `${stats.size}:${stats.mtimeMs}:${place}`;
+  const unread = files.filter((file) => !texts.has(keyOf(file)));
+  const reading = readPages(unread.map(({ place }) => place));
+  for (const file of unread) {
+    const next = reading.next().then(
+      ({ value }) => value || "",
+      () => "",
+    );
+    texts.set(keyOf(file), next);
+  }
+  void reading.return();
+  const found = files.map((file) => texts.get(keyOf(file)) ?? Promise.resolve(""));
+  for (const key of [...texts.keys()].slice(0, -MOST_KEPT)) texts.delete(key);
+  return found;
+}
+
+/** Or until a part of that has passed. */
+export const untilLate = (part = 1): Promise<void> => pause(waitsForPages * part, undefined, { ref: false });

@@ -1,8 +1,10 @@
+import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
 import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
-import { openUnnoted } from "./private-contents.ts";
+import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
+import type { FoundFile } from "./private-contents.ts";
 
 /** Of each part. A table of wages is known by its first thousand lines. */
 const MOST_READ_BYTES = 256 * 1024;
@@ -23,7 +25,7 @@ const SHARED_TEXTS = "xl/sharedStrings.xml";
  * reader sees it. In what is read here a tab ends a cell, and this sign a row.
  */
 const ROW_END = "\f";
-const BETWEEN_PHRASES = /[\r\n\t\f,;|!?，。；！？、]+|\.(?!\d)/;
+const BETWEEN_PHRASES = /[\r\n\t\f;|!?，。；！？、]+|,(?!\d{3}(?!\d))|\.(?!\d)/;
 const UNSEEN = /[\s"'“”‘’]+/g;
 const FRACTION = /^-?(?=.*[.e])\d*\.?\d+(?:e[+-]?\d+)?$/i;
 
@@ -32,8 +34,8 @@ function asSeen(text: string): string {
   return FRACTION.test(seen) ? String(Number(Number(seen).toPrecision(14))) : seen;
 }
 
-/** Short numbers for texts, each with its text. */
-type MarkedTexts = ReadonlyMap<number, string>;
+/** Short numbers for texts. */
+type MarkedTexts = ReadonlySet<number>;
 
 export interface Marks {
   /**
@@ -67,7 +69,11 @@ function isAccount(cell: string): boolean {
 }
 
 export async function marksOf(place: string): Promise<Marks> {
-  const text = await textIn(place).catch(() => "");
+  const { phrases, rows, accounts } = partsOf(await textIn(place).catch(() => ""));
+  return { phrases: marked(phrases.map(asSeen)), rows: marked(rows), accounts: marked(accounts) };
+}
+
+function partsOf(text: string): Readonly<Record<keyof Marks, readonly string[]>> {
   const lines = text
     .split(ROW_END)
     .slice(0, -1)
@@ -75,22 +81,22 @@ export async function marksOf(place: string): Promise<Marks> {
   // The names of the columns have none, and stand above calculated ones too.
   const hasDigits = (cells: readonly string[]) => /\d/.test(cells.join());
   const rows = lines.filter(hasDigits);
-  const headings = new Set(lines.slice(0, Math.max(0, lines.findIndex(hasDigits))).flat());
   const widest = Math.max(2, ...rows.map((cells) => cells.length));
   const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
-  // A title stands above them, and below a bill the account to which it is paid.
+  // Below a bill stands the account to which it is paid.
   const isWide = (cells: readonly string[]) => cells.length > 2;
-  const columns = lines.find((cells) => isWide(cells) && !hasDigits(cells))?.join("\t");
+  const columnsAt = lines.findIndex((cells) => isWide(cells) && !hasDigits(cells));
+  const columns = lines[columnsAt];
+  // A title stands above them, often with the year. It says whose table it is, and so do other files of theirs.
+  const isTitle = (cells: readonly string[]) => cells.length < (columns?.length ?? 0);
+  const above = lines.slice(0, Math.max(0, lines.findIndex(hasDigits)));
+  const titles = lines.slice(0, Math.max(0, columnsAt));
+  const headings = new Set([...above, ...(titles.every(isTitle) ? titles : []), columns ?? []].flat());
   const accounts = columns ? rows.filter(isWide).flat().filter(isAccount) : [];
   return {
-    phrases: new Map(
-      phrasesIn(text).flatMap((phrase) => {
-        const seen = asSeen(phrase);
-        return headings.has(seen) ? [] : [[crc32(seen), phrase] as const];
-      }),
-    ),
-    rows: marked(filled.map((cells) => cells.join("\t"))),
-    accounts: marked(accounts.map((cell) => `${columns}\t${cell}`)),
+    phrases: phrasesIn(text).filter((phrase) => !headings.has(asSeen(phrase))),
+    rows: filled.map((cells) => cells.join("\t")),
+    accounts: accounts.map((cell) => `${columns?.join("\t")}\t${cell}`),
   };
 }
 
@@ -101,35 +107,27 @@ const phrasesIn = (text: string): string[] =>
     .map((phrase) => phrase.trim())
     .filter(asSeen);
 
-const marked = (texts: readonly string[]): MarkedTexts => new Map(texts.map((text) => [crc32(text), text]));
+const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
 export const keptOf = ({ phrases, rows, accounts }: Marks): Required<KeptMarks> => {
-  const kept = (marks: MarkedTexts) => lowest(marks.keys()).join(" ");
+  const kept = (marks: MarkedTexts) => lowest(marks).join(" ");
   return { phrases: kept(phrases), rows: kept(rows), accounts: kept(accounts) };
 };
 
-/*
- * Each of these answers with what a file has in common with a private one, as the file says it. Nothing, if that is too little to be
- * more than chance.
- */
+/** Of letters and contracts most sentences are the same in each, and only a few say whom it is about. */
+const areNearlyAll = (same: number, all: number): boolean =>
+  all - same < all / 2 && all - same <= 1 + all / 10;
 
-/**
- * For a file that may be an earlier one after a correction. Of letters and contracts most sentences are the same in each, and only a
- * few say whom it is about, so nearly all must be there still.
- */
-export function wordsAfterCorrection(earlier: KeptMarks, now: Marks): readonly string[] {
+/** Whether a file may be an earlier one after a correction. */
+export function isCorrected(earlier: KeptMarks, now: Marks): boolean {
   const ones = numbersIn(earlier.phrases);
-  const shared = [...ones].flatMap((mark) => now.phrases.get(mark) ?? []);
-  if (!earlier.rows) {
-    const missing = ones.size - shared.length;
-    return missing < ones.size / 2 && missing <= 1 + ones.size / 10 ? shared : [];
-  }
+  if (!earlier.rows) return areNearlyAll([...ones].filter((mark) => now.phrases.has(mark)).length, ones.size);
   const others = numbersIn(keptOf(now).phrases);
   const all = lowest(new Set([...ones, ...others]));
   const same = all.filter((mark) => ones.has(mark) && others.has(mark)).length;
   // In a short list one corrected figure is much of what it holds.
-  return same > 0 && (same + 1) * 2 >= all.length ? shared : [];
+  return same > 0 && (same + 1) * 2 >= all.length;
 }
 
 /** Whether a file has next to nothing in common with what stood in its place before. */
@@ -138,55 +136,63 @@ export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
   return now.phrases.size > 0 && ones.filter((mark) => now.phrases.has(mark)).length * 10 < ones.length;
 }
 
-/** For a table with most rows of another one, or about most of the same people, not counting what is `known` to everybody. */
-export function wordsOfTable(
+/** Whether a table has most rows of another one, or is about most of the same people, not counting what is `known` to everybody. */
+export function isMadeFrom(
   other: Readonly<Record<"rows" | "accounts", ReadonlySet<number>>>,
   table: Marks,
   known: ReadonlySet<number>,
-): readonly string[] {
-  const most = (which: "rows" | "accounts", fewest: number) => {
+): boolean {
+  const hasMost = (which: "rows" | "accounts", fewest: number) => {
     const own = [...other[which]].filter((mark) => !known.has(mark));
-    const same = own.flatMap((mark) => table[which].get(mark) ?? []);
-    return same.length >= fewest && same.length * 2 > own.length ? same : [];
+    const same = own.filter((mark) => table[which].has(mark)).length;
+    return same >= fewest && same * 2 > own.length;
   };
-  const rows = most("rows", FEWEST_SAME_ROWS);
-  if (rows.length > 0) return rows;
-  return most("accounts", FEWEST_SAME_ACCOUNTS).map((account) =>
-    account.slice(account.lastIndexOf("\t") + 1),
-  );
+  return hasMost("rows", FEWEST_SAME_ROWS) || hasMost("accounts", FEWEST_SAME_ACCOUNTS);
 }
 
 /** Pages write numbers in their own way, as "2,750.00". */
 const bare = (text: string): string => text.replace(UNSEEN, "").replace(/[.,]/g, "");
 const bareOf = (phrase: string): string => bare(asSeen(phrase));
 /** Some small number stands on each page. */
-const isTelling = (phrase: string): boolean => !/^\d{0,2}$/.test(bareOf(phrase));
+const isTelling = (phrase: string): boolean =>
+  !/^\d{0,2}$/.test(bareOf(phrase)) && !DATE.test(asSeen(phrase));
 
-/** For pages that show most of what a file holds. */
-export async function wordsOnPages(pages: string, place: string): Promise<readonly string[]> {
-  const telling = distinct(phrasesIn(await textIn(place).catch(() => "")).filter(isTelling));
-  const shown = bare(pages);
-  const same = telling.filter((phrase) => shown.includes(bareOf(phrase)));
-  return same.length * 2 > telling.length ? same : [];
+/** The cells and sentences that say something of a file alone. */
+export const tellingPhrasesIn = (text: string): readonly string[] =>
+  distinct(partsOf(text).phrases.filter(isTelling));
+
+const areFigures = (phrase: string): boolean => !/\D/.test(bareOf(phrase));
+const FEWEST_FIGURES = 4;
+
+/**
+ * Whether pages show a file of which they have the `same` ones of `all` phrases. Names are cut where a printed column is narrow. Other
+ * letters of a firm have much in common, so of one nearly all must be there.
+ */
+export function areShown(same: readonly string[], all: readonly string[]): boolean {
+  const figures = all.filter(areFigures).length;
+  return figures < FEWEST_FIGURES
+    ? same.length * 10 >= all.length * 9
+    : same.filter(areFigures).length * 2 > figures;
 }
 
-/** A sentence or a number of an account. A name or a sum alone is the same by chance. */
-const SAYS_ENOUGH = /\p{Script=Han}{4}|.{8}/u;
+/** A sentence or a number of an account. The name of a firm is shorter. */
+const SAYS_ENOUGH = /(?:\d\D*){6}|\p{Script=Han}{8}|.{25}/u;
 
-/** For a text into which somebody has written something of a file. */
-export const wordsTakenOver = (telling: readonly string[]): readonly string[] =>
-  telling.length > 1 || telling.some((phrase) => SAYS_ENOUGH.test(bareOf(phrase))) ? telling : [];
-
-/** The cells and sentences of a file that say something of it alone. */
-export async function tellingPhrasesOf(place: string): Promise<readonly string[]> {
-  const { phrases } = await marksOf(place);
-  return [...phrases.values()].filter((phrase) => isTelling(phrase) && !DATE.test(asSeen(phrase)));
-}
+/** Whether a text that has the `same` ones of `all` phrases of a file says something of it. A name or a sum alone is there by chance. */
+export const isTakenOver = (same: readonly string[], all: readonly string[]): boolean =>
+  same.length === all.length ||
+  same.some((phrase) => SAYS_ENOUGH.test(bareOf(phrase))) ||
+  (same.length > 1 && same.some((phrase) => /\d/.test(phrase)));
 
 /** As a whole: "Ann" is not in "annual", nor 750 in 2750. Chinese has nothing between its words. */
 export function isSaidIn(text: string): (phrase: string) => boolean {
   const shown = bare(text);
-  const numbers = new Set([...text.matchAll(/\d(?:[\d.,]*\d)?/g)].map(([number]) => bareOf(number)));
+  // Pages write "2,750.00" for 2750.
+  const numbers = new Set(
+    [...text.matchAll(/\d(?:[\d.,]*\d)?/g)].map(([number]) =>
+      bareOf(number.replace(/[.,]00$|([.,]\d)0$/, "$1")),
+    ),
+  );
   return (phrase) => {
     const sought = bareOf(phrase);
     if (!/\D/.test(sought)) return numbers.has(sought);
@@ -203,15 +209,28 @@ export const numbersIn = (marks: string): Set<number> =>
 const lowest = (marks: Iterable<number>): number[] =>
   [...marks].sort((one, other) => one - other).slice(0, MOST_MARKS);
 
-/** The same with the last lines of a long text. */
-export async function textWithEnd(place: string, size: number): Promise<string> {
-  const text = await textIn(place);
-  return text && size > MOST_READ_BYTES ? `${text}\n${await textIn(place, size - MOST_READ_BYTES)}` : text;
+/** With the last lines of a long text, and with what takes a program to read. Empty for scans, unless they are small. */
+export async function readText(file: FoundFile, late?: Promise<void>): Promise<string> {
+  const { place, stats } = file;
+  if (isPages(place)) {
+    if (!areQuick(file)) return "";
+    return withRows((await Promise.race([...textsOfPages([file]), ...(late ? [late] : [])])) || "");
+  }
+  const text = await textIn(place).catch(() => "");
+  const end = text && stats.size > MOST_READ_BYTES ? await textIn(place, stats.size - MOST_READ_BYTES) : "";
+  return end ? `${text}\n${end}` : text;
 }
+
+/** The reader of pages writes tables with lines between the cells, and names each page and sheet. */
+const withRows = (text: string): string =>
+  text
+    .replace(/^## .*\n+/gm, "")
+    .replace(/^\|(?: *-+ *\|)+\n?/gm, "")
+    .replace(/^\|(.*)\|$/gm, (_line, cells: string) => `${cells.replaceAll("|", "\t")}${ROW_END}`);
 
 /** Of a long text a part. Empty for pictures, and for pages, which take a program of their own. */
 export async function textIn(place: string, from = 0): Promise<string> {
-  const file = await openUnnoted(place);
+  const file = await open(place);
   const part = Buffer.alloc(MOST_READ_BYTES);
   const { bytesRead } = await file.read(part, 0, part.length, from).finally(() => file.close());
   // The first sign may be cut in two.

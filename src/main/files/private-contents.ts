@@ -3,8 +3,8 @@
  * and by its content where somebody copies it or saves it anew.
  */
 import { createHash } from "node:crypto";
-import { constants, type Dirent, type Stats } from "node:fs";
-import { type FileHandle, lstat, open, readdir } from "node:fs/promises";
+import type { Dirent, Stats } from "node:fs";
+import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import { isOnlyWhileOpen, isShipIgnoredEntry, JsonDocument, type ZipEntry } from "../base/index.ts";
@@ -16,10 +16,6 @@ const MOST_READ_BYTES = 64 * 2 ** 20;
 /** Of larger files, blocks from all over tell whether they are the same. */
 const BLOCKS = 64;
 const BLOCK_BYTES = 64 * 1024;
-const UNNOTED = constants.O_RDONLY | (constants.O_NOATIME ?? 0);
-/** Whether a job has read a file is told by when that was. Another user's file can only be read in the ordinary way. */
-export const openUnnoted = (place: string): Promise<FileHandle> =>
-  open(place, UNNOTED).catch(() => open(place));
 
 const content = z.object({
   size: z.number(),
@@ -217,7 +213,7 @@ export class Reader {
   /** Empty for what can't be read now. */
   digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
     return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
-      const file = await openUnnoted(place);
+      const file = await open(place);
       const block = Buffer.alloc(BLOCK_BYTES);
       try {
         return await this.#digest(size, async (start) => {

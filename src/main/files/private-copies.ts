@@ -3,6 +3,7 @@
  * of a backup, so a file that holds the same is private too.
  */
 import path from "node:path";
+import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, withZipArchive } from "../base/index.ts";
 import {
   type Contents,
@@ -18,9 +19,9 @@ import {
   readContents,
   writeContents,
 } from "./private-contents.ts";
-import { findSimilarFiles } from "./saved-as.ts";
+import { beginComparison, findSimilarFiles } from "./saved-as.ts";
 import { isClosing, type Suspicion } from "./suspicion.ts";
-import { findWritten, isLeftToApplication, takeWritten } from "./written-by-jobs.ts";
+import { findWritten, noteArrivals } from "./written-by-jobs.ts";
 
 interface Sought {
   readonly secrets: ReadonlyMap<string, number>;
@@ -94,24 +95,24 @@ async function findAlike(
     places.push(place);
   }
   const left = others.filter(({ place }) => !places.includes(place));
-  const similar = isLeftToApplication()
-    ? []
-    : await findSimilarFiles(left, { files, opened, secrets, begunAt });
+  const lookedAt = beginComparison(begunAt);
+  const similar = await findSimilarFiles(left, { files, opened, secrets, lookedAt });
   for (const { place, stats, marks } of similar.filter(isClosing)) {
     const digest = await reader.digestOf(place, stats);
     if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };
   }
-  const come = others.filter(({ place }) => places.includes(place));
-  const written = await findWritten([...come, ...similar.filter(isClosing)], folders, {
-    ...{ closed, skipped },
-    ...{ files, opened },
-  });
+  const come = new Set([...places, ...similar.filter(isClosing).map(({ place }) => place)]);
+  const isCome = ({ place }: FoundFile) => come.has(place);
+  await noteArrivals(others.filter(isCome), lookedAt);
+  const isOpen = (file: FoundFile) => !isCome(file) && path.basename(file.place) !== PASSED_OVER_LIST;
+  const written = await findWritten(others.filter(isOpen), { files, opened });
   return {
     copies: withWholeFolders(folders, places, others),
-    similar: [...similar, ...written, ...(await takeWritten(files))].flatMap(
-      ({ place, original, sign, words }) =>
-        withWholeFolders(folders, [place], others).map((named) => ({ ...named, original, sign, words })),
-    ),
+    similar: [...similar, ...written].map(({ place, original, sign }) => ({
+      ...namedIn(folders, place),
+      original,
+      sign,
+    })),
   };
 }
 
@@ -183,7 +184,7 @@ export function withWholeFolders(
   places: readonly string[],
   all: readonly FoundFile[],
 ): NamedPlace[] {
-  const workspaceOf = (place: string) => folders.find((folder) => place.startsWith(folder + path.sep)) ?? "";
+  const workspaceOf = (place: string) => namedIn(folders, place).folder;
   const foldersAbove = (place: string): string[] => {
     const folder = path.dirname(place);
     return folder === workspaceOf(place) || folder === place ? [] : [...foldersAbove(folder), folder];
@@ -204,8 +205,10 @@ export function withWholeFolders(
   const isWhole = (folder: string) =>
     copied(folder) > 1 && (copied(folder) === held(folder) || isMostlyCopied(folder));
   const shown = new Set(places.map((place) => foldersAbove(place).find(isWhole) ?? place));
-  return [...shown].map((place) => {
-    const folder = workspaceOf(place);
-    return { folder, name: path.relative(folder, place).split(path.sep).join("/") };
-  });
+  return [...shown].map((place) => namedIn(folders, place));
+}
+
+export function namedIn(folders: readonly string[], place: string): NamedPlace {
+  const folder = folders.find((one) => place.startsWith(one + path.sep)) ?? "";
+  return { folder, name: path.relative(folder, place).split(path.sep).join("/") };
 }

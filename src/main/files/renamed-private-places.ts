@@ -2,7 +2,7 @@
  * A workspace's list names by its path what the user keeps private, and in the file manager a folder gets another name, or
  * goes elsewhere. What it names is therefore known by its identity on the disk too, and the list follows.
  */
-import { appendFileSync, closeSync, ftruncateSync, openSync, writeSync } from "node:fs";
+import { appendFileSync, closeSync, existsSync, ftruncateSync, openSync, writeSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
@@ -33,10 +33,11 @@ import {
   Reader,
   readContents,
 } from "./private-contents.ts";
-import { findCopiesElsewhere, findPrivateCopies, withWholeFolders } from "./private-copies.ts";
+import { findCopiesElsewhere, findPrivateCopies, namedIn, withWholeFolders } from "./private-copies.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 import { takeUnread } from "./saved-as.ts";
-import { isClosing, type Suspicion, suspicionOf } from "./suspicion.ts";
+import { isClosing, type Suspicion } from "./suspicion.ts";
+import { isLeftToApplication } from "./written-by-jobs.ts";
 
 const MOST_LOOKED_AT = 20_000;
 /** Other programs fill them with very many files, and none of the user's. */
@@ -72,6 +73,20 @@ async function identityOf(place: string): Promise<string> {
   const stats = await lstat(place, { bigint: true }).catch(() => null);
   return stats ? `${stats.dev}:${stats.ino}:${stats.birthtimeNs}` : "";
 }
+
+/** What the guard of the jobs has found while the application was closed, and nobody could be told. */
+const news = z.object({
+  closed: z.array(z.string()),
+  alike: z.array(
+    z.object({ name: z.string(), original: z.string(), sign: z.enum(["words", "unread", "name", "size"]) }),
+  ),
+});
+const newsForLater = new JsonDocument<z.output<typeof news>>({
+  file: () => userDataPath("private-news.json"),
+  parse: (content) => news.safeParse(content).data,
+  isExpendable: true,
+});
+const NO_NEWS = { closed: [], alike: [] };
 
 /** Sought in vain since a turn last began. */
 const sought = new Set<string>();
@@ -138,6 +153,7 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     const gone = await follow(workspace, true);
     await closeCopies(workspace);
     const folders = findPrivatePlaces(workspace).workspaces;
+    takeNews(folders);
     const isFound = (place: string) =>
       standsElsewhere(place) || alike.some(({ original }) => isPathIn(place, original));
     const lost = gone.filter(({ folder, name }) => !isFound(path.join(folder, name)));
@@ -154,6 +170,25 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     forgetGone(closedPlaces(linesIn(folders)));
     return news;
   });
+
+function keepNews(): void {
+  if (!isLeftToApplication() || closed.size + alike.length === 0) return;
+  const before = newsForLater.readOr(NO_NEWS);
+  newsForLater.write({ closed: [...before.closed, ...closed], alike: [...before.alike, ...alike] });
+  closed.clear();
+  alike = [];
+}
+
+/** By now it may be gone, or have turned out to be nothing private. */
+function takeNews(folders: readonly string[]): void {
+  const found = newsForLater.readOr(NO_NEWS);
+  if (found.closed.length + found.alike.length === 0) return;
+  newsForLater.write(NO_NEWS);
+  const names = new Set(linesIn(folders).map(({ name }) => name));
+  const isClosed = (name: string) => names.has(name) || (path.isAbsolute(name) && existsSync(name));
+  for (const name of found.closed.filter(isClosed)) closed.add(name);
+  alike = [...found.alike.filter((one) => !isClosing(one) || isClosed(one.name)), ...alike];
+}
 
 /** In the innermost of the workspaces that it lies in. */
 function nameIn(folders: readonly string[], place: string): string {
@@ -207,11 +242,9 @@ async function closeCopies(workspace: string): Promise<void> {
     await noteReplaced(folders);
     const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
     for (const { folder, name } of copies) if (addToList(folder, name)) closed.add(name);
-    const unread = takeUnread();
-    for (const { folder, name, original, sign, words } of similar) {
-      suspect(folder, name, { original, sign, words }, true);
-      void unread?.get(path.join(folder, name))?.then((found) => settle(folder, name, found));
-    }
+    for (const { folder, name, original, sign } of similar) suspect(folder, name, { original, sign }, true);
+    for (const [place, reading] of takeUnread())
+      void reading.then((found) => settle(namedIn(folders, place), found));
     const lines = linesIn(folders);
     for (const line of [...lines.filter(isReplaced()), ...lines.filter(isOpened(lines))]) takeOffList(line);
   } catch (error) {
@@ -227,16 +260,19 @@ function suspect(folder: string, name: string, suspicion: Suspicion, isSure = fa
   if (!isClosing(suspicion)) asked.add(place);
 }
 
-/** Of what was closed until it had been read. */
-async function settle(folder: string, name: string, found: Suspicion | null): Promise<void> {
+/** Of what had not been read in time. */
+async function settle({ folder, name }: NamedPlace, found: Suspicion | null): Promise<void> {
   try {
     await inOrder(false, async () => {
       if (found && isClosing(found)) {
+        addToList(folder, name);
         alike.push({ name, ...found });
         return;
       }
-      forgetContents(path.join(folder, name));
-      takeOffList({ folder, name, isOwn: true });
+      if (linesIn([folder]).some((line) => line.isOwn && line.name === name)) {
+        forgetContents(path.join(folder, name));
+        takeOffList({ folder, name, isOwn: true });
+      }
       if (found) suspect(folder, name, found);
     });
   } catch (error) {
@@ -296,7 +332,7 @@ async function noteReplaced(folders: readonly string[]): Promise<void> {
     const same = Object.values(files).find(({ digest, marks }) => marks && digest === earlier.digest);
     const now = await marksOf(place);
     const isNewScan = now.phrases.size === 0 && identityIn(stats) !== earlier.identity;
-    if (isNewScan) suspect(folder, name, suspicionOf("name", place));
+    if (isNewScan) suspect(folder, name, { original: place, sign: "name" });
     if (isNewScan || (same?.marks && isSomethingElse(same.marks, now))) keepAsGone(place);
   }
 }
@@ -312,6 +348,7 @@ function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise
       await noteAdded();
       const places = fresh.splice(0);
       await Promise.all(ends.map((end) => end(places)));
+      keepNews();
       return found;
     } finally {
       endLook();

@@ -2,9 +2,9 @@
  * Next month's wages are this month's at first, saved under another name, with one figure changed. A table that holds most rows of a
  * private one is therefore closed until the user says otherwise. Rows tell it surely: a list of who was there has the same names as
  * the wages, and a catalogue the same products as the prices, but neither has a whole row of them. Letters and other written pages
- * share most of their sentences with each other, so nothing is told by those. What an office program prints into a PDF file gets the
- * name of the original, so a file of that name is closed until it has been read, and its own words tell whether it stays so.
- * Where every row of the wages has changed, or there are two or three only, the numbers of the people's accounts tell them.
+ * share most of their sentences with each other, so nothing is told by those. Where every row of the wages has changed, or there are
+ * two or three only, the numbers of the people's accounts tell them. What an office program prints into a PDF file, or saves for an
+ * old one, says all that the original does, whatever its name.
  */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
@@ -14,57 +14,68 @@ import { crc32 } from "node:zlib";
 import type { AttachmentStream, MessageText } from "mailparser";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { keptOf, marksOf, numbersIn, wordsOfTable, wordsOnPages } from "./phrases.ts";
+import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
+import { areShown, isMadeFrom, keptOf, marksOf, numbersIn } from "./phrases.ts";
 import { bornAt, type Content, type Contents, type FoundFile, Reader } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
-import { type Suspicion, suspicionBy, suspicionOf } from "./suspicion.ts";
+import { SecretPhrases } from "./secret-phrases.ts";
+import type { Suspicion } from "./suspicion.ts";
 
 const TABLES = /\.(?:xls[xm]|ods|[ct]sv)$/i;
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
+const WRITTEN_WITHIN_MS = 60_000;
 
 type Reading = Promise<Suspicion | null>;
-let unread: Map<string, Reading> | undefined;
-/** By their places, and what they turned out to be. Undefined if nothing was compared since the last call. */
-export function takeUnread(): ReadonlyMap<string, Reading> | undefined {
+let unread = new Map<string, Reading>();
+/** By their places, and what they turn out to be. */
+export function takeUnread(): ReadonlyMap<string, Reading> {
   const all = unread;
-  unread = undefined;
+  unread = new Map();
   return all;
 }
 
 const lookedAtFile = () => userDataPath("private-copies-looked-at");
+/** Answers when the last one began. */
+export function beginComparison(begunAt: number): number {
+  const lookedAt = Number(readTextIfAny(lookedAtFile())) || begunAt;
+  writeFileAtomic(lookedAtFile(), String(begunAt), { isExpendable: true });
+  return lookedAt;
+}
 
 export interface SimilarFile extends FoundFile, Suspicion {
   readonly marks: Content["marks"];
 }
 
-/** Among the files that have come since the last call. What stood openly before makes nothing private. */
+/** Among the files that have come since `lookedAt`. What stood openly before makes nothing private. */
 export async function findSimilarFiles(
   all: readonly FoundFile[],
   {
     files,
     opened,
     secrets,
-    begunAt,
+    lookedAt,
   }: {
     readonly files: Contents["files"];
     readonly opened: ReadonlyMap<string, string>;
     /** By what they hold. */
     readonly secrets: ReadonlyMap<string, number>;
-    readonly begunAt: number;
+    readonly lookedAt: number;
   },
 ): Promise<SimilarFile[]> {
-  unread = new Map();
-  const lookedAt = Number(readTextIfAny(lookedAtFile())) || begunAt;
-  writeFileAtomic(lookedAtFile(), String(begunAt), { isExpendable: true });
-  const isNew = ({ stats }: FoundFile) => bornAt(stats) > lookedAt;
+  // It may have been written still, or have been moved here as it was.
+  const isNew = ({ stats }: FoundFile) =>
+    stats.ctimeMs > lookedAt && (bornAt(stats) > lookedAt - WRITTEN_WITHIN_MS || stats.mtimeMs <= lookedAt);
   const come = all.filter(isNew);
   if (come.length === 0) return [];
   const known = new Set([...opened.values()].flatMap((rows) => [...numbersIn(rows)]));
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
+  const phrases = new SecretPhrases(all.filter((file) => !isNew(file)));
   const places = secret.map(([place]) => place);
-  const found = [...(await findMails(come, secret)), ...(await findPrinted(come, places, known))];
+  const found = [
+    ...(await findMails(come, secret)),
+    ...(await findPrinted(come, { originals: places, known, phrases })),
+  ];
   const tables = all.filter(({ place }) => TABLES.test(place));
   const newest = tables
     .filter(isNew)
@@ -77,23 +88,17 @@ export async function findSimilarFiles(
   const earlier = new Set(tables.filter((file) => !isNew(file)));
   for (const file of newest) {
     const marks = await marksOf(file.place);
-    const judge = () => {
-      for (const original of originals) {
-        const suspicion = suspicionBy(wordsOfTable(original, marks, known), original.place);
-        if (suspicion) return suspicion;
-      }
-      return null;
-    };
-    if (!judge()) continue;
+    const findOriginal = () => originals.find((original) => isMadeFrom(original, marks, known))?.place;
+    if (!findOriginal()) continue;
     const distance = ({ stats }: FoundFile) => Math.abs(stats.size - file.stats.size);
     const nearest = [...earlier].sort((one, other) => distance(one) - distance(other));
     for (const open of nearest.slice(0, MOST_COMPARED)) {
       const { rows, accounts } = await marksOf(open.place);
-      for (const mark of [...rows.keys(), ...accounts.keys()]) known.add(mark);
+      for (const mark of [...rows, ...accounts]) known.add(mark);
       earlier.delete(open);
     }
-    const suspicion = judge();
-    if (suspicion) found.push({ ...file, ...suspicion, marks: keptOf(marks) });
+    const original = findOriginal();
+    if (original) found.push({ ...file, original, sign: "words", marks: keptOf(marks) });
   }
   return found;
 }
@@ -113,7 +118,7 @@ async function findMails(
       const part = { name: `${at}`, declaredBytes: content.length, read: async () => content };
       const original = originals.get(await reader.digestIn(mail, part));
       if (!original) continue;
-      found.push({ ...mail, original, sign: "words", words: path.basename(original), marks: null });
+      found.push({ ...mail, original, sign: "words", marks: null });
       break;
     }
   }
@@ -133,49 +138,47 @@ async function attachedTo(mail: string): Promise<Buffer[]> {
   return attached;
 }
 
+/** A scan takes longer than a turn waits. It is closed until it has been read only if it has the name of a private file. */
 async function findPrinted(
   all: readonly FoundFile[],
-  originals: readonly string[],
-  known: ReadonlySet<number>,
+  {
+    originals,
+    known,
+    phrases,
+  }: {
+    readonly originals: readonly string[];
+    /** The user may have opened what was printed of one, and prints it anew. */
+    readonly known: ReadonlySet<number>;
+    readonly phrases: SecretPhrases;
+  },
 ): Promise<SimilarFile[]> {
   const nameOf = (place: string) => path.parse(place).name.normalize().toLowerCase();
-  const pages = all.filter(({ place }) => isPages(place));
-  if (pages.length === 0) return [];
-  const sources = originals
-    .filter((place) => !isPages(place))
-    .map((place) => ({ place, name: nameOf(place), mark: crc32(place) }));
-  const named = pages
-    .map((file) => {
-      const name = nameOf(file.place);
-      // Several firms may have one of that name. The user may have opened what was printed of one, and prints it anew.
-      return { file, alike: sources.filter((source) => source.name === name && !known.has(source.mark)) };
-    })
-    .filter(({ alike }) => alike.length > 0)
+  const sources = originals.filter((place) => !/\.pdf$/i.test(place) && !known.has(crc32(place)));
+  const named = new Map(sources.map((place) => [nameOf(place), place]));
+  const pages = all
+    .filter((file) => areQuick(file) || (isPages(file.place) && named.has(nameOf(file.place))))
     // One large scan takes longer than all others.
-    .sort((one, other) => one.file.stats.size - other.file.stats.size);
-  if (named.length === 0) return [];
-  const texts = textsOfPages(named.map(({ file }) => file.place));
-  const late = untilLate();
-  const found = named.map(async ({ file, alike }): Promise<SimilarFile[]> => {
-    const first = alike[0]?.place ?? "";
-    const judging = texts.next().then(
-      async ({ value: text }) => {
-        for (const { place } of text ? alike : []) {
-          const suspicion = suspicionBy(await wordsOnPages(text ?? "", place), place);
-          if (suspicion) return suspicion;
-        }
-        return text ? null : suspicionOf("name", first);
-      },
-      () => suspicionOf("name", first),
-    );
-    const isLate = await Promise.race([judging.then(() => false), late.then(() => true)]);
-    if (isLate) unread?.set(file.place, judging);
-    const suspicion = isLate ? suspicionOf("unread", first) : await judging;
+    .sort((one, other) => one.stats.size - other.stats.size)
+    .slice(0, MOST_COMPARED);
+  if (pages.length === 0 || sources.length === 0) return [];
+  const texts = textsOfPages(pages);
+  const [soon, late] = [untilLate(0.4), untilLate()];
+  const found = pages.map(async (file, at): Promise<SimilarFile[]> => {
+    const sameName = named.get(nameOf(file.place));
+    const judge = async (): Promise<Suspicion | null> => {
+      const text = await texts[at];
+      if (!text) return sameName ? { original: sameName, sign: "name" } : null;
+      const original = await phrases.findOriginal(text, sources, areShown);
+      return original ? { original, sign: "words" } : null;
+    };
+    const judging = judge();
+    const isLate = await Promise.race([judging.then(() => false), (sameName ? late : soon).then(() => true)]);
+    if (isLate) unread.set(file.place, judging);
+    const suspicion = isLate ? sameName && ({ original: sameName, sign: "unread" } as const) : await judging;
     if (!suspicion) return [];
     // By this the user's decision is known for what is printed anew.
     const marks = { phrases: "", rows: String(crc32(suspicion.original)), accounts: "" };
     return [{ ...file, ...suspicion, marks }];
   });
-  void texts.return();
   return (await Promise.all(found)).flat();
 }

@@ -7,6 +7,7 @@ import { readdirSync, readlinkSync } from "node:fs";
 import path from "node:path";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
+import { extractTexts } from "../../documents/index.ts";
 import {
   findPrivatePlaces,
   guardPrivatePlaces,
@@ -14,12 +15,15 @@ import {
   leaveToApplication,
   lookBesideJobs,
   noticePrivatePlaces,
+  readPagesWith,
 } from "../../files/index.ts";
 import { guardJobLogs } from "../../process-jobs/index.ts";
 import { LaterCovers } from "./later-covers.ts";
 import { lineFor } from "./shared-surroundings.ts";
 
 const LOOK_MS = 1000;
+/** Until then, what has the name of a private file is open. */
+const MOST_READING_MS = 5000;
 const TOP = "/";
 /** Each costs a few milliseconds until all are closed. */
 const MOST_FILES = 500;
@@ -79,6 +83,7 @@ if (workspace && hasJobs()) {
   });
   covers.coverAll(workspace);
   leaveToApplication();
+  readPagesWith(extractTexts, MOST_READING_MS);
   let endNotice: (() => void) | undefined;
   /**
    * An application that runs puts on the lists what has moved, and the covers follow the lists. One that only starts doesn't do so yet,

@@ -24,9 +24,8 @@ export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): v
   tell("privatePlaceFound", news?.closed);
   for (const [sign, code] of Object.entries(LIKE_PRIVATE)) {
     const files = news?.alike.filter((file) => file.sign === sign) ?? [];
-    const all = (which: "original" | "words") => firstNames(distinct(files.map((file) => file[which])));
     const names = files.map(({ name }) => name);
-    tell(code, names, { originals: all("original"), words: all("words") });
+    tell(code, names, { originals: firstNames(distinct(files.map(({ original }) => original))) });
   }
 }
 
@@ -36,7 +35,6 @@ const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string
   unread: "privatePlaceUnread",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",
-  time: "privatePlaceSameTime",
 };
 
 /** Tells everyone that the turn runs, and what shaped it. */
