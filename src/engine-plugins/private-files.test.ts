@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
-import { refusePrivateFiles } from "./private-files.ts";
+import { notesOnRenames, refusePrivateFiles } from "./private-files.ts";
 
 it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
   const folder = folderForTest();
@@ -48,4 +48,14 @@ it("keeps closed what another workspace calls private, and open the workspace th
     expect(isOpen(firm, name), name).toBe(false);
   expect(isOpen(home, "firm/1.txt")).toBe(true);
   expect(isOpen(client, "notes/1.txt")).toBe(true);
+});
+
+it("says why a program can't rename a file into another folder, only where something is private", () => {
+  const folder = folderForTest();
+  const said = (output: string) => notesOnRenames(folder, { output }).join();
+  const failure = "Error: EXDEV: cross-device link not permitted, rename 'Inbox/1.pdf' -> 'Florist/1.pdf'";
+  expect(said(failure)).toBe("");
+  writeFileSync(path.join(folder, ".ignore"), "# private\nFlorist/Wages\n");
+  expect(said(failure)).toContain("copy the file and delete the old one");
+  expect(said("Inbox/1.pdf -> Florist/1.pdf")).toBe("");
 });

@@ -32,7 +32,7 @@ import {
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
-import { missingPrivateFiles, refusePrivateFiles } from "../private-files.ts";
+import { missingPrivateFiles, notesOnRenames, refusePrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
@@ -259,7 +259,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (page && isFileUrl(page) === isFileUrl(shown.address)) shown.address = page;
       const launch = launches.get(callID);
       // Added once the rest is checked: in our own words there is nothing to ask about.
-      const notes: string[] = [];
+      const notes = launch || jobToolOf(tool) ? notesOnRenames(directory, result) : [];
       if (launch) {
         endCommand(callID);
         // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what

@@ -23,7 +23,7 @@ export interface CopiedFile {
 }
 
 /** By their names in a workspace. */
-export const SAVED_VERSIONS = ["vault.git", "snapshots", "repositories", "ignored", "held"].map(
+export const SAVED_VERSIONS = ["vault.git", "index", "snapshots", "repositories", "ignored", "held"].map(
   (name) => `.tovix-work/version-${name}`,
 );
 
