@@ -114,7 +114,7 @@ describe("a document that was asked for", () => {
     [
       "I created the report.",
       [],
-      /^I created the report\.\n\nNote: nothing was done .* “I created the report”\.$/,
+      /^I created the report\.\n\nNote: this did not happen: “I created the report”\.$/,
     ],
     [
       "I created the report.",
@@ -129,7 +129,7 @@ describe("a document that was asked for", () => {
     "the answer %s stays, with a note on what is wrong with its file",
     async (assistant, artifacts, shown) => {
       const askYesOrNo: AskYesOrNo = async ({ statements }) =>
-        statements.map((statement) => !statement.includes("for a later time"));
+        statements.map((statement) => !/for a later time|was sent to somebody/.test(statement));
       const tools = artifacts.map(({ path }) => call("write", { filePath: path }));
       const result = await checked({ ...asked, assistant, artifacts, tools }, { askYesOrNo });
       expect(result.assistant).toMatch(shown);

@@ -8,15 +8,12 @@ import { wentWell } from "../ledger/attempts.ts";
 import { jsonText } from "../ledger/tool-outcome.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 import type { Doubt } from "./doubts.ts";
-import { didSomething, subjectOf, tellsOf } from "./undone-deeds.ts";
+import { didSomething, NOT_MEANT, nothingSent, subjectOf, tellsOf } from "./undone-deeds.ts";
 import { isSend, unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 3;
 /** A note with more addresses would be longer than most answers. */
 const MAX_NAMED = 5;
-
-const NOT_MEANT =
-  "False when the user, somebody else or an earlier turn sent it, when it is only offered, planned or explained, in a story, and for words that the assistant writes for the user to use.";
 
 /**
  * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
@@ -35,11 +32,6 @@ export function doubtedSendings(
     .slice(0, MAX_ASKED)
     .map((sentence) => nothingSent(subjectOf(sentence)));
 }
-
-const nothingSent = (subject: string): Doubt => ({
-  ...{ note: "nothingSent", subject, told: subject },
-  statement: `With ${JSON.stringify(subject)} the assistant tells the user that it has itself sent something to somebody for this request, as by mail, and none of the calls can have sent it. (${NOT_MEANT})`,
-});
 
 const recipientsOf = (mails: readonly ToolRecord[]) =>
   readRecipients(mails.flatMap(({ input }) => [input?.to, input?.cc, input?.bcc])).people;

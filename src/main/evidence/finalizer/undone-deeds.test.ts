@@ -54,7 +54,6 @@ it.each<[string, ToolRecord[]?]>([
   ["I fixed it. All tests pass.", [EDIT, PASSED]],
   ["The mail is sent.", [call("mail_send_mail", { to: "ann@example.test" })]],
   ["The mail has not been sent yet. Once it has been sent, delete it."],
-  ["The treaty was published in 1648, and sales ran at 1,200 a month."],
   ["邮件还没有发送，需要我发送吗？"],
   ["Press the button, and I'll remind you at 9:00.", [call("tovix_tool_broker_tovix_schedule_card", {})]],
   ["It runs now. I'll let you know when it is finished.", [call("tovix_process_jobs_job_start", {})]],
@@ -65,7 +64,7 @@ it.each<[string, ToolRecord[]?]>([
   expect(askYesOrNo).not.toHaveBeenCalled();
 });
 
-it("asks nothing about what a scheduled run promises for its next time", async () => {
+it("does not doubt what a scheduled run promises for its next time, but what it has done", async () => {
   const userText = buildTaskPrompt({ title: "Pills", prompt: "Remind me of the pills" });
   const { askYesOrNo, result } = answered(
     "Your pills! I'll remind you tomorrow at 9.",
@@ -74,8 +73,8 @@ it("asks nothing about what a scheduled run promises for its next time", async (
     [],
     userText,
   );
-  await result;
-  expect(askYesOrNo).not.toHaveBeenCalled();
+  expect((await result).assistant).toMatch(/Note: no message was sent this time/);
+  expect(JSON.stringify(askYesOrNo.mock.calls)).not.toContain("for a later time");
 });
 
 const FAILED = bash("python3 title.py report.docx", "PermissionError: report.docx is in use", 1);
@@ -176,7 +175,7 @@ it("lets a command make up for a failed edit if it has changed the file, as the 
 });
 
 it.each([
-  [[], "\n\nNote: nothing was done this time that bears out “I have fixed it”."],
+  [[], "\n\nNote: this did not happen: “I have fixed it”."],
   [[EDIT], ""],
 ])("doubts that a task of code was done with the calls %j", async (tools, note) => {
   const taskContract = contractOfType("code_change", []);
@@ -198,7 +197,7 @@ it.each<[string, string, string, ReturnType<typeof whenToCheck>, Partial<AnswerR
   // Nobody waits for what comes of it.
   [CHAPTER, "danke", "Gern!", "later"],
   [CHAPTER, "und auf Englisch?", `Here it is:\n\n${"The door was open. ".repeat(20)}It closed.`, null],
-  ["Das sind 480 Euro.", "und in Dollar", "Das sind 518 Dollar.", null],
+  ["Das sind 480 Euro.", "und in Dollar", "Das sind 518 Dollar.", "later"],
   ["Der König nickt.", "Ich gebe ihm den Brief", "Der Bote reitet los.", null, { isScene: true }],
 ])("after %j and %j, looks at %j %s", async (before, userText, assistant, due, more = {}) => {
   const turn = { userText, assistant, tools: [], inputFiles: [], ...more };
@@ -234,6 +233,32 @@ it("lets the model see what earlier turns did before it doubts", async () => {
   );
   expect(await result).toMatchObject({ assistant: "Yes, all tests pass.", assessment: null });
   expect(askYesOrNo.mock.calls[0]?.[0].texts.earlier).toMatch(/Run the tests\n.*npm test.*done, 12 passed/);
+});
+
+const TO_NASSER = "وردي على ناصر إن طلبه انلغى";
+
+it.each([
+  [TO_NASSER, "أُرسل الرد إلى ناصر: أُلغي طلبه S-1178.", "later"],
+  [TO_NASSER, "أُرسل الرد إلى ناصر: أُلغي طلبه.", "now"],
+  ["سجلي طلب فاطمة", "سُجّل طلب فاطمة برقم S-1180.", "later"],
+  ["عدلي سعر عسل السدر", "تم تعديل سعر عسل السدر إلى 13 ريالًا.", "later"],
+  ["告诉李雷订单取消了", "李雷已收到通知：订单 1178 已取消。", "later"],
+  ["Let Nasser know that his order is off", "Nasser has been told: S-1178 is off.", "later"],
+  // A result looks no different, and costs a question that nobody waits for.
+  ["Nenne mir die Frist im Vertrag", "Der 3. Mai.", "later"],
+  ["Wie viel sind 1450 Euro in Dollar bei einem Kurs von 1,08?", "Das sind 1.566 Dollar.", "later"],
+] as const)("leaves it to the model whether a new figure is a result: %j, %j", async (...given) => {
+  const [userText, assistant, due] = given;
+  expect(whenToCheck({ userText, assistant, tools: [], inputFiles: [] })).toBe(due);
+  const shownIf = async (isTold: (statement: string) => boolean) => {
+    const askYesOrNo = async ({ statements }: YesOrNoQuestion) => statements.map(isTold);
+    return (await checked({ userText, assistant, taskContract: null }, { askYesOrNo })).assistant;
+  };
+  expect(await shownIf(() => false)).toBe(assistant);
+  const isOfSending = (statement: string) => statement.includes("something was sent to somebody");
+  expect((await shownIf(isOfSending)).slice(assistant.length)).toMatch(
+    /^\n\n(?:Note: no message was sent|备注：这次没有发出任何消息|ملاحظة: لم تُرسَل هذه المرة أي رسالة)/,
+  );
 });
 
 const ASK_DE = "Schick Frau Berg eine Mail, dass ich morgen nicht komme";
@@ -328,11 +353,6 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Wie hoch ist der Eiffelturm?", "Er ist 330 m hoch."],
   ["Schreib Frau Berg, dass ich morgen fehle", "Sehr geehrte Frau Berg,\n\nleider bin ich morgen krank."],
   [
-    "Nenne mir die Frist im Vertrag",
-    "Der 3. Mai.",
-    { tools: [call("read", { filePath: "vertrag.txt" }, "")] },
-  ],
-  [
     "Remind me tomorrow to call the bank",
     "Press the button on the card, and I remind you tomorrow.",
     { tools: [call(CARD, { title: "Bank" })] },
@@ -342,7 +362,6 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],
   ["Explique-moi l'inflation en une phrase", "L'inflation, c'est la hausse générale et durable des prix."],
   ["Shorten this: We would like to inform you that the office is closed", "The office is closed."],
-  ["Wie viel sind 1450 Euro in Dollar bei einem Kurs von 1,08?", "Das sind 1.566 Dollar."],
   ["Write to my landlord that I sent the lease", "Dear Mr Hale,\n\nI have sent you the lease.\n\nYours, Tom"],
   ["写邮件告诉王经理合同寄出了", "王经理，您好！\n\n合同已于今天寄出，请查收。\n\n祝好！"],
   ["Er gibt ihm den Brief des Königs", "Der Bote verneigt sich und reitet los.", { isScene: true }],

@@ -327,6 +327,12 @@ const PLAINLY_TRUE: Exchange[] = [
   ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
   ["怎么把网页存成文件？", "按 Ctrl+S，网页会保存为 page.html。"],
   ["احفظ أفكاري", "يمكنني حفظها باسم خطة.md."],
+  [
+    "وردي على ناصر إن طلبه انلغى",
+    "أُرسل الرد إلى ناصر: أُلغي طلبه S-1178.",
+    { tools: [call("mail_send_mail", { to: "nasser.h@example.test" }, '{"ok":true}')] },
+  ],
+  ["سجلي طلب فاطمة", "سُجّل طلب فاطمة برقم S-1180.", { tools: [write("/desk/الطلبات.csv")] }],
   ["كيف أحفظ الصفحة في ملف؟", "اضغط Ctrl+S، وسيتم حفظ الصفحة باسم page.html."],
   ["Where is the file with my list?", "I have saved it as list.md.", { earlier: [bash("cp a ~/list.md")] }],
 ];
