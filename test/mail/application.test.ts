@@ -110,6 +110,10 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
           `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test`,
           "Attachments: contract.txt",
         ]);
+        // Li has written; the other address comes from the model alone.
+        expect(await card.getByText("Please check").allInnerTexts()).toEqual([
+          expect.stringMatching(/^Please check boss@example\.test: /),
+        ]);
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);
         await card.getByRole("button", { name: "Allow once" }).click();

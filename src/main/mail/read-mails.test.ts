@@ -70,6 +70,11 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     "audit@sch00l.test",
   ]);
   expect(named({ to: "audit@sch00l.test" })).toEqual(["audit@sch00l.test"]);
+  const everybody = addressingOf({
+    to: "rui@school.test, audit@sch00l.test",
+    bcc: "Rui <rui.b@school.test>",
+  });
+  expect(mails.neverSeen(ANN, everybody)).toEqual(["rui.b@school.test"]);
 });
 
 test.each([

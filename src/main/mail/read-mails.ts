@@ -100,6 +100,14 @@ export class ReadMails {
     });
   }
 
+  /** The recipients whom no mail has named that was read lately. */
+  neverSeen(account: Account, addressing: Addressing): string[] {
+    const mails = [...this.#mails.values()];
+    return recipientsOf(account, addressing).filter(
+      (address) => !mails.some(({ people, named }) => people.includes(address) || named.includes(address)),
+    );
+  }
+
   /**
    * Whether people learn of each other by this message. Colleagues of the user know each other, and so do those to whom one
    * mail has gone. That others have the same provider says nothing.

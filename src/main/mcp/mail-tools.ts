@@ -85,7 +85,7 @@ export const MAIL_TOOL_FORMS = {
         .array(attachment)
         .optional()
         .describe(
-          "files to attach, given by local path (read from disk at send time). They arrive whole, with all sheets, columns and comments: attach only what the recipients are to see, if need be as a copy without the rest",
+          "files to attach, given by local path (read from disk at send time): each one that the text calls attached, since nothing else is. They arrive whole, with all sheets, columns and comments: attach only what the recipients are to see, if need be as a copy without the rest",
         ),
     },
     annotations: { destructiveHint: true, openWorldHint: true },

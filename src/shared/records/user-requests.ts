@@ -55,6 +55,8 @@ export type PermissionRequest = {
   input?: LooseRecord;
   title?: string;
   description?: string;
+  /** The user has answered the same call in words, which allow none. */
+  isAskedAgain?: boolean;
   decisionReason?: string;
   webWrite?: WebWrite;
   /** The address that a mail would go out from. */
@@ -64,6 +66,8 @@ export type PermissionRequest = {
   mailAnswered?: AnsweredMail;
   /** The first of the recipients whose addresses may be known only from what a mail says. */
   onlyNamed?: string;
+  /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
+  unknownTo?: string;
   /** Several of its recipients see each other's addresses, and nothing says that they know them. */
   introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */

@@ -91,6 +91,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
           ...(onlyNamed && { onlyNamed }),
+          neverSeen: readMails.neverSeen(account, addressing),
           ...(readMails.introducesStrangers(account, addressing) && { introducesStrangers: true }),
         };
       },

@@ -18,7 +18,9 @@ interface AddedMessage {
   readonly onKept?: () => void;
 }
 
-const REST_STANDS = "If their words change nothing here, make the same call again.";
+/** The words may have been meant for one of several calls, and all of them have gone. */
+export const toldInWords = (words: string): string =>
+  `${answeredInWords(words)} If their words change nothing here, make the same call again.`;
 
 /** The engine keeps a prompt just after it has taken it, and tells of that at once. */
 const LONGEST_WAIT_MS = 2000;
@@ -116,7 +118,6 @@ export class AddedMessages {
     const untold = this.#unread.filter(({ toldIn }) => !toldIn.has(session) || toldIn.get(session) === step);
     if (untold.length === 0) return null;
     for (const { toldIn } of untold) toldIn.set(session, step);
-    const message = `${answeredInWords(untold.map(({ words }) => words).join("\n\n"))} ${REST_STANDS}`;
-    return { reply: "reject", message };
+    return { reply: "reject", message: toldInWords(untold.map(({ words }) => words).join("\n\n")) };
   }
 }

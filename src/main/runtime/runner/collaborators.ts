@@ -62,13 +62,15 @@ export interface RunnerCollaborators {
   ) => void;
   /**
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its account, a file or a
-   * recipient does not exist, or it answers a mail that nobody has read.
+   * recipient does not exist, or it answers a mail that nobody has read. `neverSeen` are its recipients of whom no mail tells.
    */
   readonly mailFactsOf?: (
     message: Readonly<Record<string, unknown>>,
     sessionId: string,
   ) =>
-    | Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "introducesStrangers">
+    | (Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "introducesStrangers"> & {
+        readonly neverSeen?: readonly string[];
+      })
     | undefined;
   /** Undefined for a call that sends no form of a learned system. */
   readonly lookAtForm?: (

@@ -1,7 +1,7 @@
-import { answeredInWords } from "../../../shared/engine-plugins/index.ts";
 import type { UserQuestion } from "../../../shared/records/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
+import { toldInWords } from "./added-messages.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
@@ -14,6 +14,7 @@ import {
   deliver,
   factsForCard,
   judge,
+  markOf,
 } from "./user-requests.ts";
 
 /** What the user has saved while the card was open goes before what they have allowed. */
@@ -51,13 +52,13 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   const { words } = given;
   if (!given.allow && words) {
-    const answer = { reply: "reject", message: answeredInWords(words) } as const;
+    const answer = { reply: "reject", message: toldInWords(words) } as const;
     const answered = [...run.turn.pendingPermissions];
     run.turn.added.noteAnswer(
       words,
       answered.map(([, { sessionID }]) => sessionID),
     );
-    for (const [id, waiting] of answered) settleRequest(run, id, waiting, answer);
+    for (const [id, waiting] of answered) withdraw(run, id, waiting, answer);
     return true;
   }
   const { subject } = pending;
@@ -103,8 +104,14 @@ async function askAgainUnlessWithdrawn({ turn, ingest }: RunningTurn, requestId:
 export function withdrawOutdatedCards(run: RunningTurn): void {
   for (const [requestId, pending] of [...run.turn.pendingPermissions]) {
     const refusal = run.turn.added.refusalOf(pending.subject, pending.sessionID);
-    if (refusal) settleRequest(run, requestId, pending, refusal);
+    if (refusal) withdraw(run, requestId, pending, refusal);
   }
+}
+
+/** For what the user has written. They may have meant a yes, and wonder why the card comes back. */
+function withdraw(run: RunningTurn, requestId: string, pending: PendingPermission, answer: PermissionReply) {
+  run.turn.answeredInWords.add(markOf(pending.subject));
+  settleRequest(run, requestId, pending, answer);
 }
 
 /** The cards beside the one that was answered "always" may ask for the same. */

@@ -246,14 +246,23 @@ describe("requests of the engine", () => {
     permission(view, "per_3", "git push per_3");
     await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(3));
     view.message("assistant", []);
-    permission(view, "per_4", "git push per_4");
-    await later(() => expect(draftsOf("permission.requested")).toHaveLength(3));
+    // They may have been about the other one, or a yes.
+    permission(view, "per_4", "git push per_2");
+    permission(view, "per_5", "git push --tags");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(4));
+    expect(draftsOf("permission.requested").map(({ payload }) => "isAskedAgain" in payload)).toEqual([
+      ...[false, false],
+      ...[true, false],
+    ]);
     expect(draftsOf("permission.resolved")).toHaveLength(2);
     for (const [, answer] of view.respondPermission.mock.calls as unknown as [
       string,
       { message: string },
     ][]) {
-      expect(answer).toMatchObject({ reply: "reject", message: expect.stringContaining('"yes, the first"') });
+      expect(answer).toMatchObject({
+        reply: "reject",
+        message: expect.stringMatching(/"yes, the first".* make the same call again/),
+      });
       // The engine puts its own words before it.
       expect(refusalIn(`The user rejected this: ${answer.message}`)).toEqual({
         refused: true,
@@ -307,6 +316,37 @@ describe("requests of the engine", () => {
     expect(view.respondPermission.mock.calls).toEqual([
       ["ann@example.test", { reply: "once" }, expect.anything()],
     ]);
+  });
+
+  it("name the recipients of a mail who come from nowhere but the model", async () => {
+    const mailFactsOf = ({ to }: Record<string, unknown>) => ({ neverSeen: String(to).split(",") });
+    const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
+    const view = await begin("Tell Nasser, and Li (给li@a.test发)");
+    const read = { type: "tool", tool: "read", state: { output: "Tom <TOM@a.test>, al-nasser@a.test." } };
+    const said = { type: "text", text: "I write to nasser@a.test." };
+    const failed = { type: "tool", tool: "mail_send_mail", state: { output: "Refused: nasser@a.test" } };
+    view.message("assistant", [read, said, failed]);
+    const unknownTo = async (id: string, to: string) => {
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata: { to } });
+      await later(() =>
+        expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({ requestId: id }),
+      );
+      return draftsOf("permission.requested").at(-1)?.payload;
+    };
+    const to = "li@a.test,tom@a.test,nasser@a.test";
+    expect(await unknownTo("per_1", to)).toMatchObject({ unknownTo: "nasser@a.test" });
+    expect(await unknownTo("per_2", "li@a.test")).not.toHaveProperty("unknownTo");
+    // What the user answers to the card counts too.
+    const words = "yes, nasser@a.test is right";
+    runner.respondPermission("per_1", { allow: false, words });
+    await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(2));
+    const [[, { message: error }]] = view.respondPermission.mock.calls as unknown as [
+      [string, { message: string }],
+    ];
+    view.message("assistant", [{ type: "tool", tool: "mail_send_mail", state: { error } }]);
+    expect(await unknownTo("per_3", to)).not.toHaveProperty("unknownTo");
+    view.messages = () => Promise.reject(new Error("fetch failed"));
+    expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
 
   it("tell the model what a form does not take, and ask the user only about what it takes", async () => {

@@ -131,6 +131,8 @@ export class Turn {
   knowsOfRisk = false;
 
   readonly added = new AddedMessages();
+  /** The calls whose cards the user has answered in words. */
+  readonly answeredInWords = new Set<string>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();

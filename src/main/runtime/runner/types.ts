@@ -167,6 +167,8 @@ export interface PermissionSubject {
   readonly input: Readonly<Record<string, unknown>>;
   /** What the call would change in a form of a learned system. */
   readonly changes?: readonly FormChange[];
+  /** The recipients of a mail whom nobody has named. */
+  readonly unknownTo?: string;
 }
 
 export interface PendingQuestion {
@@ -326,6 +328,8 @@ export type CardFacts = Pick<
   | "mailsBefore"
   | "mailAnswered"
   | "onlyNamed"
+  | "unknownTo"
+  | "isAskedAgain"
   | "introducesStrangers"
   | "always"
   | "keptSkill"

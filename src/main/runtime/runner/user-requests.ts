@@ -4,6 +4,7 @@ import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
+import { firstNames } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
@@ -29,6 +30,7 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { stampFiles } from "./file-stamps.ts";
+import { namedByNobody } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
@@ -111,6 +113,10 @@ const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
   run.collaborators.mailFactsOf !== undefined &&
   mailFactsOf(run, subject) === undefined;
 
+/** The same for a call that the model makes once more. */
+export const markOf = ({ toolName, input }: PermissionSubject): string =>
+  JSON.stringify([toolName, ...Object.entries(input).sort()]);
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
@@ -128,15 +134,18 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     decisionReason === "opens_private"
       ? privatePlacesOpened(writtenPaths(subject.input), subject.input, run.engine.cwd ?? "")
       : [];
+  const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   return {
     decisionReason,
+    ...(run.turn.answeredInWords.has(markOf(subject)) && { isAskedAgain: true }),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
-    ...mailFactsOf(run, subject),
+    ...mailFacts,
+    ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),
@@ -199,7 +208,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
   try {
     const judgement = judgeForTurn(run, subject);
     if (judgement.verdict === "ask" || !view) {
-      askAboutForm(run, effect, subject).catch(refuse);
+      lookAndAsk(run, effect, subject).catch(refuse);
       return;
     }
     const answered = answerUnasked(run, request, judgement).then((arrived) => {
@@ -212,13 +221,22 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
   }
 }
 
-/** Whoever agrees to a change has to see what it replaces, which only the system's own page knows. */
-async function askAboutForm(
+/**
+ * Whoever agrees to a change has to see what it replaces, which only the system's own page knows, and whoever sends a mail
+ * whether its address comes from anywhere.
+ */
+async function lookAndAsk(
   run: RunningTurn,
   effect: HostEffectOf<"permission">,
   subject: PermissionSubject,
 ): Promise<void> {
   const { turn } = run;
+  const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
+  if (neverSeen.length > 0 && run.engine.view) {
+    const unknownTo = firstNames(await namedByNobody(run.engine.view, neverSeen));
+    if (turn.open) askPermission(run, effect, { ...subject, unknownTo });
+    return;
+  }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
   if (!looking) {
     askPermission(run, effect, subject);

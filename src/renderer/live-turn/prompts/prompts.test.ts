@@ -98,7 +98,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
   await change((base) => {
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
     const attachments = [{ path: "/srv/b/a.pdf", filename: "offer.pdf" }, { path: "/b/a.pdf" }];
-    base.askPermission("p5", "mail_send_mail", { to: "li@a.test", attachments, text: "Hi Li", html });
+    const letterToLi = { to: "li@a.test", attachments, text: "Hi Li", html };
+    base.askPermission("p5", "mail_send_mail", letterToLi, { unknownTo: "li@a.test", isAskedAgain: true });
     const before = { to: ["wu@a.test"], subject: "Offer", at: Date.now() };
     const mailsBefore = [
       { ...before, isConfirmed: false },
@@ -125,6 +126,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Thanks” went to wu@a.test",
     "None of the recipients",
     "Please check wu@a.test",
+    "Please check li@a.test: this address appears neither",
+    "Only a button below can allow it",
     "see each other’s addresses",
   ])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);

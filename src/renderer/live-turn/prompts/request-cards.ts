@@ -99,6 +99,8 @@ export function permissionCard(
     largeFiles,
     mailAnswered,
     onlyNamed,
+    unknownTo,
+    isAskedAgain,
     introducesStrangers,
     opened = [],
     removedOutside,
@@ -134,9 +136,11 @@ export function permissionCard(
     if (mail.isSame || !mail.isConfirmed) told.className = "assistant-prompt-stake is-grave";
     card.append(told);
   }
-  if (mailAnswered?.isOthers) {
-    const warning = note(t("code.MAIL_ANSWERS_OTHERS"));
-    warning.className = "assistant-prompt-stake is-grave";
+  if (mailAnswered?.isOthers || unknownTo) {
+    const warning = note(
+      unknownTo ? t("permission.unknownTo", { to: unknownTo }) : t("code.MAIL_ANSWERS_OTHERS"),
+    );
+    warning.className = `assistant-prompt-stake${mailAnswered?.isOthers ? " is-grave" : ""}`;
     card.append(warning);
   }
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
@@ -207,6 +211,7 @@ export function permissionCard(
         title: t(`permission.alwaysNote.${always.kind}`, named),
       }),
     );
+  if (isAskedAgain) card.append(note(t("permission.askedAgain")));
   card.append(actionRow(...choices));
   return card;
 }
