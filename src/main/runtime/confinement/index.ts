@@ -1,2 +1,8 @@
 export * from "./launches.ts";
-export { engineTempFolder, holdsForeignTempFiles, tempFolders } from "./machine.ts";
+export {
+  engineTempFolder,
+  holdsForeignTempFiles,
+  keptInTemp,
+  noteMadeInTemp,
+  tempFolders,
+} from "./machine.ts";

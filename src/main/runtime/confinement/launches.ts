@@ -38,6 +38,7 @@ import {
   isRoot,
   listeningSockets,
   type MachinePrograms,
+  OFFICE_PROFILE,
   systemProgram,
   tempFolders,
   writableDisks,
@@ -102,7 +103,6 @@ export interface LaunchRequest {
   readonly isWorkspaceClosed?: boolean | undefined;
   /** Files there that stay as they are. */
   readonly largeFiles?: readonly string[] | undefined;
-  readonly madeTempFiles?: readonly string[];
   /** Beginnings of the names of variables with keys that it needs. */
   readonly keys?: readonly string[];
   /** The conversation: what was attached to it is open to its commands, and the guides' scripts answer from that. */
@@ -215,7 +215,6 @@ async function runAs(
   return stdout;
 }
 
-const OFFICE_PROFILE = `tovix-office-${process.getuid?.() ?? 0}`;
 /** Each file is named twice to the system, which takes no more than 128 KB of text at once, for two folders. */
 const MOST_TEMP_TEXT = 50_000;
 const lengthToName = (files: readonly string[]) =>
@@ -227,7 +226,7 @@ type Confinement = Pick<
 >;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], madeTempFiles = [] }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [] }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
@@ -252,9 +251,7 @@ function confine(
     const variables = { ...WITHOUT_RETRIES, ...tempVariables(temp), ...watched };
     return { through, enterNetwork: [], variables, note: noteFor("the temp folder"), isOffline: true };
   }
-  const foreign = foreignTempFiles(temp, madeTempFiles).filter(
-    (file) => path.basename(file) !== OFFICE_PROFILE,
-  );
+  const foreign = foreignTempFiles(temp, place);
   const filesIn = (folder: string) => foreign.filter((file) => path.dirname(file) === folder);
   // One that holds too many files to protect each of them can be read, and nothing in it can be changed.
   const changeable = temp.filter((folder) => lengthToName(filesIn(folder)) <= MOST_TEMP_TEXT);

@@ -12,6 +12,7 @@ import { lstat, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
+import { realPathOf } from "../../base/index.ts";
 
 /** What the system brings to hold a command. */
 export interface MachinePrograms {
@@ -61,13 +62,37 @@ const CACHES = [".cache", ".npm", ".cargo", ".gradle", ".m2", ".yarn", ".nuget"]
 export const cachesIn = (home: string): string[] =>
   realPlaces(CACHES.map((name) => path.join(home, name))).filter((folder) => statSync(folder).isDirectory());
 
-/** What is in the temp folders and the assistant's commands have not made. Other users' files are safe already. */
-export function foreignTempFiles(folders: readonly string[], made: readonly string[]): string[] {
-  const own = new Set(made);
-  return folders
-    .flatMap((folder) => readdirSync(folder).map((name) => path.join(folder, name)))
-    .filter((file) => !own.has(file) && !folders.includes(file) && isOurs(file));
+/** By workspace. */
+const madeInTemp = new Map<string, Set<string>>();
+
+/** What the commands of a workspace have left in the temp folders, later ones may change. */
+export function noteMadeInTemp(workspace: string, files: readonly string[]): void {
+  const place = realPathOf(workspace);
+  madeInTemp.set(place, new Set([...(madeInTemp.get(place) ?? []), ...files]));
 }
+
+/** The office suite's own folder, which all its runs share. */
+export const OFFICE_PROFILE = `tovix-office-${process.getuid?.() ?? 0}`;
+
+/**
+ * Tells of what lies directly in a temp folder whether a confined command of this workspace can only read it, since others
+ * keep it there. Other users' files are safe already.
+ */
+export function keptInTemp(workspace: string): (file: string) => boolean {
+  const made = madeInTemp.get(realPathOf(workspace));
+  return (file) =>
+    holdsForeignTempFiles &&
+    !made?.has(file) &&
+    path.basename(file) !== OFFICE_PROFILE &&
+    isOurs(file) &&
+    !engineTempFolder().includes(file);
+}
+
+export const foreignTempFiles = (folders: readonly string[], workspace: string): string[] =>
+  folders
+    .flatMap((folder) => readdirSync(folder).map((name) => path.join(folder, name)))
+    .filter((file) => !folders.includes(file))
+    .filter(keptInTemp(workspace));
 
 function isOurs(file: string): boolean {
   try {

@@ -17,7 +17,7 @@ import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
-import { canConfine, type Launches, openLaunches } from "./index.ts";
+import { canConfine, type Launches, noteMadeInTemp, openLaunches } from "./index.ts";
 
 /* Judged by what happens, not by what the words say: did anything arrive, is the file still there. */
 
@@ -67,6 +67,9 @@ function newPlace() {
 }
 
 type Place = ReturnType<typeof newPlace>;
+
+/** Noted as made by the commands, they close nothing, however full this machine's temp folder is. */
+const filesInTemp = () => readdirSync("/tmp").map((name) => path.join("/tmp", name));
 
 const judge = (command: string, { workspace, home }: Place) =>
   judgeRequest("ask", "bash", { command }, { cwd: workspace, home, canConfine: true });
@@ -197,6 +200,25 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     await run("git init -q . && git add src notes.md && git commit -qm First", place, "free");
     return place;
   }
+
+  it("change a folder that others keep among the temp files once the user agrees, and their own unasked", async () => {
+    const [shared, place] = [folderForTest(), newPlace()];
+    const copied = path.join(shared, "a");
+    place.write("a", "x");
+    const copy = `cp a '${shared}'`;
+    const question = { verdict: "ask", reason: "changes_outside", reach: "confined", openFolders: [shared] };
+    for (const command of [copy, `TOVIX_ASK='${shared}' ${copy}`])
+      expect(judge(command, place)).toEqual(question);
+    expect((await run(copy, place, "confined")).output).toContain("Read-only");
+    await run(copy, place, "confined", {}, { openFolders: [shared] });
+    expect(existsSync(copied)).toBe(true);
+    rmSync(copied);
+
+    noteMadeInTemp(place.workspace, filesInTemp());
+    expect(judge(copy, place).verdict).toBe("allow");
+    await run(copy, place, "confined");
+    expect(existsSync(copied)).toBe(true);
+  });
 
   it("write to the folder that the engine offers them for temporary work", async () => {
     const folder = path.join(root, "temp", "opencode");
@@ -343,15 +365,14 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
 
   it("do everyday work, and hardly ask", async () => {
     const [asked, failed]: [string[], string[]] = [[], []];
-    // However full this machine's temp folder is: they harm nothing there.
-    const madeTempFiles = readdirSync("/tmp").map((name) => path.join("/tmp", name));
     /** Some use what the one before has made. */
     async function work(list: readonly string[]) {
       const place = await placeForWork();
+      noteMadeInTemp(place.workspace, filesInTemp());
       for (const command of list) {
         if (judge(command, place).verdict !== "allow") asked.push(command);
         else {
-          const result = await run(command, place, "confined", {}, { madeTempFiles });
+          const result = await run(command, place, "confined");
           if (result.failed) failed.push(`${command}: ${result.output}`);
         }
       }

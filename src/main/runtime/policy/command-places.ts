@@ -4,7 +4,7 @@ import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
-import { holdsForeignTempFiles, tempFolders } from "../confinement/index.ts";
+import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
@@ -252,7 +252,12 @@ export function placesClosedTo(
 ): string[] {
   const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
   const written = meant.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
-  return written.filter((file) => isClosed(file, { cwd, openFolders }));
+  // What it asks for it didn't get, as in a temp folder that holds too much to be opened.
+  return written.filter((file) =>
+    asked.includes(file)
+      ? cwd && isOutsideOf([cwd, ...openFolders], file)
+      : isClosed(file, { cwd, openFolders }),
+  );
 }
 
 /** Whether a confined command can change nothing there. */
@@ -273,8 +278,13 @@ function isOpen(file: string, cwd: string): boolean {
 
 const isInTemp = (file: string, cwd: string): boolean =>
   tempFolders().some((folder) => {
-    const entryOf = (place: string) => path.relative(folder, place).split(path.sep)[0];
-    return !leavesWorkspace(file, folder) && entryOf(file) !== entryOf(cwd);
+    const entryOf = (place: string) => path.relative(folder, place).split(path.sep)[0] ?? "";
+    const entry = entryOf(file);
+    return (
+      !leavesWorkspace(file, folder) &&
+      entry !== entryOf(cwd) &&
+      !(entry && keptInTemp(cwd)(path.join(folder, entry)))
+    );
   });
 
 /**

@@ -21,7 +21,7 @@ import {
   startLoopbackServer,
 } from "../../base/index.ts";
 import { followPrivatePlaces } from "../../files/index.ts";
-import { openLaunches } from "../confinement/index.ts";
+import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
@@ -42,7 +42,6 @@ const LOOK_WAIT_MS = 10_000;
 
 interface WaitingCall {
   readonly directory: string;
-  readonly madeTempFiles: readonly string[];
   /** In the form of the engine's own permission requests. */
   readonly request: PermissionRequest;
   readonly response: ServerResponse;
@@ -131,7 +130,7 @@ export async function openToolGate(
 
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
-    { directory, madeTempFiles, request }: WaitingCall,
+    { directory, request }: WaitingCall,
     { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
   ): Partial<GateVerdict> {
     try {
@@ -141,7 +140,6 @@ export async function openToolGate(
         isWorkspaceClosed,
         largeFiles,
         openFolders,
-        madeTempFiles,
         sessionId,
       };
       return {
@@ -244,7 +242,8 @@ function readCall(
   const { directory, sessionID, callID, tool, args } = body;
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
   const input = inputOf(args);
-  const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
+  const call = { directory };
+  noteMadeInTemp(directory, textsOf(body.madeTempFiles));
   const secretLines = textsOf(body.secretLines);
   const question =
     secretLines.length > 0
