@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
@@ -39,16 +40,25 @@ interface Making {
   readonly told?: string;
 }
 
-export async function noteMade(file: string, content: Uint8Array, changes: Changes | null): Promise<void> {
+export async function noteMade(
+  file: string,
+  { content, lines }: Made,
+  changes: Changes | null,
+): Promise<void> {
   noteWritten(file, content);
-  const lines = [...(await linesIn(content)).keys()];
-  if (!lines.length) return;
+  if (!lines.size) return;
   const { made = [], undone = [] } = makingOf(file) ?? {};
   await noteMaking(file, {
     made: [...made, digestOf(content)],
-    lines,
+    lines: [...lines.keys()],
     undone: [...new Set([...undone, ...(changes?.marks ?? [])])],
   });
+}
+
+/** With its lines by their marks. To find those of a large workbook takes longer than to write it. */
+export interface Made {
+  readonly content: Uint8Array;
+  readonly lines: ReadonlyMap<string, string>;
 }
 
 export interface Undone {
@@ -67,13 +77,13 @@ interface Changes {
 }
 
 /** What others have changed in a file since it was made, and this would undo. */
-export async function changesUndone(file: string, content: Uint8Array): Promise<Changes | null> {
+export async function changesUndone(file: string, { lines: next }: Made): Promise<Changes | null> {
   const making = existsSync(file) ? makingOf(file) : null;
   if (!making) return null;
   const present = readFileSync(file);
   const state = digestOf(present);
   if (making.made.includes(state)) return null;
-  const [was, is, next] = [new Set(making.lines), await linesIn(present), await linesIn(content)];
+  const [was, is] = [new Set(making.lines), await linesIn(present)];
   const lost = [...is].flatMap(([key, line]) => (was.has(key) || next.has(key) ? [] : line));
   const back = [...next].flatMap(([key, line]) => (was.has(key) && !is.has(key) ? line : []));
   const all = [...lost, ...back];
@@ -88,7 +98,7 @@ export async function changesUndone(file: string, content: Uint8Array): Promise<
 }
 
 /** Equal ones are told apart by their count. */
-async function linesIn(content: Uint8Array): Promise<Map<string, string>> {
+export async function linesIn(content: Uint8Array): Promise<Map<string, string>> {
   const isPdf = Buffer.from(content.subarray(0, 5)).toString("latin1") === "%PDF-";
   if (isPdf) return new Map([[digestOf(content), "what was done to the pages of this PDF"]]);
   const counts = new Map<string, number>();
@@ -121,6 +131,13 @@ const noteMaking = (file: string, making: Making) =>
 function noted(file: string): string[] {
   const note = noteOf(file);
   return existsSync(note) ? readFileSync(note, "utf8").split("\n") : [];
+}
+
+/** Where no version and no list of changes takes it for the user's file, even if a run that was stopped leaves it. */
+export function lockOf(file: string): string {
+  const note = noteOf(file);
+  const isInWorkspace = existsSync(path.dirname(path.dirname(note)));
+  return `${isInWorkspace ? note : path.join(tmpdir(), path.basename(note))}.lock`;
 }
 
 /** One small file for each, since scripts may run side by side. */

@@ -15,7 +15,17 @@ import {
   type Terminal,
   whileLocked,
 } from "../base/index.ts";
-import { changesUndone, isAsMade, noteLeft, noteMade, noteWritten, type Undone } from "./made-files.ts";
+import {
+  changesUndone,
+  isAsMade,
+  linesIn,
+  lockOf,
+  noteLeft,
+  noteMade,
+  noteWritten,
+  type Undone,
+} from "./made-files.ts";
+import { shortList } from "./short-list.ts";
 
 export const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
@@ -178,8 +188,8 @@ export function officeCommand(
 export function checked<Value>(value: unknown, schema: z.ZodType<Value>, file: string): Value {
   const parsed = schema.safeParse(value);
   if (parsed.success) return parsed.data;
-  const issues = parsed.error.issues.flatMap((issue) => complaints(issue)).slice(0, 10);
-  throw refusal("INVALID_INPUT", `${file}: ${issues.join("; ")}`);
+  const issues = parsed.error.issues.flatMap((issue) => complaints(issue));
+  throw refusal("INVALID_INPUT", `${file}: ${shortList(issues, 10).join("; ")}`);
 }
 
 /** Where several forms are possible, the one that fits best tells what is wrong. */
@@ -214,24 +224,24 @@ export async function writeOutput(
   // Commands of two conversations may have the same process id. A long name leaves no room for a whole UUID.
   const part = `${output}.${randomUUID().slice(0, 8)}.part`;
   let undone: Undone | undefined;
+  const made = replaced ? null : { content, lines: await linesIn(content) };
   await mkdir(path.dirname(output), { recursive: true });
   try {
     await writeFile(part, content);
-    // Beside the file, where whoever can replace it can make a lock too.
     await whileLocked(
-      `${output}.part.lock`,
+      lockOf(output),
       () => sleep(LOCK_PAUSE_MS),
       async () => {
         if (replaced && !(await readFile(output)).equals(replaced))
           throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
-        const changes = replaced ? null : await changesUndone(output, content);
+        const changes = made && (await changesUndone(output, made));
         undone = changes?.undone;
         if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
         // What was worked into the user's own file does not make it one of ours.
         const isOurs = isAsMade(output);
         await rename(part, output);
-        if (isOurs && replaced) noteWritten(output, content);
-        else if (isOurs) await noteMade(output, content, changes);
+        if (isOurs && made) await noteMade(output, made, changes);
+        else if (isOurs) noteWritten(output, content);
         noteLeft(output, content);
       },
     );

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   utimesSync,
+  watch,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -41,6 +42,7 @@ import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/i
 import { convertDocument } from "./convert-document.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { columnShares } from "./look.ts";
+import { lockOf } from "./made-files.ts";
 import { OfficePackage } from "./office-package.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
@@ -2360,15 +2362,46 @@ test("of several changes to a workbook at one moment, just those are in it that 
   });
   await run(makeWorkbook, "w.json a.xlsx");
   // As a run leaves it that was killed while it saved.
-  writeFileSync(at("a.xlsx.part.lock"), "");
-  utimesSync(at("a.xlsx.part.lock"), 0, 0);
+  const lock = lockOf(at("a.xlsx"));
+  writeFileSync(lock, "");
+  utimesSync(lock, 0, 0);
+  const seen: (string | null)[] = [];
+  const watcher = watch(at(""), (_event, name) => void seen.push(name));
   const answers = await Promise.all(names.map((name) => run(setCells, `a.xlsx ${name}.json`)));
+  watcher.close();
   const saved = names.filter((_, index) => answers[index].ok);
   expect(saved.length).toBeGreaterThan(0);
   const written = await sheet("a.xlsx");
   expect(names.filter((name) => written?.getCell(name).value === name)).toEqual(saved);
   expect(readdirSync(at("")).filter((name) => name.includes(".part"))).toEqual([]);
+  // The user's folder is watched, and one there would count as a file of theirs.
+  expect(seen).toContain("a.xlsx");
+  expect(seen.filter((name) => name?.includes("lock"))).toEqual([]);
+  expect(existsSync(lock)).toBe(false);
 });
+
+test.skipIf(process.platform === "win32")(
+  "of long lists of cells to mend the first are named, and how many there are",
+  async () => {
+    const { run, at } = desk({ soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.xlsx"' });
+    chmodSync(at("soffice"), 0o755);
+    const workbook = new ExcelJS.Workbook();
+    const sheet = workbook.addWorksheet("S");
+    for (let row = 1; row <= 180; row += 1)
+      sheet.addRow([row % 3 ? `${row}.5` : row, row % 3 ? "C 17 " : "C 17"]);
+    sheet.getCell("D1").value = { formula: "SUM(A1:A180)" };
+    sheet.getCell("D2").value = { formula: 'COUNTIF(B1:B180,"C 17")' };
+    await workbook.xlsx.writeFile(at("a.xlsx"));
+    const answer = await run(recalculate, "a.xlsx", { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") });
+    const [figures, texts] = [answer.figuresAsText, answer.textsThatLookAlike.cells];
+    expect([figures.length, figures[0], figures.at(-1)]).toEqual([
+      51,
+      "S!A1",
+      "and 70 more: 120 cells in all",
+    ]);
+    expect([texts.length, texts[0], texts.at(-1)]).toEqual([51, "S!B1:B2", "and 10 more: 120 cells in all"]);
+  },
+);
 
 test.skipIf(process.platform === "win32")(
   "what builds on a function that LibreOffice lacks is left to Excel, and all else gets its result",

@@ -15,7 +15,7 @@ export async function pdfStays(file: string, env: Environment): Promise<Refusal>
   const { document } = await openPdf(await readFile(file), file, env[PASSWORD_TEXT_VARIABLE]);
   try {
     const lines: string[] = [];
-    for (let number = 1; number <= document.numPages && lines.length < MAX_LINES; number += 1) {
+    for (let number = 1; number <= document.numPages && lines.length <= MAX_LINES; number += 1) {
       const page = await document.getPage(number);
       // It loads the fonts.
       await page.getOperatorList();
@@ -34,7 +34,9 @@ export async function pdfStays(file: string, env: Environment): Promise<Refusal>
       }
       page.cleanup();
     }
-    return refusal("WRONG_FORMAT", PDF_STAYS, lines.length ? { bold: lines.slice(0, MAX_LINES) } : {});
+    // How many there are further on, nobody has looked.
+    const bold = lines.length > MAX_LINES ? [...lines.slice(0, MAX_LINES), "and more"] : lines;
+    return refusal("WRONG_FORMAT", PDF_STAYS, bold.length ? { bold } : {});
   } finally {
     await document.destroy();
   }

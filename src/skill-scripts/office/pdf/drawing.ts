@@ -4,6 +4,7 @@ import { buffer } from "node:stream/consumers";
 import PDFDocument from "pdfkit";
 import { type Environment, setting } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
+import { shortList } from "../short-list.ts";
 import FONT_FACES from "./font-faces.json";
 
 export type Drawing = PDFKit.PDFDocument;
@@ -55,7 +56,7 @@ export function startDrawing(
   if (!missing.length) return drawing;
   throw refusal(
     "UNSUPPORTED_CHARACTERS",
-    `The font lacks ${missing.slice(0, 20).join(" ")}. Leave them out, or make a Word file and convert that to PDF.`,
+    `The font lacks ${shortList(missing, 20).join(" ")}. Leave them out, or make a Word file and convert that to PDF.`,
   );
 }
 

@@ -1,5 +1,6 @@
 /* LibreOffice puts an empty box in the place of a letter that no font of the computer has, and says nothing. */
 import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
+import { shortList } from "../short-list.ts";
 
 /** Nothing is drawn for these, so that nobody misses them. */
 const UNSEEN = /^[\p{Z}\p{Cc}\p{Default_Ignorable_Code_Point}]*$/u;
@@ -10,7 +11,7 @@ const MAX_NAMED = 20;
 export async function lettersToCheck(pdf: Uint8Array): Promise<{ lettersToCheck?: string }> {
   const missing = await missingLetters(pdf);
   if (!missing.length) return {};
-  const named = missing.slice(0, MAX_NAMED).join(" ");
+  const named = shortList(missing, MAX_NAMED).join(" ");
   return {
     lettersToCheck: `No font of this computer has ${named}: an empty box stands there instead. Tell the user, who can install a font that has them, or write them otherwise.`,
   };

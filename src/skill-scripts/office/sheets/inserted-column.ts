@@ -1,6 +1,7 @@
 import type { Document } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import { continuedFormula, formulasByPlace, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { type CellsFound, RANGES, readRange, sheetsOfTables } from "./growing-ranges.ts";
 import { formulaAfter } from "./moved-cells.ts";
@@ -201,7 +202,10 @@ export function columnContinued(
   if (places.length)
     throw refusal(
       "FORMULAS_DIFFER",
-      `The formulas beside the new column of ${sheet} differ by more than their place. Give its own in "insertColumn", written for where it will stand: column ${columnLetters(at)}, rows ${places.map((place) => place.replace(/\D/g, "")).slice(0, MAX_LISTED)}. Nothing was written.`,
+      `The formulas beside the new column of ${sheet} differ by more than their place. Give its own in "insertColumn", written for where it will stand: column ${columnLetters(at)}, rows ${shortList(
+        places.map((place) => place.replace(/\D/g, "")),
+        MAX_LISTED,
+      ).join(", ")}. Nothing was written.`,
       { beside: Object.fromEntries(Object.entries(unlike).slice(0, MAX_LISTED)) },
     );
   return continued;

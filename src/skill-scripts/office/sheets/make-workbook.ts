@@ -15,6 +15,7 @@ import { OfficePackage } from "../office-package.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { legibleWidths, smallLetters } from "./legible-widths.ts";
+import { listedCells } from "./listed-cells.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
@@ -34,7 +35,6 @@ const FIGURE_WIDTH = 13;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
-const MAX_LISTED = 50;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, or part the table.";
 const HARDLY_LONGER = 1.2;
@@ -112,7 +112,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   return {
     ...(await writeOutput(output, content)),
     ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
-    ...(datesAsText.length && { datesAsText: datesAsText.slice(0, MAX_LISTED) }),
+    ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...datesTooEarly(early),
     ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
   };

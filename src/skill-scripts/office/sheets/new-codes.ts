@@ -3,6 +3,7 @@
  * ends too early nor a subtotal tells it. The codes that the list had before do.
  */
 import type { OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import { namedAreas } from "./counted-places.ts";
 import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
@@ -34,8 +35,6 @@ const NAMED =
 const PATTERN = /^[<>=]|[*?~]/;
 /** Such as the result of a formula that has none yet. */
 const UNKNOWN = "*";
-
-const MAX_LISTED = 50;
 
 interface Question {
   readonly list: Area;
@@ -154,7 +153,7 @@ export async function summariesByCode(
       const code = isWhole && codeIn(after, row);
       return code && code !== UNKNOWN && !codes.has(code);
     });
-    const lacking = [...new Set(added.map(({ value }) => String(value)))].slice(0, MAX_LISTED);
+    const lacking = shortList([...new Set(added.map(({ value }) => String(value)))]);
     return hasNewLine || lacking.length ? [{ ...summary, lacking }] : [];
   });
 }

@@ -2,8 +2,10 @@ import { readFile } from "node:fs/promises";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import { figuresAsText } from "./figures-as-text.ts";
 import { SheetFormulas } from "./formulas.ts";
+import { listedCells } from "./listed-cells.ts";
 import { askToCompute } from "./set-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import {
@@ -24,7 +26,6 @@ import { textsInCharts } from "./texts-in-charts.ts";
 import { numbersTurned } from "./texts-of-cells.ts";
 import { unknownResults } from "./unknown-results.ts";
 
-const MAX_LISTED_ERRORS = 50;
 /** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
 const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
 
@@ -102,9 +103,9 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ),
   );
   const more = {
-    ...(errorsKept.length && { errorsKept: errorsKept.slice(0, MAX_LISTED_ERRORS) }),
-    ...(asText.length && { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) }),
-    ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
+    ...(errorsKept.length && { errorsKept: shortList(errorsKept) }),
+    ...(asText.length && { figuresAsText: listedCells(asText) }),
+    ...(left.length && { leftToExcel: listedCells(left) }),
     ...(await textsInCharts(workbook, parts)),
     ...(await numbersTurned(workbook)),
     ...(await textsThatLookAlike(workbook)),
@@ -114,7 +115,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     return { output: file, formulas, errors, ...(left.length && { message: unchecked }), ...more };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
   throw refusal("FORMULA_ERRORS", left.length ? `${message} ${unchecked}` : message, {
-    errors: errors.slice(0, MAX_LISTED_ERRORS),
+    errors: shortList(errors),
     ...more,
   });
 });

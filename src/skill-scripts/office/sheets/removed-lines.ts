@@ -15,6 +15,7 @@ import {
   relatedParts,
   TABLE_FORMULAS,
 } from "./inserted-lines.ts";
+import { listedCells } from "./listed-cells.ts";
 import { cellsAfter, formulaAfter, GONE, isGone, lineAfter, type Removal } from "./moved-cells.ts";
 import {
   attributeOf,
@@ -48,12 +49,10 @@ export async function removeLines(
     throw refusal(
       "STILL_NEEDED",
       "Nothing was written. These formulas read only what would go: write them anew first, or empty them.",
-      { formulas: needing.slice(0, MAX_LISTED) },
+      { formulas: listedCells(needing) },
     );
   for (const removal of removals) await removeFrom(workbook, parts, removal);
 }
-
-const MAX_LISTED = 50;
 
 /** Whether it would lose a cell. */
 const isShort = (text: string, sheet: string, removals: readonly Removal[]) =>

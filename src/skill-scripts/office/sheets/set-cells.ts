@@ -54,6 +54,7 @@ import {
   placesLike,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
+import { listedCells } from "./listed-cells.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
 import { addSheet, dressLike } from "./new-sheet.ts";
@@ -225,20 +226,20 @@ async function changeAll(
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
     ...listed("formulasBetweenSheets", between),
     ...(names.length && { sheetsRenamed: names.length }),
-    ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
+    ...(oldNameInTexts.length && { oldNameInTexts: listedCells(oldNameInTexts) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(written.filledDown.length && { formulasFilledDown: written.filledDown }),
     ...listed("totalsWithoutNewSubtotal", formulasOf(sections.lacking)),
     ...listed("codesWithoutSum", codesLacking(summaries)),
-    ...(toCheck.length && { formulasToCheck: toCheck.slice(0, MAX_LISTED) }),
+    ...(toCheck.length && { formulasToCheck: listedCells(toCheck) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
-    ...(written.unitsToCheck.length && { unitsToCheck: written.unitsToCheck.slice(0, MAX_LISTED) }),
-    ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
+    ...(written.unitsToCheck.length && { unitsToCheck: listedCells(written.unitsToCheck) }),
+    ...(written.datesAsText.length && { datesAsText: listedCells(written.datesAsText) }),
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
     ...(count && (await textsThatLookAlike(workbook))),
-    ...(written.textsCutOff.length && { textsCutOff: written.textsCutOff.slice(0, MAX_LISTED) }),
+    ...(written.textsCutOff.length && { textsCutOff: listedCells(written.textsCutOff) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
     ...listed("namesGrown", grown.names.grown),
@@ -527,7 +528,7 @@ async function formulasLeft(
     ...listed("sumsGrownElsewhere", formulasOf(await sumsGrownElsewhere(workbook, parts, insertions))),
     ...listed("formulasEndingAbove", [...endingAbove, ...names.above]),
     ...listed("formulasEndingBeside", [...endingBeside, ...names.beside]),
-    ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
+    ...(reachingOver.length && { formulasStillTakingItIn: listedCells(reachingOver) }),
   };
 }
 

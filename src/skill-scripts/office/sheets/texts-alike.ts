@@ -1,10 +1,10 @@
 /* An invisible sign or a hard blank makes a payment one that no formula finds, and its customer one who still owes it. */
 import type { OfficePackage } from "../office-package.ts";
 import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
+import { listedCells } from "./listed-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { attributeOf, type SheetCell, scanSheet, sheetParts } from "./sheet-text.ts";
 
-const MAX_LISTED = 50;
 const HOW_TO_MEND =
   "Other cells show the same text, but formulas, filters and searches take these for another one: they hold an invisible sign, a hard blank or a blank at their end. Sums may lack them, and a paid invoice may seem open. Write the plain text into these cells with set_cells.cjs, then run recalc.cjs.";
 
@@ -48,7 +48,5 @@ export async function textsThatLookAlike(workbook: OfficePackage) {
       (range) => `${sheet}!${range}`,
     ),
   );
-  return (
-    cells.length > 0 && { textsThatLookAlike: { cells: cells.slice(0, MAX_LISTED), message: HOW_TO_MEND } }
-  );
+  return cells.length > 0 && { textsThatLookAlike: { cells: listedCells(cells), message: HOW_TO_MEND } };
 }

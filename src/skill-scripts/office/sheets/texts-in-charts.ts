@@ -2,12 +2,12 @@
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { readRange } from "./growing-ranges.ts";
+import { listedCells } from "./listed-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { attributeOf, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 const WITH_POINTS = /<(?:\w+:)?(?:line|area|scatter|radar)(?:3D)?Chart\b/;
 const VALUES = /<(?:\w+:)?(?:val|yVal)>\s*<(?:\w+:)?numRef>\s*<(?:\w+:)?f>([^<]*)</g;
-const MAX_LISTED = 20;
 const TEXTS = ["s", "str", "inlineStr"];
 
 /** `parts` names each sheet's part. */
@@ -41,8 +41,7 @@ export async function textsInCharts(
     for (const range of rangesOf(texts)) places.push(`${sheet}!${range}`);
   }
   if (!places.length) return {};
-  const [which, more] = [places.slice(0, MAX_LISTED).join(", "), places.length > MAX_LISTED ? " …" : ""];
   return {
-    drawnAsZero: `The chart draws text as 0: ${which}${more}. For a gap, leave the cell empty, or write NA() in its formula in place of "".`,
+    drawnAsZero: `The chart draws text as 0: ${listedCells(places, 20).join(", ")}. For a gap, leave the cell empty, or write NA() in its formula in place of "".`,
   };
 }

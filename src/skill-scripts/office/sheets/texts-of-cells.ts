@@ -15,6 +15,7 @@ import { hasReversedLetter } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
+import { listedCells } from "./listed-cells.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -27,7 +28,6 @@ import {
   sheetParts,
 } from "./sheet-text.ts";
 
-const MAX_LISTED = 50;
 const SHARED = "xl/sharedStrings.xml";
 const FORMULA = /<(?:[\w.-]+:)?f[\s>]/;
 
@@ -101,7 +101,7 @@ export async function numbersTurned(
     });
     return rangesOf(free).map((range) => `${sheet}!${range}`);
   });
-  return cells.length > 0 && { numbersTurned: { cells: cells.slice(0, MAX_LISTED), message: HOW_TO_MEND } };
+  return cells.length > 0 && { numbersTurned: { cells: listedCells(cells), message: HOW_TO_MEND } };
 }
 
 /**

@@ -1,4 +1,5 @@
 import { withPlainDigits } from "../../../shared/values/index.ts";
+import { listedCells } from "./listed-cells.ts";
 
 const DAY_SECONDS = 86_400;
 
@@ -24,7 +25,7 @@ export const FIRST_DAY = Date.UTC(1900, 2, 1);
 /** What is told of cells that hold earlier ones. */
 export const datesTooEarly = (cells: readonly string[]) =>
   cells.length && {
-    datesTooEarly: cells.slice(0, 50),
+    datesTooEarly: listedCells(cells),
     note: "Excel has no dates before March 1900, so those in datesTooEarly are texts. It sorts them behind real dates, and no formula counts with them. Where the column's others look different, write them so, and tell the user.",
   };
 

@@ -1,5 +1,6 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import { childOf, nearest, PARAGRAPH_NAMES, paragraphsIn, textPartsOf } from "./paragraphs.ts";
 
 const MAX_LISTED = 12;
@@ -20,8 +21,7 @@ export async function hiddenTexts(file: OfficePackage): Promise<string[]> {
     )
     .filter(Boolean)
     .map((text) => (text.length > MAX_LETTERS ? `${text.slice(0, MAX_LETTERS)}…` : text));
-  const more = texts.length - MAX_LISTED;
-  return more > 0 ? [...texts.slice(0, MAX_LISTED), `and ${more} more paragraphs`] : texts;
+  return shortList(texts, MAX_LISTED, `${texts.length} paragraphs`);
 }
 
 /** Tells of a run of text whether Word hides it. */

@@ -3,6 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { partsInOrder, turnsNumbers, withDigitsInOrder } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import {
   formulaAround,
   linesOfParagraph,
@@ -17,7 +18,6 @@ import {
 import { markLike, markRemoved, runsAt, type Tracking } from "./tracked-changes.ts";
 import { addSign, directionSet, isNew, keepNumbers, runFromLeft } from "./turned-text.ts";
 
-const MAX_LISTED = 20;
 const HOW_TO_MEND =
   'Readers see numbers turned here, as in 003-2027, since an Arabic word stands before them. Where the text is yours, name each number again with replace_text.cjs: {"2027-003": "2027-003"}.';
 
@@ -27,7 +27,7 @@ export async function numbersInText(content: Uint8Array, name: string) {
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
   const texts = distinct(lines.filter(turnsNumbers));
-  return texts.length > 0 && { numbersTurned: { texts: texts.slice(0, MAX_LISTED), message: HOW_TO_MEND } };
+  return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
 }
 
 const numbersGivenAgain = (changes: Readonly<Record<string, string>>) =>
