@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, ExternalHyperlink, Packer, Paragraph, TextRun } from "docx";
+import { Document, ExternalHyperlink, Packer, Paragraph, SectionType, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import { PDFDocument } from "pdf-lib";
 import { expect, test } from "vitest";
@@ -97,6 +97,20 @@ test.skipIf(lacksPrograms("soffice"))(
     const { commentsLeftOut, linesLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
     expect(commentsLeftOut.comments).toEqual(["Bo: Which one?"]);
     expect(linesLeftOut.parts).toEqual(["5"]);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a chapter that begins on a right-hand page does so in the PDF, too (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const sections = ["One", "Two"].map((text) => ({
+      properties: { type: SectionType.ODD_PAGE },
+      children: [new Paragraph(text)],
+    }));
+    writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections })));
+    await run(convertDocument, "a.docx a.pdf", process.env);
+    expect((await PDFDocument.load(readFileSync(at("a.pdf")))).getPageCount()).toBe(3);
   },
 );
 

@@ -35,6 +35,9 @@ interface Conversion {
 const CONTENTS_RENEWED =
   "The table of contents in the file, or a list of figures or tables, was old or empty, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
 
+const CAPTIONS_TYPED =
+  'The PDF has these lists. In the file itself Word leaves them empty, since the numbers of their captions are typed. Where the file is handed over too, give these captions a style of their own, and the list the field TOC \\h \\t "Name of the style,1".';
+
 const COMMENTS_LEFT_OUT =
   "The PDF shows none of them. Tell the user. For paper, make a list of them, each with its author and the words that it is on, and add it as last pages.";
 
@@ -130,7 +133,7 @@ async function forPrint(
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file) return asItIs;
-  const isFilled = await fillContents(file);
+  const { isFilled, ofTyped } = await fillContents(file);
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
@@ -143,6 +146,7 @@ async function forPrint(
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),
+      ...(ofTyped.length > 0 && { emptyInWord: { lists: ofTyped, note: CAPTIONS_TYPED } }),
       ...(unlined.length > 0 && {
         linesLeftOut: { note: LINES_LEFT_OUT, parts: unlined.map(({ textContent }) => textContent) },
       }),

@@ -22,12 +22,23 @@ export const TIME_LIMIT_MS = 110_000;
 /** What only prepares a document leaves time for that itself. */
 export const DRAFT_LIMIT_MS = 30_000;
 
+/**
+ * A chapter may begin on a right-hand page only. Without the blank pages before these, which Word keeps too, a print on both
+ * sides has them on the back.
+ */
+const WITH_BLANK_PAGES =
+  '<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="IsSkipEmptyPages" oor:op="fuse"><value>false</value></prop></item>';
+const END_OF_SETTINGS = "</oor:items>";
+
 async function makeProfile(folder: string, program: string): Promise<URL> {
   const home = path.dirname(realpathSync(program));
   const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
   for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
     await mkdir(path.dirname(path.join(folder, place)), { recursive: true });
-    await writeFile(path.join(folder, place), text);
+    await writeFile(
+      path.join(folder, place),
+      text.replace(END_OF_SETTINGS, `${WITH_BLANK_PAGES}${END_OF_SETTINGS}`),
+    );
   }
   return pathToFileURL(folder);
 }
@@ -174,7 +185,11 @@ export async function convertTogether(
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
     const start = { program, profile, env, endsAt };
     const drafts = files.filter(({ isDraft }) => isDraft);
-    const setting = JSON.stringify({ ExportBookmarksToPDFDestination: { type: "boolean", value: "true" } });
+    const isSet = (value: string) => ({ type: "boolean", value });
+    const setting = JSON.stringify({
+      ExportBookmarksToPDFDestination: isSet("true"),
+      IsSkipEmptyPages: isSet("false"),
+    });
     if (drafts.length > 0)
       await convertFiles(
         drafts.map(({ source, draft }) => ({ source, result: draft })),

@@ -263,6 +263,26 @@ test("comments of a Word file are answered, resolved and removed, and new ones s
   expect(await part("e.docx", "word/document.xml")).not.toMatch(/<w:comment[^>]+"[012]"/);
 });
 
+test("a comment that has moved in tracked changes is answered in both places, and stays so once one of them goes", async () => {
+  const { run, part } = desk({
+    "a.md": "One.\n\nTwo.\n\nThree.",
+    "new.json": [{ on: "Three.", text: "Higher up?" }],
+    "move.json": { "Three.": "", "Two.": "Three.\nTwo." },
+    "reply.json": [{ comment: 0, answer: "Done.", resolved: true }],
+    "none.json": {},
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(commentDocument, "a.docx new.json b.docx --author Ann");
+  await run(replaceText, "b.docx move.json c.docx --track Bo");
+  await run(commentDocument, "c.docx reply.json d.docx --author Bo");
+  for (const decision of ["--accept", "--reject"]) {
+    await run(replaceText, `d.docx none.json e.docx ${decision} Bo`);
+    expect(wordsOf(await part("e.docx", "word/comments.xml"))).toBe("Higher up?|Done.|");
+    const threads = await part("e.docx", "word/commentsExtended.xml");
+    expect(threads.match(/w15:done="\d"/g)).toEqual(['w15:done="1"', 'w15:done="1"']);
+  }
+});
+
 test("a comment and a tracked change have the time of the author's clock, since Word shows it as it stands", async () => {
   const { run, part } = desk({
     "a.md": "The Buyer pays.",

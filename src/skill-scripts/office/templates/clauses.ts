@@ -268,11 +268,14 @@ const blocksBelow = new WeakMap<Element, readonly Element[]>();
 /** What moves along right above it: the rest of the figure whose caption it is. */
 const blocksAbove = new WeakMap<Element, readonly Element[]>();
 
-const hasNoText = (block: Element): boolean =>
+/** Such as a table, an empty line, or a paragraph with a formula, which no phrase holds. */
+const isNamedByNoPhrase = (block: Element): boolean =>
   block.localName === "tbl" ||
   (block.localName === "p" &&
-    !textIn("as it lies there", block).trim() &&
+    (hasFormula(block) || !textIn("as it lies there", block).trim()) &&
     !elementsIn(block, "sectPr").length);
+
+const hasFormula = (block: Element) => elementsIn(block, "oMath").length > 0;
 
 /**
  * Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. A figure
@@ -287,19 +290,21 @@ function blocksThatMove(
   const groups: (readonly Element[])[] = [];
   const movesItself = (block: Element) => (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
   let next = besideIt(own.at(-1) ?? clause, "nextSibling");
-  while (next && !movesItself(next) && (figureOf.has(next) || hasNoText(next))) {
+  while (next && !movesItself(next) && (figureOf.has(next) || isNamedByNoPhrase(next))) {
     const group = figureOf.get(next) ?? [next];
     groups.push(group);
     next = besideIt(group.at(-1) ?? next, "nextSibling");
   }
   if (next && movesItself(next)) return [...own, ...groups.flat()];
-  const [first = []] = groups;
-  const isFilled = first.some((one) => one.localName === "tbl" || hasOtherThanText(one));
+  const isFilled = (group: readonly Element[]) =>
+    group.some((one) => one.localName === "tbl" || hasFormula(one) || hasOtherThanText(one));
+  const end = groups.findIndex((group) => !isFilled(group));
+  const filled = groups.slice(0, end < 0 ? undefined : end);
   // Behind the whole text stand the signatures.
   const isAtEnd =
     next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving, figureOf);
   const isCaption = !own.length && captionLineOf(clause).some(({ isAboveTable }) => isAboveTable);
-  return [...own, ...(isFilled && (isCaption || isAtEnd) ? first : [])];
+  return [...own, ...(isAtEnd ? filled : isCaption ? filled.slice(0, 1) : []).flat()];
 }
 
 function isInMovingChapter(
@@ -308,7 +313,7 @@ function isInMovingChapter(
   figureOf: ReadonlyMap<Element, readonly Element[]>,
 ): boolean {
   for (let one: Element | null = clause; one; one = besideIt(one, "previousSibling")) {
-    if (hasNoText(one) || figureOf.has(one)) continue;
+    if (isNamedByNoPhrase(one) || figureOf.has(one)) continue;
     if (!moving.has(one)) return false;
     if (textsAround(one).length) return true;
   }
@@ -355,6 +360,31 @@ export function clausesThatMove(
   for (const clause of moving.keys())
     blocksBelow.set(clause, blocksThatMove(clause, moving, own.get(clause) ?? [], figureOf));
   return moving;
+}
+
+const LONGEST_NAME = 60;
+
+/**
+ * To be called before clauses move. Its answer after that names what stood between two of them and does not now that both stand
+ * in the new place, in the same order.
+ */
+export function watchBetween(moving: ReadonlyMap<Element, string>): () => string[] {
+  const nextOf = (clause: Element) => {
+    const between: Element[] = [];
+    let next = besideIt(clause, "nextSibling");
+    for (; next && !moving.has(next); next = besideIt(next, "nextSibling")) between.push(next);
+    return { next, between };
+  };
+  const before = [...moving.keys()].map((clause) => ({ clause, ...nextOf(clause) }));
+  return () =>
+    before.flatMap(({ clause, next, between }) => {
+      const now = nextOf(clause);
+      if (!next || now.next !== next) return [];
+      return between
+        .filter((one) => one.parentNode && !now.between.includes(one))
+        .map((one) => (one.localName === "tbl" ? "[Table]" : textOfParagraph(one).slice(0, LONGEST_NAME)))
+        .filter((name) => name.trim());
+    });
 }
 
 /** The clause that a new paragraph in this `place` is. With several of the same words, nobody can tell. */

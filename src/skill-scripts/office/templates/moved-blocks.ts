@@ -3,7 +3,7 @@ import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { picturesIn } from "../word/pictures.ts";
-import { childOf, nearest } from "./paragraphs.ts";
+import { childOf, formulaAround, nearest } from "./paragraphs.ts";
 import { acceptWithin, isOwn, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
 export const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
@@ -29,12 +29,15 @@ export function moveBlock(
         acceptWithin(block);
         remove(...CHANGED.flatMap((name) => elementsIn(block, name)));
       } else remove(...elementsIn(block, "del"));
-      for (const run of elementsIn(block, "r")) wrapAsNew(run, tracking);
+      for (const run of runsIn(block)) wrapAsNew(run, tracking);
       markWhole(block, "ins", tracking);
     }
   }
   parent?.insertBefore(block, next);
 }
+
+/** What a mark of a change may hold: a formula comes and goes as a whole. */
+const runsIn = (block: Element) => new Set(elementsIn(block, "r").map((run) => formulaAround(run) ?? run));
 
 /** Its last paragraph ends a section, often with the page. That end stays, or it would turn the pages around the new place. */
 function leaveSection(block: Element): void {
@@ -96,7 +99,7 @@ export function openField(field: Element): void {
 
 export function strikeBlock(block: Element, tracking: Tracking): void {
   for (const field of elementsIn(block, "fldSimple")) openField(field);
-  for (const run of elementsIn(block, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
+  for (const run of runsIn(block)) if (!nearest(run, ["del"])) markRemoved(run, tracking);
   markWhole(block, "del", tracking);
 }
 

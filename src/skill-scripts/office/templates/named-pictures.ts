@@ -1,9 +1,18 @@
 /* Where it is not certain which picture or table belongs to a caption, each is named by its own number, and shown with its size. */
 import type { Element } from "@xmldom/xmldom";
-import { remove } from "../office-package.ts";
+import { elementsIn, remove } from "../office-package.ts";
 import { GONE } from "../word/clause-numbers.ts";
 import { sizeOf } from "../word/exchanged-pictures.ts";
-import { hasText, linesIn, picturesIn, picturesOver, takePictureOut, textOf } from "../word/pictures.ts";
+import {
+  bare,
+  hasText,
+  linesIn,
+  linesNaming,
+  picturesIn,
+  picturesOver,
+  takePictureOut,
+  textOf,
+} from "../word/pictures.ts";
 import { strikeBlock } from "./moved-blocks.ts";
 import { childrenOf, nearest } from "./paragraphs.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
@@ -88,18 +97,18 @@ export function strikeNamed(
     ([phrase, wording]) => wording || (phrase.match(NAME) ?? []).some((name) => !names.has(name)),
   );
   if (missing) return { changes, struck, missing: missing[0] };
-  for (const [phrase, wording] of Object.entries(given)) {
-    if (!isNamed([phrase, wording])) {
-      changes[phrase] = wording;
-      continue;
-    }
-    struck.push(phrase);
-    const gone = (phrase.match(NAME) ?? []).flatMap((name) => {
+  const gone = new Set<string>();
+  for (const [phrase] of named)
+    for (const name of phrase.match(NAME) ?? []) {
       const thing = names.get(name);
-      return thing ? strikeThing(thing, tracking) : [];
-    });
-    for (const line of phrase.replace(NAME, "").split("\n"))
-      if (line.trim() && !gone.includes(line)) changes[line.trim()] = "";
+      for (const line of thing ? strikeThing(thing, tracking) : []) gone.add(bare(line));
+    }
+  for (const [phrase, wording] of Object.entries(given)) {
+    const isOfName = isNamed([phrase, wording]);
+    const lines = isOfName ? phrase.replace(NAME, "").split("\n") : [phrase];
+    const left = lines.filter((line) => line.trim() && !(!wording && gone.has(bare(line))));
+    if (isOfName || !left.length) struck.push(phrase);
+    for (const line of left) changes[isOfName ? line.trim() : line] = wording;
   }
   return { changes, struck, missing: null };
 }
@@ -112,11 +121,15 @@ function strikeThing(thing: Element, tracking: Tracking | null): string[] {
     return [];
   }
   if (!tracking) return takePictureOut(thing);
+  const lines = linesNaming(thing);
+  const words = lines.map(textOf);
+  for (const one of lines.flatMap((line) => elementsIn(line, "r")))
+    if (!nearest(one, GONE)) markRemoved(one, tracking);
   const [run, paragraph] = [nearest(thing, ["r"]), nearest(thing, ["p"])];
   const isAlone = paragraph && !hasText(paragraph) && picturesIn(paragraph).length === 1;
   if (isAlone && !nearest(paragraph, ["tc"])) strikeBlock(paragraph, tracking);
   else if (run) markRemoved(ownRun(run, thing), tracking);
-  return [];
+  return words;
 }
 
 /** Two pictures may share a run, which is struck out as a whole. */

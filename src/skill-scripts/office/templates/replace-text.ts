@@ -43,6 +43,7 @@ import {
   openTabs,
   partLines,
   removeEmptied,
+  watchBetween,
 } from "./clauses.ts";
 import { DecidedChanges } from "./decided-changes.ts";
 import { removeComments } from "./final-text.ts";
@@ -184,6 +185,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     leftInNumbers,
     missing: notSeen,
     moved,
+    leftBehind,
     unsure,
   } = replacePhrases(all, changes, {
     tracking,
@@ -282,6 +284,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
     },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
+    ...(leftBehind.length > 0 && { leftInOldPlace: leftBehind }),
     ...looksToCheck,
     ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
@@ -358,6 +361,8 @@ interface Replaced {
   readonly missing: string[];
   /** Phrases of clauses that moved. */
   readonly moved: string[];
+  /** What stood between two of these, and stays alone in the old place. */
+  readonly leftBehind: string[];
   /** Marks of footnotes and comments that may stand at the wrong words now. */
   readonly unsure: ReadonlySet<Element>;
 }
@@ -370,7 +375,8 @@ export function replacePhrases(
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   const unsure = new Set<Element>();
-  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [], moved: [], unsure };
+  if (!longestFirst.length)
+    return { places: new Map(), leftInNumbers: [], missing: [], moved: [], leftBehind: [], unsure };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
@@ -382,6 +388,7 @@ export function replacePhrases(
     return lines.length > 1 && lines.includes(phrase) && texts.has(phrase);
   };
   const moving = clausesThatMove(paragraphs, changes);
+  const nameLeft = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const phraseOf = ([found]: RegExpMatchArray) =>
     changes.has(found) ? found : (asSeen.get(asRead(found)) ?? found);
@@ -462,5 +469,8 @@ export function replacePhrases(
   for (const text of new Set([...moved.keys()].map(({ ownerDocument }) => ownerDocument)))
     if (text) mendBookmarks(text);
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
-  return { places, leftInNumbers: [...leftInNumbers], missing, moved: [...moved.values()], unsure };
+  return {
+    ...{ places, leftInNumbers: [...leftInNumbers], missing, unsure },
+    ...{ moved: [...moved.values()], leftBehind: nameLeft() },
+  };
 }

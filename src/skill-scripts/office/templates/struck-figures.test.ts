@@ -12,7 +12,7 @@ const TEXT =
 const COUNTED =
   '$1$2</w:t></w:r><w:fldSimple w:instr="SEQ $1"><w:r><w:t>$3</w:t></w:r></w:fldSimple><w:r><w:t>';
 
-async function write(file: string, text: string): Promise<void> {
+async function write(file: string, text: string, rows = ""): Promise<void> {
   const content = (line: string) =>
     line.startsWith("*")
       ? line.replace(
@@ -26,7 +26,9 @@ async function write(file: string, text: string): Promise<void> {
   const body = text.split("|").map((line) => {
     const format = line.endsWith("§") ? "<w:pPr><w:sectPr/></w:pPr>" : "";
     const paragraph = `<w:p>${format}<w:r>${content(line.replace(/[#§]/g, ""))}</w:r></w:p>`;
-    return line.startsWith("#") ? `<w:tbl><w:tr><w:tc>${paragraph}</w:tc></w:tr></w:tbl>` : paragraph;
+    return line.startsWith("#")
+      ? `<w:tbl>${rows || `<w:tr><w:tc>${paragraph}</w:tc></w:tr>`}</w:tbl>`
+      : paragraph;
   });
   const names =
     'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:a="a" xmlns:r="r"';
@@ -52,9 +54,10 @@ async function read(file: string): Promise<string> {
     .replace(/<[^>]+>/g, "");
 }
 
-async function desk(text = TEXT) {
+/** `rows` are those of its tables, where they have more than one cell. */
+async function desk(text = TEXT, rows = "") {
   const cwd = scratchFolder();
-  await write(path.join(cwd, "a.docx"), text);
+  await write(path.join(cwd, "a.docx"), text, rows);
   const toCheck: string[] = [];
   const inQuestion: unknown[] = [];
   const takenOut: unknown[] = [];
@@ -289,5 +292,19 @@ test("one of two captions on a line goes with its own picture, and the other cou
     const answer = await change({ "[Picture 1]": "", "图3-1湖    ": "" }, `a.docx b.docx${option}`);
     if (!option) expect(answer).toBe("*b|图3-1河|*c|图3-2海|见图3-2。");
     expect(change.changed).toEqual({ "图 3-1": "taken out", "图 3-2 – 图 3-3": "图 3-1 – 图 3-2" });
+  }
+});
+
+test("a picture in a table takes its caption along, whether that is named beside it or not", async () => {
+  const cells = (...lines: string[]) =>
+    `<w:tr>${lines.map((line) => `<w:tc><w:p><w:r>${line}</w:r></w:p></w:tc>`).join("")}</w:tr>`;
+  const picture = '<w:drawing><a:blip r:embed="a"/></w:drawing>';
+  const rows = cells(picture, picture) + cells("<w:t>图3-1 湖</w:t>", "<w:t>图3-2 河</w:t>");
+  const change = await desk("Start.|#x|End.", rows);
+  const named: Record<string, string>[] = [{ "[Picture 1]": "" }, { "[Picture 1]": "", "图3-1 湖": "" }];
+  for (const changes of named) {
+    expect(await change(changes, "a.docx b.docx")).toBe("Start.|#图3-1 河|End.");
+    await change(changes, "a.docx b.docx --track Ann");
+    expect(await change({}, "b.docx c.docx --accept Ann")).toBe("Start.|#图3-1 河|End.");
   }
 });

@@ -309,7 +309,7 @@ const textsOfRemoved = (mark: Element) =>
 /** Word calls what is struck out by other names. */
 function renameTexts(within: Element, names: Readonly<Record<string, string>>): void {
   for (const [from, to] of Object.entries(names))
-    for (const piece of elementsIn(within, from)) {
+    for (const piece of elementsIn(within, from).filter((one) => !formulaAround(one))) {
       const renamed = elementLike(piece, to, piece.textContent ?? "");
       renamed.setAttribute("xml:space", "preserve");
       piece.parentNode?.replaceChild(renamed, piece);
@@ -353,11 +353,13 @@ export function markLike(
   kind: "ins" | "del" | "pPrChange" | "rPrChange" | "tblPrChange",
   { author, date }: Tracking,
 ): Element {
-  const mark = elementLike(run, kind);
-  const name = (word: string) => (run.prefix ? `${run.prefix}:${word}` : word);
+  // A formula has names of its own.
+  const like = (run.namespaceURI?.endsWith("/math") && nearest(run, ["p"])) || run;
+  const mark = elementLike(like, kind);
+  const name = (word: string) => (like.prefix ? `${like.prefix}:${word}` : word);
   setNumber(mark, nextNumber(run));
-  mark.setAttributeNS(run.namespaceURI, name("author"), author);
-  mark.setAttributeNS(run.namespaceURI, name("date"), dateInWord(date));
+  mark.setAttributeNS(like.namespaceURI, name("author"), author);
+  mark.setAttributeNS(like.namespaceURI, name("date"), dateInWord(date));
   return mark;
 }
 

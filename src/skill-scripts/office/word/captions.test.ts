@@ -227,6 +227,36 @@ test("a chapter moves with its table, which counts anew with the references to i
   });
 });
 
+test("formulas move with their section, which no phrase holds, and what stays behind is named", async () => {
+  const section = ["小波", "按下式计算。", "周期为九年。"];
+  const move = (lines: readonly string[]) =>
+    JSON.stringify({
+      ...Object.fromEntries(lines.map((line) => [line, ""])),
+      突变: [...lines, "突变"].join("\n"),
+    });
+  const { run, texts } = desk({
+    "a.md":
+      "## 突变\n\n一九九〇年。\n\n## 小波\n\n按下式计算。\n\n$$W=ab$$\n\n式中，$W$为系数。\n\n周期为九年。\n\n$$E=mc$$\n\n## 小结\n\n完。",
+    "c.json": move(section),
+    "forgotten.json": move(["小波", "周期为九年。"]),
+    "none.json": "{}",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const before = await texts("a.docx");
+  const moved = "小波|按下式计算。|W=ab|式中，W为系数。|周期为九年。|E=mc";
+  const after = before.replace(`${moved}|`, "").replace("突变", `${moved}|突变`);
+  expect(await run(replaceText, "a.docx c.json b.docx")).not.toHaveProperty("leftInOldPlace");
+  expect(await texts("b.docx")).toBe(after);
+  await run(replaceText, "a.docx c.json b.docx --track Ann");
+  await run(replaceText, "b.docx none.json c.docx --accept Ann");
+  expect(await texts("c.docx")).toBe(after);
+  await run(replaceText, "b.docx none.json c.docx --reject Ann");
+  expect(await texts("c.docx")).toBe(before);
+  expect(await run(replaceText, "a.docx forgotten.json b.docx")).toMatchObject({
+    leftInOldPlace: ["按下式计算。", "W=ab", "式中，W为系数。"],
+  });
+});
+
 test("a list of tables shows a new one, and what the next is called now", async () => {
   const mark = (kind: string, instruction = "") =>
     `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>${instruction && `<w:r><w:instrText>${instruction}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r>`}`;

@@ -9,6 +9,7 @@ import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragra
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import { HAN_NUMBER, JOINT_SIGN } from "./typed-numbers.ts";
 
 const SEQUENCE = /^\s*SEQ\s+"?([^\s"\\]+)/i;
 /** The number of the chapter, as in "Table 3.2". The style's name is in the language of the program. */
@@ -28,12 +29,20 @@ const LONGEST_LABEL = 40;
 /** Of new captions, as their writer counted, which may differ from how the whole document counts. */
 export const typedLabels = new WeakMap<Element, string>();
 
+const COUNT = String.raw`(?:\d+|${HAN_NUMBER})`;
+const NUMBER = String.raw`(?:\p{Lu}${JOINT_SIGN})?${COUNT}(?:${JOINT_SIGN}${COUNT})*`;
+
 /**
- * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1". Only a document with such captions tells that the
- * second is one, and that those without a blank are. "图1a" is a part of one.
+ * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1", "图四—2 湖". Only a document with such captions
+ * tells that the second is one, and that those without a blank are. "图1a" is a part of one.
  */
-export const CAPTION =
-  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$)|(?<=\d)(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}])|(?<=^\s*(?!\p{sc=Latin})\p{L}.*\d)(?=\p{Ll}(?![\s.,;:、，。)）~–-])))\s*/u;
+export const CAPTION = new RegExp(
+  String.raw`^\s*(\p{L}[\p{L}\p{M}]*)(?<!\p{L}${HAN_NUMBER})\.?\s*` +
+    String.raw`(?:(?:[(（](?=${NUMBER}[)）]))?(${NUMBER})(?:(?<=[(（]${NUMBER})[)）])?\s*)?` +
+    String.raw`(?:([.:：|–—-])(?!\d|${HAN_NUMBER}(?!\p{L}))|(?=\s|$)|(?<=[\d)）])(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}])|` +
+    String.raw`(?<=^\s*(?!\p{sc=Latin})\p{L}.*\d)(?=\p{Ll}(?![\s.,;:、，。)）~–-])))\s*`,
+  "u",
+);
 /** Parts two that stand side by side, as their pictures do. */
 export const NEXT_CAPTION = /\n|(?:\t|[^\S\n]{2,})(?=\s*\p{L})/u;
 export const isTab = (one: Element) => one.localName === "tab" && one.parentNode?.nodeName === "w:r";
@@ -322,7 +331,7 @@ function numberInRow(
 ): string | undefined {
   if (label === "第" || /^\p{sc=Latin}/u.test(label) || !isNearThing(line)) return undefined;
   const [, chapter = ""] = /^(.*?)\d+$/.exec(number) ?? [];
-  const named = new RegExp(`${label}\\s*(?:\\p{Lu}[.–-])?\\d+(?:[.–-]\\d+)*(?!\\d)(.?)`, "gu");
+  const named = new RegExp(`${label}\\s*[(（]?${NUMBER}(?!\\d)[)）]?(.?)`, "gu");
   const behind = new Set<string>();
   const counts: number[][] = [];
   let place = 0;
@@ -523,41 +532,11 @@ function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<E
 
 export const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
 
-type Line = Omit<CaptionLine, "isAboveTable">;
-
 /** One that was `known` stays a caption when its picture has gone. Those of a pair may stand in the cells below it. */
 export const isStillCaption = (line: Element, known: ReadonlySet<Element>): boolean =>
   captionLineOf(line).length > 0 ||
   (known.has(line) && captionWordsOf(line) !== null) ||
   (nearest(line, ["tbl"]) !== null && captionWordsOf(line) !== null && hasPicture(nearest(line, ["tbl"])));
-
-const typedCaptionsIn = (text: Document, counted: ClauseNumbers, known: ReadonlySet<Element> = new Set()) =>
-  elementsIn(text, "p").flatMap((paragraph) => {
-    const words = isStillCaption(paragraph, known) ? captionWordsOf(paragraph) : null;
-    return words && /^\d+$/.test(words.number) && !counted.has(paragraph) ? [{ paragraph, ...words }] : [];
-  });
-
-/** What typed captions should be called now that others stand before them, or don't any more. */
-function movedOn(before: readonly Line[], after: readonly Line[]): [Element, ClauseNumber][] {
-  const [old, present] = [placesIn(before), placesIn(after)];
-  return before.flatMap(({ paragraph, label, number }) => {
-    const [was, now] = [old.get(paragraph), present.get(paragraph)];
-    if (was === undefined || now === undefined) return [];
-    return [[paragraph, asClause(`${label} ${Number(number) + now - was}`)]];
-  });
-}
-
-/** Among the lines with the same word. */
-function placesIn(lines: readonly Line[]): Map<Element, number> {
-  const counts = new Map<string, number>();
-  return new Map(
-    lines.map(({ paragraph, label }) => {
-      const place = (counts.get(label) ?? 0) + 1;
-      counts.set(label, place);
-      return [paragraph, place];
-    }),
-  );
-}
 
 /**
  * The words of those bookmarks that hold such a number, which is what a reference to them shows. It does so too while they
@@ -660,7 +639,6 @@ export async function watchCaptions(
   const text = await file.part(MAIN);
   const before = await countIn(file);
   const [was, old] = [labelsIn(before), bookmarksIn(text, before)];
-  const typed = typedCaptionsIn(text, was);
   const counted = captionsIn(before);
   const [earlier, waited] = [await earlierLabels(file, before), waitingIn(before)];
   return async (tracking) => {
@@ -729,13 +707,9 @@ export async function watchCaptions(
       const label = typedLabels.get(paragraph);
       return label ? [[paragraph, asClause(label)] as const] : [];
     });
-    const present = typedCaptionsIn(text, now, new Set(typed.map(({ paragraph }) => paragraph)));
     return {
-      was: new Map([
-        ...(decided.length && earlier.size ? earlier : was),
-        ...typed.map(({ paragraph, label, number }) => [paragraph, asClause(`${label} ${number}`)] as const),
-      ]),
-      now: new Map([...now, ...movedOn(typed, present)]),
+      was: decided.length && earlier.size ? earlier : was,
+      now,
       typed: new Map(asTyped),
       toCheck,
     };

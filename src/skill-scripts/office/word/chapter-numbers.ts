@@ -1,4 +1,7 @@
-/* "图2-1" and the "(2-1)" beside a formula hold the number of their chapter. Where they are typed, they follow it here. */
+/*
+ * Captions and the "(2-1)" beside a formula count on here where their numbers are typed, and follow that of their chapter where
+ * they hold it.
+ */
 import type { Document, Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
@@ -25,19 +28,25 @@ import {
 } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
-import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
+import { typedClausesIn } from "./typed-clauses.ts";
+import { arabicOf, countOn, HAN_NUMBER, JOINT_SIGN, plainNumber, writtenLike } from "./typed-numbers.ts";
 
-/** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". An annex has "图A-1". */
-const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
-const NUMBER = String.raw`(\p{N}+|(?<!\p{sc=Latin})\p{Lu})(${JOINT})(\p{N}+)`;
+const JOINT = String.raw`\s*${JOINT_SIGN}\s*`;
+const COUNT = String.raw`(?:\p{N}+|${HAN_NUMBER}(?!\p{L}))`;
+/** An annex has "图A-1". */
+const NUMBER = String.raw`(?:(${COUNT}|(?<!\p{sc=Latin})\p{Lu})(${JOINT}))?(${COUNT})`;
 const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
-const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
-const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
+const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*?\.?\s*[(（]?${NUMBER}${NO_MORE}`, "u");
+const FIRST_NUMBER = new RegExp(String.raw`^\P{N}{0,10}?${NUMBER}${NO_MORE}`, "u");
+const OF_FORMULA = new RegExp(String.raw`[（(]\s*${NUMBER}\s*[)）]\s*$`, "u");
+
 interface Numbered {
   readonly kind: string;
   /** Nothing where it is counted through the whole text. */
   readonly chapter: string;
   readonly joint: string;
+  /** As it is typed. */
+  readonly digits: string;
   readonly count: number;
   /** The number of the chapter that it stands in. */
   readonly within: number;
@@ -136,16 +145,20 @@ function numberedIn(
       : "";
     const isTyped = (from: number, part: string) => shown.slice(from, from + part.length) === part;
     for (const [index, [found, from, words]] of all.entries()) {
-      const [whole, chapter = "", joint = "", last, alone] = found;
-      const digits = last ?? alone ?? "";
+      const [whole, chapter = "", joint = "", last = ""] = found;
       const [own = ""] = /\d+$/.exec((isCaption && !index && numberOf(paragraph)) || "") ?? [];
-      const count = own && digits.startsWith(own) ? own : digits;
-      const start = from + found.index + whole.lastIndexOf(`${chapter}${joint}${count}`);
-      const kind = formula ? "" : whole.slice(0, start - from - found.index).trim();
+      const digits = own && last.startsWith(own) ? own : last;
+      const start = from + found.index + whole.lastIndexOf(`${chapter}${joint}${digits}`);
+      const kind = formula
+        ? ""
+        : whole
+            .slice(0, start - from - found.index)
+            .replace(/[\s(（]+$/, "")
+            .trim();
       numbered.set(markOf(paragraph, index, words), {
-        ...{ kind, joint, within, heading, paragraph, start, chapter, count: Number(count) },
-        isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
-        label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
+        ...{ kind, joint, within, heading, paragraph, start, chapter, digits, count: arabicOf(digits) },
+        isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, digits)],
+        label: asClause(formula ? `(${chapter}${joint}${digits})` : `${kind} ${chapter}${joint}${digits}`),
       });
     }
   }
@@ -160,56 +173,57 @@ interface Followed {
 }
 
 /** Not so in an annex, which has "图A-1", and where the headings have other numbers or none. */
-const isOfItsChapter = ({ chapter, within }: Numbered) => within > 0 && Number(chapter) === within;
+const isOfItsChapter = ({ chapter, within }: Numbered) => within > 0 && arabicOf(chapter) === within;
 
-/** Those of one kind in one chapter, in their order. Two with one number, as a table that goes on behind a page, are one. */
+/** Those of one kind in one chapter, in their order, each with the number that it has been given. */
 interface Row {
   readonly kind: string;
   readonly chapter: Element | string | null;
-  /** What was there `before`, as "2.1", and what is new. */
-  readonly members: (Element | string)[];
+  readonly members: Map<Element, number | null>;
 }
 
-function rowsIn(all: ReadonlyMap<Element, Numbered>, before = all) {
+const lettersOf = (kind: string) => kind.replace(/[^\p{L}\p{M}]/gu, "");
+
+/** Two in a row with one number are one, as a table that goes on behind a page. `firstOf` has the first of those `before`. */
+function rowsIn(all: ReadonlyMap<Element, Numbered>, before = all, firstOf = new Map<Element, Element>()) {
   const rows: Row[] = [];
   const places = Array.from(all, ([mark, one]) => {
     const was = before.get(mark);
-    const around = isOfItsChapter(was ?? one) ? one.heading : one.chapter;
-    const known = rows.find(({ kind, chapter }) => kind === one.kind && chapter === around);
-    const row = known ?? { kind: one.kind, chapter: around, members: [] };
+    const around = isOfItsChapter(was ?? one) ? one.heading : plainNumber(one.chapter);
+    const known = rows.find(({ kind, chapter }) => kind === lettersOf(one.kind) && chapter === around);
+    const row: Row = known ?? { kind: lettersOf(one.kind), chapter: around, members: new Map() };
     if (!known) rows.push(row);
-    const member = was ? `${was.chapter}.${was.count}` : mark;
-    if (!row.members.includes(member)) row.members.push(member);
+    const [last, count] = [...row.members].at(-1) ?? [];
+    const isSame = last && count === one.count && (all === before || !firstOf.has(last));
+    const member = firstOf.get(mark) ?? (isSame ? last : mark);
+    if (all === before) firstOf.set(mark, member);
+    const isAsBefore = all !== before && was?.label.label === one.label.label;
+    if (!row.members.has(member)) row.members.set(member, isAsBefore ? null : one.count);
     return { mark, one, was, row, member };
   });
-  return { rows, places };
-}
-
-const countOf = (member: Element | string) => Number(`${member}`.replace(/^.*\./, ""));
-
-/**
- * What each is called by how many came or went before it. So gaps stay, and a part of a chapter may begin with "图2-6". Null
- * for a row that was in no order.
- */
-function countOn({ members }: Row, old: readonly (Element | string)[]): Map<Element | string, number> | null {
-  if (old.some((one, index) => index > 0 && countOf(one) <= countOf(old[index - 1] ?? ""))) return null;
-  let [gone, added, last] = [0, 0, old[0] ? countOf(old[0]) - 1 : 0];
-  const free = old.flatMap((one) => {
-    if (members.includes(one)) return countOf(one) - gone;
-    gone += 1;
-    return [];
-  });
-  return new Map(
-    members.map((one) => {
-      const count = old.includes(one) ? free.shift() : undefined;
-      if (count === undefined) added += 1;
-      last = count === undefined ? last + 1 : count + added;
-      return [one, last];
-    }),
-  );
+  return { rows, places, firstOf };
 }
 
 const isFormula = ({ kind }: Numbered) => !kind;
+
+/** With those that had their number `before`, and now have their word, as where "3-2 湖" or "表3-2 湖" was a mistyped "图3-2 湖". */
+function withMistyped(
+  before: ReadonlyMap<Element, Numbered>,
+  now: ReadonlyMap<Element, Numbered>,
+  lines: ReadonlyMap<Element, string>,
+): Map<Element, Numbered> {
+  const all = new Map(before);
+  for (const [mark, one] of now) {
+    const line = mark === one.paragraph ? lines.get(mark) : undefined;
+    if (line === undefined || lettersOf(before.get(mark)?.kind ?? "") === lettersOf(one.kind)) continue;
+    const [, chapter = "", , digits = ""] = FIRST_NUMBER.exec(line) ?? [];
+    if (plainNumber(chapter) === plainNumber(one.chapter) && arabicOf(digits) === one.count)
+      all.set(mark, one);
+  }
+  const places = new Map([...lines.keys()].map((paragraph, place) => [paragraph, place]));
+  const placeOf = ({ paragraph }: Numbered) => places.get(paragraph) ?? 0;
+  return new Map([...all].sort(([, one], [, other]) => placeOf(one) - placeOf(other)));
+}
 
 /** To be called before a change of the `file`, and its answer after that. */
 export async function watchChapterNumbers(
@@ -218,32 +232,53 @@ export async function watchChapterNumbers(
   const text = await file.part(MAIN);
   const chaptersBefore = await chaptersIn(file);
   const before = numberedIn(text, chaptersBefore);
-  const { rows: old } = rowsIn(before);
+  const lines = new Map([...chaptersBefore.keys()].map((one) => [one, linesOfParagraph(one)]));
   // A "(5)" beside a formula may also be what its solution is worth.
-  const alone = old.find(({ kind, chapter }) => !kind && !chapter)?.members ?? [];
-  const areCounted = alone.length > 1 && alone.every((one, place) => countOf(one) === place + 1);
+  const alone = [
+    ...(rowsIn(before)
+      .rows.find(({ kind, chapter }) => !kind && !chapter)
+      ?.members.values() ?? []),
+  ];
+  const areCounted = alone.length > 1 && alone.every((count, place) => count === place + 1);
   return async (tracking) => {
     const chapters = await chaptersIn(file);
     const known = new Set(before.keys());
-    const { rows, places } = rowsIn(numberedIn(text, chapters, known), before);
+    const numbered = numberedIn(text, chapters, known);
+    const former = withMistyped(before, numbered, lines);
+    const { rows: old, firstOf } = rowsIn(former);
+    const { rows, places } = rowsIn(numbered, former, firstOf);
     const counts = new Map(
       rows.map((row) => {
         const same = old.find(({ kind, chapter }) => kind === row.kind && chapter === row.chapter);
-        return [row, countOn(row, same?.members ?? [])] as const;
+        return [
+          row,
+          countOn(
+            Array.from(same?.members ?? [], ([mark, count]) => ({ mark, count: count ?? 0 })),
+            Array.from(row.members, ([mark, written]) => ({ mark, written })),
+          ),
+        ] as const;
       }),
     );
     const changes: Parameters<typeof writeAt>[] = [];
-    for (const { one, was, row, member } of places) {
+    // "Room 3" above a table may be one, too, so whoever changes the text decides on those without a chapter.
+    const due = new Map<Element, ClauseNumber>();
+    for (const { mark, one, was, row, member } of places) {
       const { paragraph, start } = one;
       const other = otherLanguageOf(paragraph);
       // The second line follows the first.
       if (was?.label.label !== one.label.label || (other && secondLineOf(other) === paragraph)) continue;
       const [isChapterTyped, isCountTyped] = one.isTyped;
-      const chapter = isChapterTyped && isOfItsChapter(was) && one.within ? `${one.within}` : was.chapter;
-      const next = isCountTyped && (was.chapter || areCounted) ? counts.get(row)?.get(member) : undefined;
+      const isFollowing = isChapterTyped && isOfItsChapter(was) && one.within;
+      const chapter = isFollowing ? writtenLike(was.chapter, one.within) : was.chapter;
+      const isCounted = isCountTyped && (was.chapter || areCounted || !isFormula(one));
+      const next = isCounted ? counts.get(row)?.get(member) : undefined;
+      if (next !== undefined && !was.chapter && !isFormula(one)) {
+        due.set(mark, asClause(`${one.kind} ${writtenLike(was.digits, next)}`));
+        continue;
+      }
       const place = start + `${was.chapter}${was.joint}`.length;
       if (next !== undefined && next !== was.count)
-        changes.push([paragraph, place, `${was.count}`.length, `${next}`, tracking]);
+        changes.push([paragraph, place, was.digits.length, writtenLike(was.digits, next), tracking]);
       if (chapter !== was.chapter) changes.push([paragraph, start, was.chapter.length, chapter, tracking]);
     }
     for (const change of changes.sort((one, other) => other[1] - one[1])) writeAt(...change);
@@ -251,8 +286,11 @@ export async function watchChapterNumbers(
       new Map(
         [...all]
           .filter(([, one]) => isFormula(one) || one.isTyped.every(Boolean))
-          .map(([paragraph, { label }]) => [paragraph, label] as const),
+          .map(([mark, { label }]) => [mark, label] as const),
       );
-    return { was: labelsOf(before), now: () => labelsOf(numberedIn(text, chapters, known)) };
+    return {
+      was: labelsOf(new Map([...former, ...before])),
+      now: () => new Map([...labelsOf(numberedIn(text, chapters, known)), ...due]),
+    };
   };
 }

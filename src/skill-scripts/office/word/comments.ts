@@ -8,6 +8,7 @@ import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
 import { dateInWord, runsAt } from "../templates/tracked-changes.ts";
+import { textIn } from "./clause-numbers.ts";
 import { fieldsIn } from "./fields.ts";
 import { linesOfContents } from "./places.ts";
 
@@ -63,11 +64,13 @@ export const commentDocument = officeCommand(
     );
     for (const one of requests)
       if ("on" in one) comments.add(one.on, one.text);
-      else if ("removed" in one) comments.remove(one.comment);
-      else {
-        if (one.answer) comments.answer(one.comment, one.answer);
-        if (one.resolved !== undefined) comments.resolve(one.comment, one.resolved);
-      }
+      else
+        for (const comment of comments.copiesOf(one.comment))
+          if ("removed" in one) comments.remove(comment);
+          else {
+            if (one.answer) comments.answer(comment, one.answer);
+            if (one.resolved !== undefined) comments.resolve(comment, one.resolved);
+          }
     const written = await writeOutput(output, await file.save(), output === source ? former : undefined);
     return { ...written, comments: comments.count };
   },
@@ -144,6 +147,25 @@ class Comments {
     first?.parentNode?.insertBefore(this.#mark(first, "commentRangeStart", number), first);
     if (last) this.#endAfter(last, number);
   }
+
+  /**
+   * What has moved in tracked changes stands there twice with its comments, until somebody decides which stays. An answer in one
+   * place alone would go with that.
+   */
+  copiesOf(id: string): string[] {
+    const asked = this.#find(id);
+    const [own] = this.#placesOf(id);
+    const isCopy = (other: Element) =>
+      ["w:author", "w:date"].every((name) => other.getAttribute(name) === asked.getAttribute(name)) &&
+      other.textContent === asked.textContent &&
+      this.#placesOf(numberOf(other)).some((place) => own && isLeft(place) !== isLeft(own));
+    return [id, ...this.#all().filter(isCopy).map(numberOf)];
+  }
+
+  #placesOf = (id: string) =>
+    elementsIn(this.#text, "commentReference").flatMap((one) =>
+      numberOf(one) === id ? (nearest(one, ["p"]) ?? []) : [],
+    );
 
   answer(id: string, text: string): void {
     const asked = this.#find(id);
@@ -266,5 +288,8 @@ class Comments {
 
 const lastParagraphOf = (comment: Element) =>
   elementsIn(comment, "p").at(-1)?.getAttribute("w14:paraId") || null;
+
+/** The last paragraph of a text keeps its end when all its words are struck out. */
+const isLeft = (paragraph: Element) => textIn("all accepted", paragraph).trim() !== "";
 
 const numberOf = (element: Element) => element.getAttribute("w:id") ?? "";

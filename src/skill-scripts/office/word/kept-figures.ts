@@ -21,9 +21,10 @@ import { MAIN } from "./clause-numbers.ts";
 import { exchangePicture, otherPictures, resize, sizeLike } from "./exchanged-pictures.ts";
 import { type Model, modelsIn, takeLabelOut, wear } from "./new-captions.ts";
 import { picturesIn } from "./pictures.ts";
+import { plainNumber } from "./typed-numbers.ts";
 
 const bare = (text = "") => text.replace(/\s/g, "").toLowerCase();
-const numberIn = (text: string) => CAPTION.exec(text)?.[2]?.replace(/[.–]/g, "-");
+const numberIn = (text: string) => plainNumber(CAPTION.exec(text)?.[2] ?? "");
 const withoutLabel = (text: string) => text.replace(CAPTION, "");
 
 /** They were about the old text. */

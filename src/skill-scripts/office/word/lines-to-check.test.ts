@@ -132,3 +132,40 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(renewed.newLinesToCheck).toEqual(["如表3-1和3-3所示。"]);
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
 });
+
+test.each([
+  ["a caption gets its missing word back", "表3-1|3-2|表3-3", { "3-2 乙": "表3-2 乙" }, "表3-1|表3-2|表3-3"],
+  ["one had another word", "表3-1|图3-2|表3-3", { "图3-2 乙": "表3-2 乙" }, "表3-1|表3-2|表3-3"],
+  [
+    "one gets its word back while another goes",
+    "表3-1|3-2|表3-3",
+    { "[Table]\n表3-1 甲": "", "3-2 乙": "表3-2 乙" },
+    "表3-1|表3-2",
+  ],
+  ["a gap was there before", "表3-1|表3-2|表3-4", { "[Table]\n表3-1 甲": "" }, "表3-1|表3-3"],
+  [
+    "each keeps the form of its number",
+    "表3-1|表3—2|表三．3|表（3－4）|表三—五",
+    { "[Table]\n表3—2 乙": "" },
+    "表3-1|表三．2|表（3－3）|表三—四",
+  ],
+])("typed captions count on only where one went: %s", async (_, before, changes, after) => {
+  const names = [..."甲乙丙丁戊"];
+  const text = before.split("|").flatMap((label, index) => [`${label} ${names[index]}`, "#", "文。"]);
+  const { change, lines } = await desk([...text, "见表3-3。"]);
+  const answer = await change("a.docx b.docx", changes);
+  const captions = (await lines("b.docx")).filter((line) => / .$/.test(line));
+  expect(captions.map((line) => line.slice(0, -2)).join("|")).toBe(after);
+  // Where nothing went, nobody has to look for other numbers.
+  expect("linesToCheck" in answer).toBe(JSON.stringify(changes).includes("[Table]"));
+});
+
+test("a clause with another form of its number moves no other, and two with one number are named", async () => {
+  const { change } = await desk(LEASE);
+  await change("a.docx b.docx", { "第三条 租金": "第3条 租金" });
+  const back = await change("b.docx c.docx", { 第3条: "第三条" });
+  expect(back.numbersChanged).toEqual({ 第3条: "第三条" });
+  expect(back).not.toHaveProperty("numbersToRenew");
+  const answer = await change("b.docx c.docx", { "第四条 押金": "第五条 押金" });
+  expect(answer.clausesOutOfOrder).toEqual({ "第…条": "1, 2, 3, 5, 5, 6, 7, 8" });
+});

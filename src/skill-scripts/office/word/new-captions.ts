@@ -28,6 +28,7 @@ import {
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { elementsOfField, type Field, fieldsIn } from "./fields.ts";
+import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const OF_ONE_PLACE = ["pageBreakBefore", "framePr", "numPr", "rPr", "sectPr", "pPrChange"];
 const EMPHASIS = ["rStyle", "b", "bCs", "i", "iCs", "strike", "vertAlign"];
@@ -171,7 +172,7 @@ function partLanguages(block: Element): Element[] {
 }
 
 /** "3-" before the number of a table, as somebody has typed it. */
-const CHAPTER = /(?:\d+(?:[.–-]\d+)*|\p{Lu})[.–-]$/u;
+const CHAPTER = new RegExp(String.raw`(?:\d+(?:${JOINT_SIGN}\d+)*|\p{Lu})${JOINT_SIGN}$`, "u");
 
 const isOfAnnex = (number: string) => /^\p{Lu}/u.test(number);
 const ownNumber = (number: string) => /\d+$/.exec(number)?.[0] ?? "";
@@ -201,7 +202,10 @@ function switchFor(
 function areNamed(lines: readonly CaptionLine[], paragraphs: readonly Element[]): boolean {
   const own = new Set(lines.map(({ paragraph }) => paragraph));
   const names = new Set(lines.map(({ label, number }) => `${label}${number}`.toLowerCase()));
-  const pattern = new RegExp(`${lines[0]?.label}\\s*(?:\\p{Lu}[.–-])?\\d+(?:[.–-]\\d+)*`, "giu");
+  const pattern = new RegExp(
+    `${lines[0]?.label}\\s*(?:\\p{Lu}${JOINT_SIGN})?\\d+(?:${JOINT_SIGN}\\d+)*`,
+    "giu",
+  );
   return paragraphs.some(
     (one) =>
       !own.has(one) &&

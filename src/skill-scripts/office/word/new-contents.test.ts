@@ -1,6 +1,16 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, HeadingLevel, Packer, Paragraph, SimpleField, TextRun } from "docx";
+import {
+  Document,
+  HeadingLevel,
+  Packer,
+  Paragraph,
+  SimpleField,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -17,7 +27,7 @@ test.skipIf(process.platform === "win32")(
       sections: [
         {
           children: [
-            ...['TOC \\o "1-2"', 'TOC \\h \\z \\c "Figure"'].map(
+            ...['TOC \\o "1-2"', 'TOC \\h \\z \\c "Figure"', 'TOC \\c "表"'].map(
               (field) => new Paragraph({ children: [new SimpleField(field, "Update this")] }),
             ),
             new Paragraph({ text: "Scope", heading: HeadingLevel.HEADING_1 }),
@@ -26,6 +36,8 @@ test.skipIf(process.platform === "win32")(
             new Paragraph({ text: "Site", heading: HeadingLevel.HEADING_2 }),
             new Paragraph({ text: "Detail", heading: HeadingLevel.HEADING_3 }),
             caption("Figure", "2", " Months"),
+            new Paragraph("表1 均值"),
+            new Table({ rows: [new TableRow({ children: [new TableCell({ children: [] })] })] }),
           ],
         },
       ],
@@ -37,14 +49,23 @@ test.skipIf(process.platform === "win32")(
     });
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: cwd };
     const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env });
-    expect(JSON.parse(stdout)).toMatchObject({ ok: true, note: expect.stringContaining("in the PDF only") });
+    expect(JSON.parse(stdout)).toMatchObject({
+      note: expect.stringContaining("in the PDF only"),
+      emptyInWord: { lists: ["表"], note: expect.stringContaining("Word leaves them empty") },
+    });
     const printed = await JSZip.loadAsync(readFileSync(path.join(cwd, "a.pdf")));
     const xml = (await printed.file("word/document.xml")?.async("string")) ?? "";
     const lines = [...xml.matchAll(/<w:p[ >](?:(?!<\/w:p>).)*PAGEREF (\w+)(?:(?!<\/w:p>).)*/gs)];
     const headingAt = (place: string | undefined) =>
       new RegExp(`w:name="${place}"(?:(?!</w:p>).)*`, "s").exec(xml)?.[0].replace(/<[^>]+>|^[^>]*>/g, "");
     const shown = lines.map(([line]) => line.replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>/gs, ""));
-    expect(shown).toEqual(["Scope1", "Site1", "Figure 1 Lakes &amp; rivers1", "Figure 2 Months1"]);
+    expect(shown).toEqual([
+      "Scope1",
+      "Site1",
+      "Figure 1 Lakes &amp; rivers1",
+      "Figure 2 Months1",
+      "表1 均值1",
+    ]);
     expect(lines.map(([, place]) => `${headingAt(place)}1`)).toEqual(shown);
   },
 );

@@ -6,7 +6,7 @@ import { DOMParser, type Document, type Element } from "@xmldom/xmldom";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
-import { headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
+import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { leadTo } from "./contents.ts";
 import { type Field, fieldsIn } from "./fields.ts";
@@ -20,9 +20,15 @@ interface Entry {
   readonly style: string | undefined;
 }
 
-/** Whether there was one, which is filled now. */
-export async function fillContents(file: OfficePackage): Promise<boolean> {
-  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return false;
+interface Filled {
+  readonly isFilled: boolean;
+  /** The words of typed captions that a list has now. Word lists only those that it counts, and leaves its own empty. */
+  readonly ofTyped: readonly string[];
+}
+
+export async function fillContents(file: OfficePackage): Promise<Filled> {
+  const ofTyped: string[] = [];
+  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return { isFilled: false, ofTyped };
   const text = await file.part(MAIN);
   const clauses = await clauseNumbersIn(file);
   let isFilled = false;
@@ -44,8 +50,10 @@ export async function fillContents(file: OfficePackage): Promise<boolean> {
     });
     remove(...old);
     isFilled ||= lines.length > 0;
+    const sequence = sequenceIn(field.instruction);
+    if (sequence && !entries.some(({ paragraph }) => isCounted(paragraph, sequence))) ofTyped.push(sequence);
   }
-  return isFilled;
+  return { isFilled, ofTyped };
 }
 
 /** None where other words stand beside it. */
@@ -58,18 +66,29 @@ function paragraphsOf({ mark, code, pieces }: Field): Element[] {
   return isAlone ? all : [];
 }
 
+const settingIn = (instruction: string, letter: string) =>
+  new RegExp(`\\\\${letter}\\s+(?:"([^"]*)"|([^\\s"\\\\]+))`, "i").exec(instruction)?.slice(1).join("");
+
+/** The word of the captions that a list has. */
+const sequenceIn = (instruction: string) => settingIn(instruction, "c")?.toLowerCase();
+
+const isCounted = (paragraph: Element, sequence: string) =>
+  fieldsIn(paragraph).some((field) => sequenceOf(field) === sequence);
+
 async function entriesOf(file: OfficePackage, instruction: string, clauses: ClauseNumbers): Promise<Entry[]> {
-  const settingOf = (letter: string) =>
-    new RegExp(`\\\\${letter}\\s+(?:"([^"]*)"|([^\\s"\\\\]+))`, "i").exec(instruction)?.slice(1).join("");
+  const settingOf = (letter: string) => settingIn(instruction, letter);
   const paragraphs = elementsIn(await file.part(MAIN), "p").filter(
     (one) => !nearest(one, ["p"]) && !isStruckOut(one) && textOfParagraph(one).trim(),
   );
-  const sequence = settingOf("c")?.toLowerCase();
+  const sequence = sequenceIn(instruction);
   if (sequence) {
     const style = await styleNamed(file, "table of figures");
-    return paragraphs
-      .filter((one) => fieldsIn(one).some((field) => sequenceOf(field) === sequence))
-      .map((paragraph) => ({ paragraph, text: textOfParagraph(paragraph), style }));
+    const counted = paragraphs.filter((one) => isCounted(one, sequence));
+    const isTyped = (one: Element) =>
+      captionLineOf(one).some(({ label, number }) => number && label.toLowerCase() === sequence);
+    return (counted.length ? counted : paragraphs.filter(isTyped)).map((paragraph) => ({
+      ...{ paragraph, text: textOfParagraph(paragraph), style },
+    }));
   }
   const [, least = "1", most = "9"] = /(\d)-(\d)/.exec(settingOf("o") ?? "") ?? [];
   const levels = new Map(

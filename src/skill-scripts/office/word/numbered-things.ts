@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { nearest } from "../templates/paragraphs.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
-import { arabicOf } from "./typed-clauses.ts";
+import { arabicOf, HAN_NUMBER } from "./typed-numbers.ts";
 
 export const TAKEN_OUT = "taken out";
 
@@ -20,7 +20,6 @@ export interface Thing {
   readonly article: Element | undefined;
 }
 
-const HAN_NUMBER = "[一二三四五六七八九十]+";
 /** "3", "三", "iv" and "b". */
 export const NUMBER = new RegExp(
   String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|[IVX]+|\p{sc=Latin})(?![\p{sc=Latin}'’])`,
@@ -120,29 +119,37 @@ export function rowsIn(all: readonly Renumbered[]): Row[] {
 export const nameOf = (word: string, numbers: readonly string[]) => word + numbers.join(".");
 
 /**
- * The numbers of the captions as they stand there, however that came about: each row, such as that of "图5-", in which one is
- * there twice or out of place since the change. Gaps are none: a second language may lack some.
+ * The numbers as they stand there, however that came about: each row, such as that of "图5-" or "第…条", in which one is there
+ * twice or out of place since the change. Gaps are none: a second language may lack some. Clauses may begin anew in an annex.
  */
 export function brokenRows(
   before: ClauseNumbers,
   now: ClauseNumbers,
-  paragraphs: readonly Element[],
-): { captionsOutOfOrder?: Record<string, string> } {
+  { paragraphs, areClauses = false }: { paragraphs: readonly Element[]; areClauses?: boolean },
+): [row: string, numbers: string][] {
   const places = new Map(paragraphs.map((one, index) => [one, index]));
   const placeOf = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one) ?? 0;
   const rowsOf = (labels: ClauseNumbers) => {
-    const rows = new Map<string, number[]>();
+    const rows = new Map<string, { name: string; counts: number[] }>();
     for (const [, { label }] of [...labels].sort(([one], [other]) => placeOf(one) - placeOf(other))) {
-      const [, row, count] = /^(\p{L}.*?)(\d+)$/u.exec(label.replace(/\s/g, "")) ?? [];
-      if (row) rows.set(row, [...(rows.get(row) ?? []), Number(count)]);
+      const [written, numbers] = [label.replace(/\s/g, ""), numbersOf(label)];
+      const last = [...written.matchAll(NUMBER)].at(-1);
+      if (!wordOf(label) || !last) continue;
+      const [start, end] = [written.slice(0, last.index), written.slice(last.index + last[0].length)];
+      const id = nameOf(wordOf(label), numbers.slice(0, -1));
+      const row = rows.get(id) ?? { name: end ? `${start}…${end}` : start, counts: [] };
+      rows.set(id, row);
+      row.counts.push(Number(numbers.at(-1)));
     }
     return rows;
   };
   const breaksIn = (row: readonly number[] = []) =>
-    row.filter((count, index) => count <= (row[index - 1] ?? -1)).length;
+    row.filter((count, index) => {
+      const last = row[index - 1] ?? -1;
+      return count <= last && !(areClauses && count === 1 && last > 1);
+    }).length;
   const old = rowsOf(before);
-  const broken = [...rowsOf(now)].filter(([name, row]) => breaksIn(row) > breaksIn(old.get(name)));
-  return broken.length
-    ? { captionsOutOfOrder: Object.fromEntries(broken.map(([name, row]) => [name, row.join(", ")])) }
-    : {};
+  return [...rowsOf(now)].flatMap(([id, { name, counts }]): [string, string][] =>
+    breaksIn(counts) > breaksIn(old.get(id)?.counts) ? [[name, counts.join(", ")]] : [],
+  );
 }

@@ -3,6 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import { arabicText, NUMBER, nameOf, numbersOf, type Row, type Thing, wordOf } from "./numbered-things.ts";
 import { OTHER_COUNT } from "./typed-clauses.ts";
+import { JOINT_SIGN } from "./typed-numbers.ts";
 
 /** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
 export interface Line {
@@ -16,7 +17,7 @@ export const ADDED = "+";
 /** Takes the place of each letter of a field. */
 export const OF_FIELD = "…";
 /** Of "3-4" and "3.4". */
-const JOINT = /^\s?[.．\p{Pd}]\s?$/u;
+const JOINT = new RegExp(String.raw`^\s?${JOINT_SIGN}\s?$`, "u");
 
 interface Found {
   readonly value: string;

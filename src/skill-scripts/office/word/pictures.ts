@@ -63,8 +63,13 @@ export function takePictureOut(picture: Element): string[] {
   const holder = nearest(picture, ["AlternateContent"]) ?? picture;
   const paragraph = nearest(holder, ["p"]);
   const column = columnOf(picture);
-  if (column) return takeColumnOut(column);
-  const words = takeWordsBelow(picture);
+  const words = linesNaming(picture).map(textOf);
+  if (column) {
+    takeColumnOut(column);
+    return words;
+  }
+  const name = cellOfNameBelow(picture);
+  if (name) remove(...elementsIn(name, "r"));
   const run = nearest(holder, ["r"]);
   const isBlank = (one: Element | undefined) =>
     one?.localName === "r" &&
@@ -83,21 +88,21 @@ export function takePictureOut(picture: Element): string[] {
   return words;
 }
 
-/** Among several rows of pictures, its name in the row of words below has nothing to name any more. */
-function takeWordsBelow(picture: Element): string[] {
+/** What names it alone, and has nothing to name without it: in its column, or in the row of words below. */
+export function linesNaming(picture: Element): Element[] {
+  const column = columnOf(picture);
+  const cells = column ? cellsOf(column) : [cellOfNameBelow(picture)];
+  return cells.flatMap((cell) => (cell ? linesIn(cell).filter(hasText) : []));
+}
+
+function cellOfNameBelow(picture: Element): Element | undefined {
   const [cell, table] = [nearest(picture, ["tc"]), nearest(picture, ["tbl"])];
   const rows = cell && table ? rowsOf(table) : [];
   const place = rows.findIndex((cells) => cell && cells.includes(cell));
   const [own = [], below = []] = [rows[place], rows[place + 1]];
   const isRowOfNames = below.length === own.length && !below.some((one) => picturesIn(one).length);
   const areOnlyPictures = own.every((one) => !hasText(one) && picturesIn(one).length < 2);
-  const named = cell && below[own.indexOf(cell)];
-  if (!named || own.length < 2 || !isRowOfNames || !areOnlyPictures) return [];
-  const words = linesIn(named)
-    .map(textOf)
-    .filter((line) => line.trim());
-  remove(...elementsIn(named, "r"));
-  return words;
+  return cell && own.length > 1 && isRowOfNames && areOnlyPictures ? below[own.indexOf(cell)] : undefined;
 }
 
 interface Column {
@@ -122,23 +127,20 @@ function columnOf(picture: Element): Column | null {
   return isForPictures && isOnly ? { table, place } : null;
 }
 
+const cellsOf = ({ table, place }: Column) => rowsOf(table).flatMap((row) => row[place] ?? []);
+
 /** The others get its room. */
-function takeColumnOut({ table, place }: Column): string[] {
-  const cells = rowsOf(table).flatMap((row) => row[place] ?? []);
-  const words = cells
-    .flatMap(linesIn)
-    .map(textOf)
-    .filter((line) => line.trim());
+function takeColumnOut(column: Column): void {
+  const { table, place } = column;
   const widths = elementsIn(table, "gridCol");
   const widthOf = (one: Element | undefined) => Number(one?.getAttribute("w:w")) || 0;
   const all = widths.reduce((sum, one) => sum + widthOf(one), 0);
   const left = all - widthOf(widths[place]);
   const share = left > 0 ? all / left : 1;
-  remove(...cells, ...widths.slice(place, place + 1));
+  remove(...cellsOf(column), ...widths.slice(place, place + 1));
   const others = rowsOf(table)
     .flat()
     .flatMap((cell) => childOf(childOf(cell, "tcPr") ?? cell, "tcW") ?? []);
   for (const one of [...elementsIn(table, "gridCol"), ...others])
     if (widthOf(one)) one.setAttribute("w:w", String(Math.round(widthOf(one) * share)));
-  return words;
 }

@@ -222,6 +222,7 @@ export interface ToCheck extends LinesToCheck {
   readonly numbersToRenew?: Record<string, string>;
   readonly referencesToCheck?: Record<string, string>;
   readonly captionsOutOfOrder?: Record<string, string>;
+  readonly clausesOutOfOrder?: Record<string, string>;
   readonly contentsToCheck?: Record<string, string>;
   readonly note?: string;
 }
@@ -323,12 +324,19 @@ export async function watchReferences(
       ]),
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
+    const paragraphs = [...texts.keys()];
+    const captionsBroken = brokenRows(was, counted, { paragraphs });
+    const clausesBroken = brokenRows(typedClauses, typedNow, {
+      paragraphs: paragraphs.map(wasAt),
+      areClauses: true,
+    });
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
-      ...brokenRows(was, counted, [...texts.keys()]),
+      ...(captionsBroken.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsBroken) }),
+      ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
       ...lines,
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),

@@ -15,6 +15,7 @@ import {
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
+import { plainNumber } from "./typed-numbers.ts";
 
 /** Where it stands in its paragraph. */
 interface Second {
@@ -27,6 +28,8 @@ interface Second {
 const numberIn = (line: string) => CAPTION.exec(line)?.[2] ?? "";
 const partsOf = (number: string) =>
   Array.from(number.matchAll(/\d+/g), ({ 0: digits, index }) => ({ digits, index }));
+
+type Parts = ReturnType<typeof partsOf>;
 
 /** In the next lines of the same paragraph, or in the one below. */
 function secondsOf(caption: Element): Second[] {
@@ -84,7 +87,7 @@ export async function watchSecondCaptions(
       const was = known?.number ?? numberIn(typedLabels.get(caption) ?? "");
       // Word counts each language by itself, and a caption may have gone in one of them.
       if (was === now && known?.ofOthers === ofSeconds(seconds)) return [];
-      const [old, present] = [partsOf(was), partsOf(now)];
+      const [old, present] = [was, now].map((one) => partsOf(plainNumber(one))) as [Parts, Parts];
       return seconds.flatMap(({ paragraph, label, number, start }): [string, string][] => {
         const parts = partsOf(number);
         const wrong = parts.filter(({ digits }, place) => digits !== present[place]?.digits);

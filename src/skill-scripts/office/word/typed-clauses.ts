@@ -1,25 +1,22 @@
 /* Clauses that are numbered by hand, such as "§ 5 Liability" and the "(2)" below it. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
+import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn } from "../office-package.ts";
 import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
+import { arabicOf, countOn, HAN_NUMBER, writtenLike } from "./typed-numbers.ts";
 
 interface TypedClause extends ClauseNumber {
   readonly number: number;
   /** The label with another number. */
   readonly as: (number: number) => string;
   readonly article: Element | undefined;
-  /** How many of its kind stand before it in its article. */
-  readonly place: number;
+  /** What others of its row have, too. "第3条" and "第三条" are of one, but "一、" is above "1、". */
+  readonly row: string;
 }
 
-const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
-/** 0 for what is no number. */
-export const arabicOf = (number: string): number => Number(number) || CHINESE.indexOf(number) + 1;
-
-const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|[一二三四五六七八九十]+)`;
+const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|${HAN_NUMBER})`;
 const NUMBERED = new RegExp(
   String.raw`^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)${NUMBER}([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
   "u",
@@ -56,13 +53,15 @@ function numberOf(paragraph: Element) {
   if (OTHER_COUNT.test(end) || (sign !== "第" && /\p{sc=Han}/u.test(end))) return null;
   const number = arabicOf(last);
   const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
-  const as = (other: number) =>
-    `${sign}${start}${Number(last) ? other : CHINESE[other - 1]}${closing}`.replace(/\s/g, " ");
+  const as = (other: number) => `${sign}${start}${writtenLike(last, other)}${closing}`.replace(/\s/g, " ");
+  const isHan = sign !== "第" && !Number(last);
+  const row = `${sign}${start}${isHan ? "一" : "…"}${closing}`.replace(/\s/g, " ");
   // The text names "[6]" of a bibliography without its chapter.
   const isSource = sign.startsWith("[");
   return number
     ? {
-        ...{ number, as, kind: `${as(0)}${end}`, isWhole: start !== "" || isSource, isBare: !sign && !start },
+        ...{ number, as, row, kind: `${row}${end}` },
+        ...{ isWhole: start !== "" || isSource, isBare: !sign && !start },
         mayBeSentence: next === undefined,
       }
     : null;
@@ -95,10 +94,9 @@ export function typedClausesIn(
     if (line?.isBare && isNext && lines.get(above)?.kind === line.kind) points.add(line.kind);
   }
   pointsOf.set(text, points);
-  const all = new Set([...lines.values(), ...before.values()].map(({ number, as }) => as(number)));
+  const all = new Set([...lines.values(), ...before.values()].map(({ row, number }) => `${row}${number}`));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const clauses = new Map<Element, TypedClause>();
-  const places = new Map<Element | undefined, Map<string, number>>();
   const above: {
     readonly kind: string;
     readonly number: number;
@@ -110,12 +108,12 @@ export function typedClausesIn(
     if (known) above.splice(0, above.length, { kind: "", number: 0, paragraph, path: known.path });
     const line = lines.get(paragraph);
     if (!line) continue;
-    const { number, as, kind, isWhole, mayBeSentence } = line;
+    const { number, as, row, kind, isWhole, mayBeSentence } = line;
     const same = above.findIndex((one) => one.kind === kind);
     // A sentence that begins with a number is no clause, but for others that count on.
-    const countsOn = all.has(as(number + 1)) || all.has(as(number - 1));
+    const countsOn = all.has(`${row}${number + 1}`) || all.has(`${row}${number - 1}`);
     const last = above[same]?.number ?? 0;
-    const isNext = number > last && (number === last + 1 || !all.has(as(last + 1)));
+    const isNext = number > last && (number === last + 1 || !all.has(`${row}${last + 1}`));
     const isClause =
       countsOn && !points.has(kind) && (!mayBeSentence || (isNext && !countedByWord.has(as(number))));
     if (!before.has(paragraph) && !isClause) continue;
@@ -123,13 +121,10 @@ export function typedClausesIn(
     const article = above.at(-1);
     const label = as(number);
     const path = [...(isWhole ? [] : (article?.path ?? [])), label];
-    const inArticle = places.get(article?.paragraph) ?? new Map<string, number>();
-    const place = inArticle.get(kind) ?? 0;
-    places.set(article?.paragraph, inArticle.set(kind, place + 1));
     above.push({ kind, number, paragraph, path });
     clauses.set(paragraph, {
       ...{ label, path, level: path.length - 1, list: "" },
-      ...{ number, as, place, article: article?.paragraph },
+      ...{ number, as, row, article: article?.paragraph },
     });
   }
   return clauses;
@@ -147,17 +142,38 @@ export const asBefore = (
     ]),
   );
 
+type Clauses = readonly (readonly [Element, TypedClause])[];
+
+/** Those of one article with the same sign and word. */
+function rowsIn(clauses: ReadonlyMap<Element, TypedClause>): Map<Element | undefined, Map<string, Clauses>> {
+  const rows = new Map<Element | undefined, Map<string, Clauses>>();
+  for (const one of clauses) {
+    const [, { article, row }] = one;
+    const inArticle = rows.get(article) ?? new Map<string, Clauses>();
+    rows.set(article, inArticle.set(row, [...(inArticle.get(row) ?? []), one]));
+  }
+  return rows;
+}
+
 /** What they should be called `now` that others stand before them, or don't any more, unless somebody has renumbered them. */
 export function countedOn(
   before: ReadonlyMap<Element, TypedClause>,
   now: ReadonlyMap<Element, TypedClause>,
 ): ClauseNumbers {
-  return new Map(
-    [...now].map(([paragraph, clause]) => {
-      const was = before.get(paragraph);
-      if (was?.label !== clause.label || was.article !== clause.article) return [paragraph, clause];
-      const label = clause.as(clause.number + clause.place - was.place);
-      return [paragraph, { ...clause, label, path: [...clause.path.slice(0, -1), label] }];
-    }),
-  );
+  const labels = new Map<Element, ClauseNumber>(now);
+  const old = rowsIn(before);
+  for (const [article, rows] of rowsIn(now))
+    for (const [name, row] of rows) {
+      const counts = countOn(
+        (old.get(article)?.get(name) ?? []).map(([mark, { number }]) => ({ mark, count: number })),
+        row.map(([mark, { number }]) => ({ mark, written: number })),
+      );
+      for (const [paragraph, clause] of row) {
+        const [was, count] = [before.get(paragraph), counts.get(paragraph)];
+        if (!count || was?.label !== clause.label || was.article !== article) continue;
+        const label = clause.as(count);
+        labels.set(paragraph, { ...clause, label, path: [...clause.path.slice(0, -1), label] });
+      }
+    }
+  return labels;
 }

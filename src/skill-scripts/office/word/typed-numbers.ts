@@ -1,0 +1,85 @@
+/* Numbers as people type them, such as "4-2", "4—2", "四-2" and "(4.2)". Whoever counts on keeps that form. */
+import { spellNumber } from "../../../shared/word-numbering/index.ts";
+
+const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
+export const HAN_NUMBER = "[一二三四五六七八九十]+";
+/** Between the number of a chapter and the count. Each keyboard has another dash. */
+export const JOINT_SIGN = String.raw`[.．\p{Pd}−]`;
+
+/** 0 for what is no number. */
+export const arabicOf = (number: string): number =>
+  Number(number.normalize("NFKC")) || CHINESE.indexOf(number) + 1;
+
+/** "三" where "二" stood. */
+export const writtenLike = (old: string, count: number): string =>
+  (CHINESE.includes(old) && CHINESE[count - 1]) || `${count}`;
+
+/** "4-2" of "四—2". */
+export const plainNumber = (number: string): string =>
+  number
+    .split(new RegExp(JOINT_SIGN, "u"))
+    .map((part) => arabicOf(part) || part)
+    .join("-");
+
+interface InRow<T> {
+  readonly mark: T;
+  readonly count: number;
+}
+
+/** Null where nobody has written the number since: it was counted somewhere else. */
+interface NowInRow<T> extends Pick<InRow<T>, "mark"> {
+  readonly written: number | null;
+}
+
+/** A row may begin anew at "1" below each heading. Who comes first there takes its place in that list. */
+function listsIn<T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): [InRow<T>[], NowInRow<T>[]][] {
+  const listOf = new Map<T, number>();
+  let list = 0;
+  for (const [index, { mark, count }] of old.entries()) {
+    if (index > 0 && count === 1) list += 1;
+    listOf.set(mark, list);
+  }
+  const last = list;
+  list = 0;
+  const lists = now.map(({ mark, written }, index) => {
+    const next = written === 1 && now.slice(index).find((one) => listOf.has(one.mark));
+    list = listOf.get(next ? next.mark : mark) ?? list;
+    return list;
+  });
+  return Array.from({ length: last + 1 }, (_, one) => [
+    old.filter(({ mark }) => listOf.get(mark) === one),
+    now.filter((_, index) => lists[index] === one),
+  ]);
+}
+
+/**
+ * What those in a row are called `now` that some have come or gone. Only what has gone closes its gap, and one that comes
+ * takes a free number, or that of the next, which then counts on as far as it must. So other gaps stay, and a part of a
+ * chapter may begin with "图2-6". Those in no order keep their numbers, and are left out.
+ */
+export const countOn = <T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): Map<T, number> =>
+  new Map(listsIn(old, now).flatMap((list) => countList(...list)));
+
+function countList<T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): [T, number][] {
+  if (old.some(({ count }, index) => index > 0 && count <= (old[index - 1]?.count ?? 0))) return [];
+  const [known, standing] = [old, now].map((row) => new Set(row.map(({ mark }) => mark))) as [Set<T>, Set<T>];
+  let gone = 0;
+  const free = old.flatMap(({ mark, count }) => {
+    if (standing.has(mark)) return count - gone;
+    gone += 1;
+    return [];
+  });
+  let last = 0;
+  return now.map(({ mark, written }) => {
+    const [following = Number.POSITIVE_INFINITY] = free;
+    const next = last || !old[0] ? last + 1 : old[0].count;
+    if (known.has(mark)) {
+      free.shift();
+      last = last ? Math.max(following, next) : following;
+    } else {
+      const isFree = written !== null && written > last && written <= Math.max(following, next);
+      last = isFree ? written : next;
+    }
+    return [mark, last];
+  });
+}
