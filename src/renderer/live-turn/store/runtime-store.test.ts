@@ -247,7 +247,7 @@ test("a broken event or listener stops nobody else", () => {
   errors.mockRestore();
 });
 
-test("an end is told once and never for a replay, and marks a conversation out of sight until it works again", () => {
+test("an end is told once and never for a replay, and marks a conversation out of sight whatever runs in it next", () => {
   const { store, push, event, snapshot } = createStoreBench("other");
   const ended = vi.fn();
   store.onTurnEnd(ended);
@@ -263,9 +263,15 @@ test("an end is told once and never for a replay, and marks a conversation out o
   // An earlier end, recalled after a start.
   store.markTaskEnd("s", true);
   expect([store.getSessionAttention("s"), store.getSessionAttention("other")]).toEqual(["failed", null]);
-  push(event("turn.started", {}, "t2"));
+  // A scheduled run that has nothing to tell.
+  push(event("turn.started", {}, "t2"), event("turn.completed", { assistant: "–" }, "t2"));
+  expect(store.getSessionAttention("s")).toBe("failed");
+  // The next one may begin before it is decided that the last one's news is the end of its task.
+  store.clearSessionAttention("s");
+  push(event("turn.started", {}, "t3"));
   store.markTaskEnd("s", true);
-  expect(store.getSessionAttention("s")).toBeNull();
+  push(event("turn.completed", { assistant: "–" }, "t3"));
+  expect(store.getSessionAttention("s")).toBe("done");
   const reloaded = createStoreBench("other").store;
   const heard = vi.fn();
   reloaded.onTurnEnd(heard);

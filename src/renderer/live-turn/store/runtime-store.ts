@@ -37,7 +37,7 @@ export interface RuntimeStore {
   markSessionStopping(sessionId: string): void;
   getSessionAttention(sessionId: string): Attention | null;
   clearSessionAttention(sessionId: string): void;
-  /** A task is over for good: its conversation is marked, unless it is on screen or at work again. */
+  /** A task is over for good: its conversation is marked until it is on screen, whatever runs in it meanwhile. */
   markTaskEnd(sessionId: string, ok: boolean): void;
 
   /** Called at most once a frame, however much has changed. Answers how to end it. */
@@ -97,6 +97,7 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return false;
     if (batchSeq) cached.batchSeq = batchSeq;
     const outcomes = applyEvents(cached, events);
+    if (cached.session.sessionId === activeSessionId()) cached.session.attention = null;
     if (!allowReplay) outcomes.forEach(announce);
     return true;
   };
@@ -174,7 +175,7 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     getSessionAttention: (sessionId) => sessionOf(sessionId).attention,
     markTaskEnd(sessionId, ok) {
       const session = sessionOf(sessionId);
-      if (sessionId === activeSessionId() || session.phase !== "idle") return;
+      if (sessionId === activeSessionId()) return;
       // What is recalled after a start may have ended before something else that did not finish.
       if (!ok || session.attention !== "failed") session.attention = ok ? "done" : "failed";
       notify();
