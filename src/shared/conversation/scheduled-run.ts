@@ -57,11 +57,14 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
   if (rest.length === 0) return null;
   const [title = "", due = ""] = head.split(DUE);
   const [dueAt] = due.split(" (");
+  const [, condition = ""] = due.split(ONLY_IF);
+  const [onlyIf] = condition.split(OTHERWISE);
   return {
     title,
     prompt: rest.join(beforePrompt),
     ...(frame === REMINDER && { reminds: true }),
     ...(dueAt && { dueAt }),
+    ...(onlyIf && { onlyIf }),
   };
 }
 

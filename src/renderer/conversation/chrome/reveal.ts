@@ -1,4 +1,5 @@
 import {
+  fillScreen,
   isConversationRenderCurrent,
   renderConversation,
   resumeLiveSessionUi,
@@ -13,4 +14,5 @@ export function revealConversation(sessionId: string, forceScrollBottom = true):
   if (!isConversationRenderCurrent(sessionId))
     renderConversation(sessionId, { force: true, forceScrollBottom, preserveScroll: !forceScrollBottom });
   resumeLiveSessionUi(sessionId, { forceScrollBottom });
+  void fillScreen(sessionId);
 }

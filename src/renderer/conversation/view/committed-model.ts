@@ -2,6 +2,7 @@ import { ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { numberOf } from "../../../shared/values/index.ts";
 import type { RuntimeSession, SwitchNotice } from "../../live-turn/index.ts";
+import { isQuietRun } from "./quiet-runs.ts";
 
 /* Which of a conversation's messages are drawn, and in what order. */
 
@@ -113,14 +114,17 @@ export interface MinimapPrompt {
 
 const minimapItems = new WeakMap<Messages, MinimapPrompt[]>();
 
-/** Every question of the conversation, drawn or not. The same list of messages has the same answer. */
+/**
+ * Every question of the conversation, drawn or not, but no run that had nothing to tell. The same list of messages has
+ * the same answer.
+ */
 export function buildMinimapItems({
   committedMessages,
 }: Pick<RuntimeSession, "committedMessages">): MinimapPrompt[] {
   const known = minimapItems.get(committedMessages);
   if (known) return known;
   const items = orderCommittedMessages(committedMessages)
-    .filter(({ role }) => role === "user")
+    .filter((message, index, all) => message.role === "user" && !isQuietRun(message, all[index + 1]))
     .map((message): MinimapPrompt => {
       const text = ownText(message);
       return { turnId: message.turnId || "", label: readTaskPrompt(text)?.prompt ?? text };

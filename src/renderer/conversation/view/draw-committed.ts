@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { detachAutoFollowForUserNavigation, drawAmong } from "../../base/index.ts";
 import {
   atNextFrame,
   getSessionDiffEntries,
@@ -18,6 +19,7 @@ import { drawMessage, removeArticle } from "./draw-message.ts";
 import { viewHooks } from "./hooks.ts";
 import { changeList } from "./keep-place.ts";
 import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
+import { drawQuietRuns, foldQuietRuns, isQuietRuns, type QuietRuns } from "./quiet-runs.ts";
 import { messageKey } from "./render-keys.ts";
 import { looksSame } from "./same-message.ts";
 import { peekSessionView, type SessionView } from "./session-panels.ts";
@@ -55,7 +57,15 @@ function wantedEntries(view: SessionView, session: RuntimeSession, options: Comm
   const { committedMessages, switchNotices } = session;
   // A conversation in which only a role was chosen is still empty, and keeps what it offers.
   const notices = committedMessages.length > 0 ? switchNotices : [];
-  const all = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices));
+  const ordered = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices));
+  const all = foldQuietRuns(
+    ordered,
+    view.openRuns,
+    (answer) =>
+      changedFilesOf(view, answer) === 0 &&
+      !answer.record?.artifacts?.length &&
+      !shouldSkipCommittedAssistantForLiveTurn(session, answer),
+  );
   const start = all.length - committedMessagesForRender(all, { sessionId, windowCount }).length;
   const named = all.map((message, position) => ({ key: messageKey(message, position), message }));
   const oldest = trim || !oldestKey ? -1 : named.findIndex(({ key }) => key === oldestKey);
@@ -162,10 +172,35 @@ function drawEntry(view: SessionView, { key, message }: Entry): void {
   if (live) liveArticles.delete(live.turn.turnId);
   const known = drawn.get(key)?.article ?? null;
   const current = known ?? live?.article ?? null;
-  const article = drawMessage(view, message, key, isAnswer ? current : null);
+  const article = isQuietRuns(message)
+    ? drawQuietRuns(message, current, () => toggleRuns(view, message))
+    : drawMessage(view, message, key, isAnswer ? current : null);
+  if (article) article.dataset.messageKey = key;
   drawn.set(key, { message, article, changedFiles: changedFilesOf(view, message) });
   if (article && current?.isConnected && current !== article) current.before(article);
   for (const old of [known, live?.article]) if (old && old !== article) removeArticle(old);
+}
+
+function toggleRuns(view: SessionView, { quiet }: QuietRuns): void {
+  for (const id of quiet.turnIds) {
+    if (quiet.isOpen) view.openRuns.delete(id);
+    else view.openRuns.add(id);
+  }
+  // Whoever opens the line reads on from it.
+  detachAutoFollowForUserNavigation(view.panel);
+  view.drawnFrom = [];
+  const session = runtimeStore.getRuntimeSession(view.sessionId);
+  drawAmong(session, () => drawCommittedMessages(view, session, {}));
+}
+
+/** Opens the line that stands for a turn. False when there is none. */
+export function openQuietRun(view: SessionView, turnId: string): boolean {
+  for (const { message } of view.drawn.values()) {
+    if (!isQuietRuns(message) || message.quiet.isOpen || !message.quiet.turnIds.includes(turnId)) continue;
+    toggleRuns(view, message);
+    return true;
+  }
+  return false;
 }
 
 function placeArticles(view: SessionView, session: RuntimeSession, entries: readonly Entry[]): void {

@@ -21,18 +21,11 @@ export function drawMessage(
   current: HTMLElement | null,
 ): HTMLElement | null {
   try {
-    const article = drawByRole(view, message, key, current);
-    if (article) article.dataset.messageKey = key;
-    return article;
+    return drawByRole(view, message, key, current);
   } catch (error) {
     // One broken record must not take the rest of the conversation with it.
     console.error("[conversation] a message is shown as plain text:", error);
-    const plain = el("article", "assistant-turn-article is-plain", {
-      dir: "auto",
-      textContent: ownText(message),
-    });
-    plain.dataset.messageKey = key;
-    return plain;
+    return el("article", "assistant-turn-article is-plain", { dir: "auto", textContent: ownText(message) });
   }
 }
 

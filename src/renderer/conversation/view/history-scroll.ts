@@ -1,6 +1,7 @@
 import { createLatest, cssEscape } from "../../base/index.ts";
 import { atNextFrame } from "../../live-turn/index.ts";
 import { scrollPanelToElement } from "../scroll-to-element.ts";
+import { openQuietRun } from "./draw-committed.ts";
 import { loadOlderMessages } from "./older-messages.ts";
 import { isShown, peekSessionView, type SessionView } from "./session-panels.ts";
 
@@ -20,7 +21,8 @@ export async function jumpToTurnForSession(
   const isLatest = jumps.begin();
   const isWanted = () => isLatest() && isShown(view) && peekSessionView(sessionId) === view;
   const find = async () => {
-    await drawingEnds(view, isWanted);
+    do await drawingEnds(view, isWanted);
+    while (isWanted() && openQuietRun(view, turnId));
     return view.list.querySelector<HTMLElement>(`:scope > [data-turn-id="${cssEscape(turnId)}"]`);
   };
 
@@ -32,6 +34,21 @@ export async function jumpToTurnForSession(
     if (!hasLoaded) break;
   }
   if (target && isWanted()) scrollPanelToElement(panel, target);
+}
+
+/**
+ * Of runs that had nothing to tell a single line is left, and a page that can't be scrolled would never ask for what
+ * was said before them.
+ */
+export async function fillScreen(sessionId: string): Promise<void> {
+  const view = peekSessionView(sessionId);
+  if (!view) return;
+  const isWanted = () => isShown(view) && peekSessionView(sessionId) === view;
+  for (let loads = 0; loads < MAX_OLDER_LOADS; loads += 1) {
+    await drawingEnds(view, isWanted);
+    if (!isWanted() || view.panel.scrollHeight > view.panel.clientHeight) return;
+    if (!(await loadOlderMessages(view))) return;
+  }
 }
 
 /** Draws all that was said in the conversation on screen, from its beginning. */

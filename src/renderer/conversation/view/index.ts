@@ -14,7 +14,7 @@ export {
   resetCommittedWindowCount,
 } from "./committed-model.ts";
 export { isConversationRenderCurrent } from "./draw-committed.ts";
-export { drawWholeConversation, jumpToTurnForSession } from "./history-scroll.ts";
+export { drawWholeConversation, fillScreen, jumpToTurnForSession } from "./history-scroll.ts";
 export { connectView, type TurnArticleFunctions, type ViewHooks } from "./hooks.ts";
 export { runtimeVisualSig } from "./live-model.ts";
 export {

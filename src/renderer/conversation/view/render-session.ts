@@ -27,6 +27,7 @@ import {
   shouldUpdateConversationMinimap,
   turnIdOf,
 } from "./live-model.ts";
+import { isQuietRuns } from "./quiet-runs.ts";
 import {
   allSessionViews,
   ensurePanel,
@@ -180,7 +181,10 @@ function removeSettledTurns(view: SessionView, liveTurn: LiveTurn | null): void 
   const { liveArticles, drawn } = view;
   if (liveArticles.size === 0) return;
   const answered = new Set(
-    [...drawn.values()].map(({ message }) => (message.role === "assistant" ? turnIdOf(message) : "")),
+    [...drawn.values()].flatMap(({ message }) => {
+      if (isQuietRuns(message)) return message.quiet.turnIds;
+      return message.role === "assistant" ? turnIdOf(message) : [];
+    }),
   );
   for (const [turnId, { turn, article }] of liveArticles) {
     // An earlier turn that has ended, yet has no answer any more, was repeated or taken back.

@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { isPlainRecord } from "../../../shared/values/index.ts";
+import { isQuietRuns } from "./quiet-runs.ts";
 
 /** What of a message's marks can be seen. */
 const SHOWN_MARKS = ["scheduledDraft", "characterSwitch", "outcomeUnknown", "steer"] as const;
@@ -12,7 +13,8 @@ export function looksSame(one: ConversationMessage, other: ConversationMessage):
     Boolean(one.failed) === Boolean(other.failed) &&
     isSame(one.files ?? [], other.files ?? []) &&
     SHOWN_MARKS.every((mark) => isSame(one.meta?.[mark] || null, other.meta?.[mark] || null)) &&
-    isSame(one.record ?? null, other.record ?? null)
+    isSame(one.record ?? null, other.record ?? null) &&
+    isSame(isQuietRuns(one) && one.quiet, isQuietRuns(other) && other.quiet)
   );
 }
 

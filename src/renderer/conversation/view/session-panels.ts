@@ -45,6 +45,8 @@ export interface SessionView {
   readonly drawn: Map<string, DrawnMessage>;
   /** What the drawn messages were made of; while it is the same, none of them is looked at again. */
   drawnFrom: readonly unknown[];
+  /** The turns of quiet runs that the reader has opened. */
+  readonly openRuns: Set<string>;
   /** The oldest message that is shown, or about to be; null before the first. */
   oldestKey: string | null;
   /** Names the drawing that goes on over several frames; the next one takes its place. */
@@ -104,6 +106,7 @@ export function ensurePanel(sessionId: string): SessionView | null {
     liveArticles: new Map(),
     drawn: new Map(),
     drawnFrom: [],
+    openRuns: new Set(),
     oldestKey: null,
     drawing: null,
     visualSig: null,
@@ -191,7 +194,9 @@ export function removeSessionMessages(sessionId: string): void {
 /** Whether the panel shows anything of the conversation that is worth keeping. */
 export function shouldPreserveSessionView(sessionId: string): boolean {
   const list = messageListOf(sessionId);
-  return Boolean(list?.querySelector(":scope > .runtime-user-message, :scope > .assistant-turn-article"));
+  return Boolean(
+    list?.querySelector(":scope > :is(.runtime-user-message, .assistant-turn-article, .quiet-runs)"),
+  );
 }
 
 export function isSessionViewAtBottom(sessionId: string): boolean {

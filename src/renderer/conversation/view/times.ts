@@ -13,16 +13,19 @@ export const dayInWords = (date: Date): string =>
   });
 
 /** With its weekday, so that a wrong day is seen before a task is made. "" for a value that is no date. */
-export function timeInWords(iso: string | null | undefined): string {
-  const date = new Date(iso ?? "");
-  if (Number.isNaN(date.getTime())) return "";
-  return date.toLocaleString(getDateLocale(), {
+export const timeInWords = (iso: string | null | undefined): string => spanInWords(iso, iso);
+
+/** From one time to another, with what both have in common said once. "" unless both are dates. */
+export function spanInWords(from: string | null | undefined, to: string | null | undefined): string {
+  const [start, end] = [new Date(from ?? ""), new Date(to ?? "")];
+  if (Number.isNaN(start.getTime()) || Number.isNaN(end.getTime())) return "";
+  return new Intl.DateTimeFormat(getDateLocale(), {
     weekday: "short",
     month: "short",
     day: "numeric",
-    ...yearUnlessThis(date),
+    ...yearUnlessThis(start),
     hour: "2-digit",
     minute: "2-digit",
     hourCycle: "h23",
-  });
+  }).formatRange(start, end);
 }

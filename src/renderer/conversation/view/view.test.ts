@@ -280,3 +280,58 @@ test("a message used again does not cost the draft that stood in the input", asy
   await page.keyboard.press("Control+z");
   expect(await page.inputValue("#promptInput")).toBe("A draft");
 });
+
+test("scheduled runs without news are one line, which opens to them and grows with each", async () => {
+  const line = bench.page.locator(".quiet-runs-line");
+  const asked = ["user:t0", "assistant:t0"];
+  await run((entry) =>
+    entry.open([...entry.turns(1), ...entry.runs(3, "–", 1), ...entry.runs(1, "Tomás, 4 to 7 January", 4)]),
+  );
+  const news = ["user:t4", "assistant:t4"];
+  await expect.poll(shown).toEqual([...asked, "quiet:t1", ...news]);
+  expect(await line.innerText()).toMatch(
+    /^Nothing new \(3×\)\s+only if: there is a new booking\s+Wed, Jan 1, 2025, \d\d:01\s–\s\d\d:03$/,
+  );
+
+  await line.focus();
+  await bench.page.keyboard.press("Enter");
+  const opened = [1, 2, 3].flatMap((turn) => [`user:t${turn}`, `assistant:t${turn}`]);
+  await expect.poll(shown).toEqual([...asked, "quiet:t1", ...opened, ...news]);
+  await bench.page.keyboard.press("Enter");
+  await expect.poll(shown).toEqual([...asked, "quiet:t1", ...news]);
+
+  // A search has found its words there.
+  await run((entry) => entry.jumpToTurnForSession("s", document.querySelector(".session-messages"), "t2"));
+  expect(await shown()).toContain("user:t2");
+
+  // One that runs is seen at work, and leaves nothing but its line.
+  await run((entry) => {
+    const [request] = entry.runs(1, "", 5);
+    entry.push("n", ["user.committed", { text: request?.content }], ["turn.started"]);
+  });
+  await expect.poll(shown).toEqual(expect.arrayContaining(["user:n", "live"]));
+  await run((entry) => entry.push("n", ["turn.completed", { assistant: "–" }]));
+  await expect.poll(async () => (await shown()).slice(-3)).toEqual([...news, "quiet:n"]);
+  expect(await line.last().innerText()).toMatch(/^Nothing new\s+only if/);
+  expect(errors).toEqual([]);
+});
+
+test("a run that has changed a file is shown whole, though it has nothing to tell", async () => {
+  await run((entry) => {
+    const change = { turnId: "t2", toolId: "c", filePath: "/w/a.txt", fileName: "a.txt", status: "modified" };
+    const messages = entry.runs(3, "–", 1).map((message) => {
+      const isWork = message.turnId === "t2" && message.record;
+      return isWork ? { ...message, record: { ...isWork, fileChanges: [{ ...change, diff: [] }] } } : message;
+    });
+    return entry.open(messages as Parameters<typeof entry.open>[0]);
+  });
+  await expect.poll(shown).toEqual(["quiet:t1", "user:t2", "assistant:t2", "quiet:t3"]);
+});
+
+test("what was said before many runs without news is there without scrolling", async () => {
+  await run(async (entry) => {
+    await entry.open([...entry.turns(2), ...entry.runs(60, "–", 2)]);
+    await entry.fillScreen("s");
+  });
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "user:t1", "assistant:t1", "quiet:t2"]);
+});

@@ -1,3 +1,4 @@
+import { buildTaskPrompt } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../../shared/records/index.ts";
 import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
@@ -17,6 +18,13 @@ export { runtimeStore };
 
 const START = Date.parse("2025-01-01T08:00:00Z");
 const PAGE = 50;
+
+const BOOKINGS_RUN = buildTaskPrompt({
+  title: "New bookings",
+  prompt: "Look in the mail for new bookings, and tell the user which ones.",
+  dueAt: "2025-01-01T08:00:00Z, Wednesday",
+  onlyIf: "there is a new booking",
+});
 
 /** What the main process has stored of the conversation "s", oldest first. */
 let stored: ConversationMessage[] = [];
@@ -64,6 +72,12 @@ export function turns(
     ];
   }).flat();
 }
+
+/** Turns that a schedule began, with the same answer each. */
+export const runs = (count: number, answer: string, from: number): ConversationMessage[] =>
+  turns(count, answer, from).map((message) =>
+    message.role === "user" ? { ...message, content: BOOKINGS_RUN } : message,
+  );
 
 const time = (ms: number) => new Date(ms).toISOString();
 
