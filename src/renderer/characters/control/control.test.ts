@@ -318,6 +318,9 @@ describe("a draft", () => {
     await click("[data-action=activate]");
     await expect.poll(role).toBe("Eve: Selected");
     expect(await find("#characterPreviewBanner").isHidden()).toBe(true);
+    await expect
+      .poll(() => texts(".character-result-card .character-note"))
+      .toEqual(["Character · v2 · In use here"]);
   });
 
   test("of adjusting and creating the later wish counts, and only in its own conversation", async () => {

@@ -6,7 +6,7 @@ import type {
 } from "../../../shared/channels/index.ts";
 import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import { client, el, t } from "../../base/index.ts";
+import { client, createLatest, el, t } from "../../base/index.ts";
 import { AUTHORING_KINDS } from "../authoring-marker.ts";
 import { characterAvatar } from "../avatar.ts";
 import { sendCharacterEvent } from "../events.ts";
@@ -43,6 +43,23 @@ async function runAction(action: Action, sessionId: string, receiptId: string): 
   return answer.ok ? STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] }) : answer;
 }
 
+/** Whether the conversation answers as this very version. */
+async function isInUse(sessionId: string, receiptId: string): Promise<boolean> {
+  const bound = await client.characterWorlds.getSessionCharacterBinding(sessionId);
+  if (!bound.ok || !bound.binding.characterRevisionId) return false;
+  const granted = await client.characterWorlds.getReceiptActions(sessionId, receiptId);
+  if (!granted.ok) return false;
+  const drafted = await client.characterWorlds.getReceiptView(sessionId, receiptId, granted.actions.view);
+  return drafted.ok && drafted.revisionId === bound.binding.characterRevisionId;
+}
+
+const standings = new WeakMap<Element, () => Promise<void>>();
+
+/** For the moment at which another character, or none, answers in a conversation. */
+export function refreshResultCards(): void {
+  for (const card of document.querySelectorAll(".character-result-card")) void standings.get(card)?.();
+}
+
 function isReceipt(block: ResultBlock): block is CharacterWorldsReceiptBlock {
   const { schemaVersion, kind, receiptId, displayName, revisionNumber, provenance } = block;
   return (
@@ -75,18 +92,19 @@ export function renderCharacterResultCard(
     const answer = await runAction(action, sessionId, receiptId);
     draw(answer.ok ? {} : { error: answer.error });
   };
+  let inUse = false;
   const draw = ({ isBusy = false, error = "" }) => {
     card.ariaBusy = String(isBusy);
     // A button that is really disabled would lose the focus.
     const button = (action: Action) =>
-      html`<button type="button" class="btn character-result-action ${action === "preview" ? "btn-edged" : ""}"
+      html`<button type="button" class="btn character-result-action ${action === "preview" && !inUse ? "btn-edged" : ""}"
         data-action=${action} aria-disabled=${isBusy} @click=${() => run(action)}
         >${t(`character.receipt.${action}`)}</button>`;
     render(
       html`${characterAvatar(displayName)}
         <div class="character-copy">
           <bdi class="character-name" title=${displayName}>${displayName}</bdi>
-          <span class="character-note">${t(`character.receipt.${kind}`)} · <bdi>v${revisionNumber}</bdi> · ${t("character.receipt.draft")}</span>
+          <span class="character-note">${t(`character.receipt.${kind}`)} · <bdi>v${revisionNumber}</bdi> · ${t(inUse ? "character.receipt.inUse" : "character.receipt.draft")}</span>
           <span class="character-result-status" role="status">${error ? failureText(error, "common.actionFailed") : nothing}</span>
         </div>
         <div class="character-result-actions">${ACTIONS.map(button)}</div>`,
@@ -94,5 +112,16 @@ export function renderCharacterResultCard(
     );
   };
   draw({});
+  const reads = createLatest();
+  const readStanding = async () => {
+    const isLatest = reads.begin();
+    const answer = await isInUse(sessionId, receiptId);
+    if (!isLatest() || answer === inUse) return;
+    inUse = answer;
+    // An action that is under way draws the card when it ends.
+    if (card.ariaBusy !== "true") draw({});
+  };
+  standings.set(card, readStanding);
+  void readStanding();
   return card;
 }

@@ -7,6 +7,7 @@ import { type ControlStore, createControlStore } from "./control-store.ts";
 import type { CharacterPopover } from "./popover/popover.ts";
 import { renderCharacterPreviewBanner } from "./preview-banner.ts";
 import { createCharacterPreviewController } from "./preview-controller.ts";
+import { refreshResultCards } from "./result-card.ts";
 import { renderRoleBanner } from "./role-banner.ts";
 import { roleStanding } from "./state.ts";
 import { bypassedText, noticeText } from "./words.ts";
@@ -34,6 +35,9 @@ export function initCharacterSessionControl(): CharacterControl {
   };
   control.subscribe(render);
   onLocaleChange(render);
+  control.subscribe(({ bindingVersion }, before) => {
+    if (bindingVersion !== before.bindingVersion) refreshResultCards();
+  });
   announceChanges(control);
 
   let popover: Promise<CharacterPopover> | undefined;

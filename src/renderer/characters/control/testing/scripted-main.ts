@@ -106,6 +106,7 @@ const members: Record<string, Member> = {
   commitCharacterImport: () => ({ entity: own("eve", "eve1") }),
 
   getReceiptActions: () => ({ actions: { preview: "p", adjust: "a", view: "v" } }),
+  getReceiptView: () => ({ kind: "character", entityId: "eve", revisionId: "eve1" }),
   adjustTarget: () => ({ authoringContextHandle: "handle" }),
   getPreview(sessionId) {
     const { previewVersion, isPreviewing: character, pins } = at(sessionId);

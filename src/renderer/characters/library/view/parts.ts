@@ -38,7 +38,7 @@ export const drawBadges = (item: LibraryItem) => html`<span class="library-badge
   </span>
   ${item.active ? drawBadge("character.library.statusActive", "active") : nothing}
   ${item.updateAvailable ? drawBadge("character.library.statusUpdate") : nothing}
-  ${item.sourceKind === AGENT_DRAFT_SOURCE_KIND ? drawBadge("character.library.agentDraftBadge", "asks") : nothing}
+  ${item.sourceKind === AGENT_DRAFT_SOURCE_KIND ? drawBadge("character.library.agentDraftBadge", item.active ? "plain" : "asks") : nothing}
 </span>`;
 
 export const drawTags = (tags: readonly string[]) =>
