@@ -6,10 +6,11 @@ import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.
 import { isReader, parseShellCommand } from "../../tools/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
+import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
-import { movedBy, removedPlaces, replacedBy, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import { movedBy, removedPlaces, replacedBy, riskOf, STREAMS, takenAwayBy } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
@@ -164,14 +165,26 @@ export function placesAskedAbout(
   if (!command || (canConfine && reach !== "confined")) return null;
   const isScratch = canConfine ? isScratchOf(cwd, { isConfined: true }) : () => false;
   const isUsers = (place: string) => !isFolderOrInside(MADE_IN_TEMP, place) && !isScratch(place);
-  const removed = reason === "deletes" ? removedPlaces(command).filter(isUsers) : [];
+  const removed = reason === "deletes" ? placesGoing(command).filter(isUsers) : [];
   if (removed.length === 0 && reason !== "changes_outside") return null;
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
   // Where it does nothing but remove them, the folder that it asks for stays.
-  const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
+  const isAll =
+    removed.length > 0 && command.calls.every((call) => call.program === "rm" || isCleaning(call));
   const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
   if ([...removed, ...others].some((place) => place.startsWith(UNKNOWN))) return null;
   return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
+}
+
+/** Also what `git clean` removes, such as settings that git ignores. None where the command throws away more than has a name. */
+function placesGoing(command: CommandReading): string[] {
+  const cleaning = command.calls.filter(isCleaning);
+  if (cleaning.length === 0) return removedPlaces(command);
+  const others = { ...command, calls: command.calls.filter((call) => !cleaning.includes(call)) };
+  const named = removedPlaces(others);
+  if (named.length === 0 && riskOf(others)) return [];
+  const cleaned = cleaning.map(placesCleaned);
+  return cleaned.includes(null) ? [] : [...named, ...cleaned.flatMap((places) => places ?? [])];
 }
 
 /** More are many in any case, and the card waits for the count. */

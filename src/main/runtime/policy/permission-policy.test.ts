@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -271,6 +271,8 @@ it("keeps the saved versions from every command and every write, in every mode",
   const cwd = folderForTest();
   mkdirSync(path.join(cwd, ".tovix-work/version-vault.git"), { recursive: true });
   symlinkSync(".tovix-work", path.join(cwd, "work"));
+  writeFileSync(path.join(cwd, ".tovix-work/.gitignore"), "*");
+  execFileSync("git", ["init", "-q", cwd]);
   const context = { cwd, home: "/users/me" };
   const commands = [
     "rm -r .tovix-work",
@@ -279,6 +281,9 @@ it("keeps the saved versions from every command and every write, in every mode",
     "mv .tovix-work old",
     "echo x > .tovix-work/version-vault.git/HEAD",
     "git clean -fdx",
+    // There, this option keeps nothing.
+    "git clean -fdX -e .tovix-work",
+    "git -c core.excludesFile=none clean -fdx",
   ];
   const writes = [".tovix-work/version-snapshots/1/a", "work/version-vault.git/HEAD"].map((filePath) => ({
     filePath,
@@ -299,6 +304,8 @@ it("keeps the saved versions from every command and every write, in every mode",
   const harmless = [
     "rm -r .tovix-work/tool-output",
     "git clean -fdx -e .tovix-work",
+    "git clean -fdX -- . ':!.tovix-work'",
+    "git clean -fd",
     "cd .tovix-work/version-vault.git && git log",
     "mv .tovix-work/report.md .",
   ];
@@ -395,6 +402,24 @@ it.each<[string, boolean, string[] | null, string[]?]>([
   const judged = judgeRequest("ask", "bash", { command }, context);
   expect(judged.verdict).toBe("ask");
   expect(placesAskedAbout({ command }, judged, context)).toEqual(changes && { changes, deletes });
+});
+
+it("names on the card the settings that `git clean` would take along with what programs have made", () => {
+  const cwd = folderForTest();
+  for (const folder of ["build", 'böse "n"']) mkdirSync(path.join(cwd, folder));
+  for (const file of ["build/a.o", 'böse "n"/b.o', "draft.md", "secrets.env"])
+    writeFileSync(path.join(cwd, file), "x");
+  writeFileSync(path.join(cwd, ".gitignore"), "*.o\n*.env\n.gitignore");
+  execFileSync("git", ["init", "-q", cwd]);
+  const context = { cwd, home: "/users/me" };
+  const deletes = (command: string) => {
+    const judged = judgeRequest("ask", "bash", { command }, context);
+    return placesAskedAbout({ command }, judged, context)?.deletes;
+  };
+  expect(deletes("git clean -fdX")).toEqual([".gitignore", "secrets.env", "build", 'böse "n"']);
+  expect(deletes("rm draft.md; git clean -fX build")).toEqual(["draft.md", "build"]);
+  expect(deletes("git clean -fdX; git reset --hard")).toBeUndefined();
+  expect(readdirSync(cwd)).toContain("secrets.env");
 });
 
 it("counts for the card the files that a command removes outside the workspace", () => {

@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { versionsIn } from "../confinement/index.ts";
-import { hasOption, optionValues, readArguments, readGitCall } from "./shell/options.ts";
+import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
+import { hasOption, readArguments, readGitCall } from "./shell/options.ts";
 import type { CommandReading, ProgramCall } from "./shell/read-command.ts";
 import { wipesFolder } from "./shell/risks.ts";
 import { isInAny } from "./workspace-bounds.ts";
@@ -15,7 +16,7 @@ export const WRITE_KEEPS_VERSIONS = `Nothing was written, because this would cha
 
 export const COMMAND_KEEPS_VERSIONS =
   `The command was not run, because it would also remove or change the user's saved versions. ${WHERE} ` +
-  "Name the other files of that folder one by one, and give `git clean` the option `-e .tovix-work`. If the user wants " +
+  "Name the other files of that folder one by one, and end `git clean` with `-- . ':!.tovix-work'`. If the user wants " +
   "something gone from the versions too, tell them: they quit Tovix and delete these folders, and all versions go.";
 
 export const writesVersions = (files: readonly string[], cwd: string): boolean =>
@@ -30,7 +31,7 @@ export function changesVersions(command: CommandReading, cwd: string): boolean {
     (folder) =>
       wipesFolder(command, folder) ||
       written.some((file) => isInsideFolder(folder, file)) ||
-      calls.some((call) => movesAway(call, folder) || (existsSync(folder) && cleansAway(call, folder))),
+      calls.some((call) => movesAway(call, folder) || cleansAway(call, folder)),
   );
 }
 
@@ -39,15 +40,15 @@ function movesAway({ program, words, pathsOf }: ProgramCall, folder: string): bo
   return moved.some((file) => [folder, path.dirname(folder)].includes(path.resolve(file)));
 }
 
-const EXCLUDE = ["-e", "--exclude"];
-
-/** The work folder is ignored by the user's repository, and `-x` removes what is ignored. */
-function cleansAway({ program, words, pathsOf }: ProgramCall, folder: string): boolean {
-  const { folders, action, words: given } = readGitCall(words);
-  const clean = readArguments(given, EXCLUDE);
-  if (program !== "git" || action !== "clean" || !hasOption(clean, "-x", "-X")) return false;
-  if (hasOption(clean, "-n", "--dry-run")) return false;
-  if (optionValues(clean, EXCLUDE).some((name) => name.includes(WORK_FOLDER))) return false;
-  const [first = ".", ...others] = clean.operands.length > 0 ? clean.operands : folders;
-  return [first, ...others].flatMap(pathsOf).some((place) => isFolderOrInside(path.resolve(place), folder));
+/** The work folder is ignored by the user's repository, and `git clean` can remove what is ignored. */
+function cleansAway(call: ProgramCall, folder: string): boolean {
+  if (!isCleaning(call) || !existsSync(folder)) return false;
+  const { pathsOf, words } = call;
+  const isIn = (place: string) => isFolderOrInside(path.resolve(place), folder);
+  const cleaned = placesCleaned(call);
+  if (cleaned) return cleaned.some(isIn);
+  // There may be no repository yet, or too large a one for an answer in time.
+  const isLeftOut = words.some((word) => word.startsWith(":!") && word.includes(WORK_FOLDER));
+  const mayReach = hasOption(readArguments(words), "-x", "-X") && !isLeftOut;
+  return mayReach && [".", ...readGitCall(words).folders].flatMap(pathsOf).some(isIn);
 }
