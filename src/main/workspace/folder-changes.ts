@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { callThatChanged, lastChangeOf, leftTimeToWrite, namesFile } from "./changing-call.ts";
@@ -42,7 +43,7 @@ export class FolderChanges {
 
   /** Answers the new files of which only the model knows whose they are. */
   async look(sessionId: string, folder: string, work: EndedWork): Promise<readonly string[]> {
-    const { turnId, calls, isRunning, hasRunAlone = () => true } = work;
+    const { turnId, calls, isRunning, isBrokenOff, hasRunAlone = () => true } = work;
     // Others may go on to work meanwhile, and the turn's follows them.
     let heldAgainst: WorkspaceVersionBaseline | undefined;
     const baseline = () => {
@@ -62,7 +63,7 @@ export class FolderChanges {
         .commandsAt(changedAt, folder)
         .some((one) => one.turnId === turnId && one.beforeJobs.has(location) && namesFile(one, location)) &&
       hasJobMade(location, changedAt);
-    const callOf: Search["callOf"] = (location, { wasThere }) => {
+    const callOf: Search["callOf"] = (location, { wasThere, movedTo }) => {
       const changedAt = lastChangeOf(location);
       const isJobs = isOfJob(location, changedAt);
       const maker = this.#parts.makers.of(location, calls);
@@ -73,7 +74,10 @@ export class FolderChanges {
       // Of a command that was still at work when another turn could not tell, its own end can.
       if (maker === UNCLEAR && !isRunning) return null;
       // Of a file that is gone only its folder tells, and there the user may have worked since.
-      const running = callThatChanged(location, maker ? { calls } : work);
+      const isGone = isBrokenOff && wasThere && !movedTo && !existsSync(location);
+      const seen = callThatChanged(location, maker ? { calls } : work);
+      const running =
+        seen === undefined && isGone ? calls.findLast(({ endedAt }) => endedAt < changedAt) : seen;
       const call = maker && !running ? calls.at(-1) : running;
       // At the turn's end, a call of another conversation's that only waits would seem to have been at work too.
       if (isRunning && call) this.#parts.makers.note(location, turnId);
@@ -148,6 +152,8 @@ export class FolderChanges {
         compareAgain,
         callOf,
         leave,
+        follow: (from, to) =>
+          this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),
         take,
       },
       isOwnTime: this.#parts.ownFiles.workIn(folder),

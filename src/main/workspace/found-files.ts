@@ -10,7 +10,6 @@ import {
   type FolderWork,
   isOlderThan,
   leftTimeToWrite,
-  namesFolderOf,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
@@ -51,7 +50,7 @@ export interface EndedWork extends FolderWork {
   names(fileName: string): boolean;
   /** Whether its commands took files of the user's away from outside of the workspace. */
   takesFromOutside?(): boolean;
-  /** By the end of the application: nobody knows when, and the user may have made files since. */
+  /** By the end of the application. The user may have worked in the folder before its next start. */
   readonly isBrokenOff?: boolean | undefined;
   /** The turn goes on: only what was changed or made in its place counts. What has moved or gone may do so again. */
   readonly isRunning?: boolean | undefined;
@@ -123,9 +122,11 @@ export interface Search extends EndedWork {
   /** Whether that can be recorded anew: the user has neither judged it nor written there. */
   isUntouched?(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
-  callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
+  callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
+  /** Told at a turn's end of each file to which git has given another name, as a pull does. */
+  follow?(from: string, to: string): void;
   /** Gets one file after the other: a film's pictures together are larger than the memory. */
   take(file: FoundFile): void;
 }
@@ -141,7 +142,6 @@ export async function findChangedFiles(
     baseline,
     names,
     takesFromOutside,
-    isBrokenOff,
     isRunning = false,
     begun,
     outside = new Map(),
@@ -153,6 +153,7 @@ export async function findChangedFiles(
     isUntouched = () => false,
     callOf,
     leave,
+    follow,
     take,
     ...work
   }: Search,
@@ -166,10 +167,10 @@ export async function findChangedFiles(
     const location = path.join(folder, file);
     return isRecorded(location) ? !isRunning && isUntouched(location) : isUnknown(location);
   };
-  const different = withRenamed(
-    await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) }),
-    { revision, names, mayBePaired },
-  );
+  const differing = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
+  for (const { path: place, heldAs, isRenamedByGit } of differing)
+    if (heldAs && isRenamedByGit && !isRunning) follow?.(path.join(folder, heldAs), path.join(folder, place));
+  const different = withRenamed(differing, { revision, names, mayBePaired });
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
   const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
@@ -285,12 +286,6 @@ export async function findChangedFiles(
     if (isSame && !isEdited) continue;
     const movedFrom = wasThere && !isEdited ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
-    const isMeant = () => {
-      const [from = relative, to = relative] = [movedFrom, file.movedTo];
-      if (from !== to) return names(newNameIn(from, to));
-      return isNamed || namesFolderOf({ ...call, folder }, location);
-    };
-    if (isBrokenOff && !isMeant()) continue;
     const isBack = file.isBack && !wasThere && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import type { ChangingCall } from "./changing-call.ts";
 import {
   type Change,
@@ -7,12 +8,15 @@ import {
   createChange,
   type FileDiffEntry,
   isOpen,
+  nameIn,
   recordedChange,
 } from "./file-change.ts";
-import type { EarlierFile } from "./file-content.ts";
+import type { EarlierFile, FileContent } from "./file-content.ts";
 import { MadeFolders } from "./made-folders.ts";
 import { OpenChanges } from "./open-changes.ts";
+import { isPartlyIn } from "./standing.ts";
 import type { RevertedChange } from "./take-back.ts";
+import { placeIn, readPlace } from "./versions/index.ts";
 
 /** A file that a tool is about to write to. */
 export interface NamedFile extends EarlierFile {
@@ -29,6 +33,10 @@ interface ConversationChanges {
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
+  /** All changes as the latest "Reject" has found them. */
+  beforeReject: readonly Change[];
+  /** By file, what "Reject" has taken away, the oldest first, and the digest of what stood there before. */
+  readonly rejected: Map<string, { readonly stood: string | null; readonly changes: readonly Change[] }>;
   /** Turns of which all is known here. Of others only their stored record tells. */
   readonly knownTurns: Set<string>;
   /** Turns whose folder was looked at after their end. */
@@ -118,6 +126,8 @@ export class RecordedChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
+      beforeReject: [],
+      rejected: new Map(),
       unclear: new Set(),
       changes: open.map(
         ({ accepted, isMixed, isOwnGone = false, isSettled = false, workedSince: _, ...entry }) => {
@@ -226,11 +236,56 @@ export class RecordedChanges {
     this.#open.noteChange(sessionId);
   }
 
+  /** Git has given a file another name. What earlier turns have done to it stands there now, unless it is in a stash. */
+  follow(
+    folder: string,
+    turnId: string,
+    { from, to, present }: { readonly from: string; readonly to: string; readonly present: FileContent },
+  ): void {
+    for (const [sessionId, conversation] of this.conversations()) {
+      const { changes } = conversation;
+      const isMeant = ({ location, entry }: Change) =>
+        location === from && entry.turnId !== turnId && isPartlyIn(entry, present);
+      if (this.folderOf(sessionId) !== folder || !changes.some(isMeant)) continue;
+      conversation.changes = changes.map((change) =>
+        isMeant(change) ? renamed(change, folder, to) : change,
+      );
+      for (const change of changes.filter(isMeant)) this.tell(sessionId, change, { isUndone: true });
+      for (const change of conversation.changes)
+        if (!changes.includes(change) && isOpen(change)) this.tell(sessionId, change);
+      this.#open.noteChange(sessionId);
+    }
+  }
+
+  /** They wait for the user again, where they stood in the list: turns go back in its order. */
+  reopen(sessionId: string, reopened: readonly Change[]): void {
+    if (reopened.length === 0) return;
+    const conversation = this.of(sessionId);
+    const { changes, beforeReject } = conversation;
+    const others = changes.filter((change) => !reopened.some((one) => isSameFile(one, change)));
+    const all = new Set([...others, ...reopened]);
+    conversation.changes = distinct([...beforeReject.filter((change) => all.has(change)), ...all]);
+    this.#open.noteChange(sessionId);
+    for (const change of reopened) this.tell(sessionId, change);
+  }
+
   locate(sessionId: string, filePath: string): string | null {
     if (path.isAbsolute(filePath)) return path.normalize(filePath);
     const folder = this.folderOf(sessionId);
     return folder && filePath ? path.join(folder, filePath) : null;
   }
+}
+
+function renamed(change: Change, folder: string, location: string): Change {
+  const { original, entry } = change;
+  const held = original && "revision" in original ? original.revision : undefined;
+  const revision = held && (readPlace(held).place ? held : placeIn(held, nameIn(folder, change)));
+  return {
+    ...change,
+    location,
+    entry: { ...entry, filePath: location, fileName: path.basename(location), ...(revision && { revision }) },
+    original: original && revision ? { ...original, revision } : original,
+  };
 }
 
 const isSameFile = (one: Change, other: Change): boolean =>

@@ -87,6 +87,10 @@ export class Rejects {
     );
     if (options.isTrial) return results;
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
+    const conversation = this.#parts.records.of(sessionId);
+    conversation.beforeReject = [...conversation.changes];
+    for (const filePath of going)
+      conversation.rejected.delete(this.#parts.records.locate(sessionId, filePath) ?? filePath);
     const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying });
     return results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
   }
@@ -230,10 +234,11 @@ export class Rejects {
       .ofTurn(sessionId, meant[0]?.entry.turnId ?? "")
       .filter((change) => isOpen(change) && placesOf(change).some((place) => places.has(place)));
     const originals = new Map<Change, EarlierFile | undefined>();
-    const { attempts } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, (change, original) => {
       originals.set(change, original);
       return change.accepted ?? original;
     });
+    if (!options.trial) this.#noteRejected(sessionId, reverted);
     for (const { change, error } of options.trial ? [] : attempts) {
       if (error || !change.accepted) continue;
       const contents = { before: originals.get(change)?.content, after: change.accepted.content };
@@ -241,6 +246,19 @@ export class Rejects {
       this.#parts.records.of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
     }
     return attempts;
+  }
+
+  /** The user may bring it back. Turns go back one after the other, the latest first. */
+  #noteRejected(sessionId: string, reverted: readonly RevertedChange[]): void {
+    const { rejected } = this.#parts.records.of(sessionId);
+    for (const { change, removed } of reverted) {
+      const later = rejected.get(change.location);
+      const left = removed ? digestOf(removed.file.content) : change.entry.digest;
+      const stood = later ? later.stood : left;
+      // Nobody could tell whether a large file is back.
+      if (stood === undefined) continue;
+      rejected.set(change.location, { stood, changes: [change, ...(later?.changes ?? [])] });
+    }
   }
 
   /** Brings every file of a turn back to before it. One file that fails does not stop the others. */

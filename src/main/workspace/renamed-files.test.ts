@@ -141,6 +141,31 @@ it.each([
   },
 );
 
+it("follows the work of an earlier task into a file that a pull has renamed", async () => {
+  push("git mv runbook.md quay.md; sed -i 's/Look at/Read/' quay.md");
+  await turn("t1", halted.replace("quay", "runbook"), "echo Ben >> rota.md");
+  await turn("t2", "git pull -q --rebase --autostash");
+  expect(listed().sort()).toEqual([
+    ["quay.md", "", 1, 1],
+    ["rota.md", "", 1, 0],
+  ]);
+  expect(await rejectAll()).toEqual({ "quay.md": undefined, "rota.md": undefined });
+  expect([read("quay.md"), read("runbook.md")]).toEqual([
+    text({ "Look at the log.": "Read the log." }),
+    null,
+  ]);
+});
+
+it("keeps an earlier task's work where it is after a look at a branch with another name for the file", async () => {
+  earlier("git switch -qc other; git mv runbook.md quay.md; git commit -qm move; git switch -q main");
+  await turn("t1", halted.replace("quay", "runbook"));
+  await turn("t2", "git stash -q; git switch -q other");
+  await turn("t3", "git switch -q main; git stash pop -q");
+  expect(listed()).toEqual([["runbook.md", "", 1, 1]]);
+  await rejectAll();
+  expect([read("quay.md"), read("runbook.md")]).toEqual([null, text()]);
+});
+
 it.each<[string, Parameters<typeof turn>[1][]]>([
   ["in one command", [`git mv runbook.md quay.md; ${halted}`]],
   [

@@ -177,7 +177,10 @@ export class Review {
     if (turned.length > 0) this.#parts.records.noteChange(sessionId);
   }
 
-  /** The user has had an earlier version back since then. Of the changes to its files, those are left that it has too. */
+  /**
+   * The user has had an earlier version back since then. Of the changes to its files, those are left that it has too, and what
+   * they had rejected and have brought back waits for them again.
+   */
   endRestored(sessionId: string, since: number): void {
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
     for (const [place, changes] of byPlace(open)) {
@@ -186,6 +189,13 @@ export class Review {
       const left = changes.findLastIndex(({ entry }) => entry.digest === present);
       this.#endAll(sessionId, changes.slice(left + 1));
     }
+    const { rejected } = this.#parts.records.of(sessionId);
+    const back = [...rejected].filter(([place, { stood }]) => digestOf(contentIfReadable(place)) === stood);
+    for (const [place] of back) rejected.delete(place);
+    this.#parts.records.reopen(
+      sessionId,
+      back.flatMap(([, { changes }]) => changes),
+    );
   }
 
   /**

@@ -1717,19 +1717,62 @@ describe("what several turns have done to a file", () => {
     expect(present()).toEqual({ "mine.txt": "my notes" });
   });
 
-  it("leaves out what the user may have made between the end of the application and its next start", async () => {
-    put("old.txt", "old");
-    for (const name of ["notices", "bills"]) mkdirSync(at(name));
-    put("bills/1.txt", "paid");
+  it("names what a command had made in place of what it deleted, when the power went", async () => {
+    mkdirSync(at("scans/bills"), { recursive: true });
+    for (const name of ["1", "2"]) put(`scans/bills/${name}.jpg`, name);
     const work = () => {
-      rmSync(at("old.txt"));
-      for (const name of ["made.txt", "notices/1.txt"]) put(name, "made");
-      put("mine.txt", "by hand");
-      renameSync(at("bills"), at("bills 2026"));
+      for (const name of ["1", "2"]) {
+        put(`scans/bills/${name}.pdf`, `pdf ${name}`);
+        rmSync(at(`scans/bills/${name}.jpg`));
+      }
     };
-    const input = { command: "for i in 1 2; do date > notices/$i.txt; done; node make.js > made.txt" };
-    await run("t1", work, { isBrokenOff: true, input, names: (name: string) => name === "made.txt" });
-    expect(open().sort()).toEqual(["made.txt", "notices/1.txt", "old.txt"]);
+    await run("t1", work, { isBrokenOff: true, names: () => false });
+    expect(open().sort()).toEqual(["1.jpg", "1.pdf", "2.jpg", "2.pdf"].map((name) => `scans/bills/${name}`));
+  });
+
+  it("waits for the user again once they have undone a reject", async () => {
+    for (const name of ["a.txt", "old.txt", "far.txt"]) put(name, "one\ntwo\nthree\n");
+    write("t1", "a.txt", "1\ntwo\nthree\n");
+    await run("t2", () => {
+      put("a.txt", "1\n2\nthree\n");
+      put("new.txt", "new");
+      rmSync(at("old.txt"));
+      renameSync(at("far.txt"), at("near.txt"));
+    });
+    put("a.txt", "1\n2\nthree\nmine\n");
+    const waiting = () =>
+      changes.openChanges("s1").map(({ turnId, fileName, status }) => `${turnId} ${fileName} ${status}`);
+    const before = waiting().sort();
+    const stood = present();
+    const files = ["a.txt", "new.txt", "old.txt", "near.txt"].map(at);
+    await changes.rejectChanges("s1", files, anywhere);
+    expect(present()["a.txt"]).toBe("one\ntwo\nthree\nmine\n");
+    const since = Date.now();
+    changes.endRestored(folder, since);
+    expect(waiting()).toEqual([]);
+    for (const name of ["old.txt", "far.txt"]) rmSync(at(name));
+    for (const [name, content] of Object.entries(stood)) put(name, content ?? "");
+    changes.endRestored(folder, since);
+    expect(waiting().sort()).toEqual(before);
+    await changes.rejectChanges("s1", files, anywhere);
+    expect(present()["a.txt"]).toBe("one\ntwo\nthree\nmine\n");
+  });
+
+  it("leaves out what the user has made between the end of the application and its next start", async () => {
+    for (const name of ["old", "bills"]) mkdirSync(at(name));
+    for (const name of ["old/1.txt", "old/2.txt", "bills/1.txt"]) put(name, name);
+    const baseline = await versions.captureBaseline(folder);
+    await pause(30);
+    const startedAt = Date.now();
+    rmSync(at("old/1.txt"));
+    put("made.txt", "made");
+    const calls = [{ id: "t1", startedAt, endedAt: Date.now() }];
+    await pause(30);
+    for (const name of ["mine.txt", "old/mine.txt"]) put(name, "by hand");
+    renameSync(at("bills"), at("bills 2026"));
+    const ended = { turnId: "t1", baseline: () => baseline, calls, names: () => true };
+    await changes.takeFolderChanges("s1", { ...ended, isBrokenOff: true });
+    expect(open().sort()).toEqual(["made.txt", "old/1.txt"]);
   });
 
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {

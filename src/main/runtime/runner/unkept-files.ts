@@ -17,7 +17,7 @@ import {
   placesTakenAway,
   SHELL_TOOLS,
 } from "../policy/index.ts";
-import type { PermissionReply } from "../server/index.ts";
+import { giveSignsOfLife, type PermissionReply } from "../server/index.ts";
 import { failureText, inBackground, log } from "./background.ts";
 import type { FolderKeeper } from "./collaborators.ts";
 import { tellOfPackedWorkFolder } from "./packed-work-folder.ts";
@@ -182,10 +182,15 @@ export async function toldAfter(
   const command = { sessionId: run.sessionId, turnId: payload.turnId ?? "", turnStartedAt, ...started };
   const holding = keeper.holdUnkept(cwd, distinct(places), command);
   // The command runs all the same.
-  const letGo = await holding.catch((error) => {
+  const end = await holding.catch((error) => {
     log.warn("what a command removes is not kept: %s", failureText(error));
     return async () => "";
   });
+  const endSigns = giveSignsOfLife();
+  const letGo = () => {
+    endSigns();
+    return end();
+  };
   turn.heldFiles.add(letGo);
   // The user has stopped it while the command waited.
   if (!turn.open) inBackground(letGo(), "held files were not let go");

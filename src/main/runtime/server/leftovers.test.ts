@@ -1,11 +1,13 @@
 import { spawn } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { ENGINE_MARK_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { killProcessTree } from "../../base/index.ts";
-import { endLeftoverServers, recordServer } from "./leftovers.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { opencodeSharedDir } from "../../config/index.ts";
+import { cutOffMarkIn, endLeftoverServers, recordServer } from "./leftovers.ts";
 
 const folder = folderForFile();
 const children: number[] = [];
@@ -47,3 +49,20 @@ it.skipIf(process.platform === "win32")(
     expect(stranger.signalCode).toBeNull();
   },
 );
+
+it("knows after a power cut when the commands of the last run ended, also once this one runs some", async () => {
+  dataFolderForTest();
+  vi.resetModules();
+  const { endOfRunAt, giveSignsOfLife } = await import("./leftovers.ts");
+  mkdirSync(opencodeSharedDir(), { recursive: true });
+  const mark = cutOffMarkIn(opencodeSharedDir());
+  const cutAt = Math.floor(performance.timeOrigin / 1000) - 3600;
+  writeFileSync(mark, "");
+  utimesSync(mark, cutAt, cutAt);
+  const endSigns = giveSignsOfLife();
+  await expect.poll(() => readFileSync(mark, "utf8")).not.toBe("");
+  endSigns();
+  const ended = endOfRunAt(cutAt * 1000 - 500);
+  expect(ended).toBeGreaterThan(cutAt * 1000);
+  expect(ended).toBeLessThan(cutAt * 1000 + 5000);
+});

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync, readdirSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import {
@@ -42,14 +43,35 @@ export function endLeftoverServers(folder: string): Promise<void> {
 /** Written when an engine is ended because its application has gone: nobody else is there to tell the time. */
 export const cutOffMarkIn = (folder: string): string => path.join(folder, "cut-off");
 
+/** When the power goes, not even that is written. So the mark gets a new date while commands run. */
+const SIGN_MS = 1000;
 /** An engine's commands end with it, though not at once. */
 const COMMANDS_END_MS = 1000;
 
+/** What the run before this one has left, once this one gives signs of its own. */
+let earlierMark: number | undefined;
+const markedAt = () => earlierMark ?? statOrNull(cutOffMarkIn(opencodeSharedDir()))?.mtimeMs ?? 0;
+
+/** For as long as a command runs. Answers what ends it. */
+export function giveSignsOfLife(): () => void {
+  const sign = async () => {
+    earlierMark ??= markedAt();
+    await writeFile(cutOffMarkIn(opencodeSharedDir()), String(Date.now()));
+  };
+  const giveSign = () =>
+    void sign().catch((error) =>
+      log.warn("after a power cut, nothing would tell when commands ended: %s", errorMessage(error)),
+    );
+  giveSign();
+  const timer = setInterval(giveSign, SIGN_MS).unref();
+  return () => clearInterval(timer);
+}
+
 /** When the run of the application ended that was at work then and is gone. This one's start where nothing tells. */
 export function endOfRunAt(time: number): number {
-  const markedAt = statOrNull(cutOffMarkIn(opencodeSharedDir()))?.mtimeMs ?? 0;
+  const lastSign = markedAt() + SIGN_MS;
   const started = performance.timeOrigin;
-  return markedAt > time ? Math.min(markedAt + COMMANDS_END_MS, started) : started;
+  return lastSign > time ? Math.min(lastSign + COMMANDS_END_MS, started) : started;
 }
 
 /** Writes down which process the engine is, so that the next start of the application can tell it for sure. */

@@ -285,6 +285,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "To the trash, new since “its 18.50 after all”:\nb.docx, c.docx",
       "Edited since, and left as it is:\nedited.md",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
+      "Only some files of one task go back. If they depend on each other, check that they still fit together.",
       "What the files hold now stays in “Versions”, with anything that you saved there while the assistant worked.",
       "More new files stay, since it is not known which conversation made them: 17.",
     ]);

@@ -213,9 +213,17 @@ export function foretell(
     unusual.push(isPerhapsYours || staysInPart || Boolean(isStaged || isCommitted));
   }
   const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
+  const tasksOf = (isGoing: boolean) =>
+    foreseen.flatMap(({ filePath, ok }) =>
+      ok === isGoing ? (histories.get(filePath) ?? []).map(({ turnId }) => turnId) : [],
+    );
+  // Of a program, half of a change would stay that only works as a whole.
+  const staying = new Set(tasksOf(false));
+  const isHalf = tasksOf(true).some((turnId) => staying.has(turnId));
   return {
     details: [
       ...[...fates].map(([fate, named]) => drawFate(fate, named)),
+      ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...(isKept ? [drawNote(t(mayBeYours ? "diff.rejectKeptYours" : "diff.rejectKept"))] : []),
     ],
     hasMore: unusual.includes(true),
