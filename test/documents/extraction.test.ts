@@ -626,6 +626,21 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
+test.skipIf(!resolveCjkFontPath())(
+  "each line of a scanned transcript keeps its speaker (needs fonts-noto-cjk)",
+  async () => {
+    const said = [
+      "审 : 现在开庭。",
+      "原 : 没有异议。",
+      "审 : 被告质证。",
+      "被 : 真实性认可。",
+      "审 : 休庭。",
+    ];
+    const read = await extract("transcript.png", pictureOf(said.map((line) => line.replace(" : ", "："))));
+    expect(read).toContain(said.join("\n"));
+  },
+);
+
 test("a scan is read by its picture when the invisible text over it says something else, and keeps what was typed", async () => {
   const lines = [
     "The monthly rent is 1240 euros",

@@ -12,6 +12,15 @@ import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
 import { withoutDamagedFigures } from "./damaged-figures.ts";
 import { withSignsOfFigures } from "./figure-signs.ts";
+import {
+  isBeside,
+  isColumnOfBeginnings,
+  type LostBeginning,
+  lostBeginnings,
+  pictureOfLines,
+  withBeginnings,
+  withSpeakers,
+} from "./line-beginnings.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
@@ -150,6 +159,8 @@ interface ReadPage {
   readonly isCrossed: boolean;
   /** Where its lines were read. */
   readonly upright: GreyPicture;
+  /** Only tells the language. */
+  readonly isFirstLook?: boolean;
 }
 
 interface Recognizer {
@@ -312,9 +323,9 @@ async function startRecognizer(): Promise<Recognizer> {
     async readTwice(picture, dotsPerInch) {
       const { default: sharp } = await import("sharp");
       const { width = 0, height = 0 } = await sharp(picture).metadata();
-      const readAt = async (edge: number, tilt?: number) => {
+      const readAt = async (edge: number, tilt?: number, isForFigures = false) => {
         const sized = sharp(picture).resize({ width: edge, height: edge, fit: "inside" });
-        return recognize(await sized.png(UNPACKED).toBuffer(), dotsPerInch, tilt);
+        return recognize(await sized.png(UNPACKED).toBuffer(), dotsPerInch, tilt, isForFigures);
       };
       const longest = Math.max(width, height);
       const isPhoto = isShaded(await sharp(picture).greyscale().resize(SMALL_WIDTH).raw().toBuffer());
@@ -338,7 +349,7 @@ async function startRecognizer(): Promise<Recognizer> {
         : SECOND_SCALE;
       // Nearly the same size would be read with the same faults.
       if (isSmall && scale < MIN_ENLARGEMENT) return textOf(page);
-      const again = await readAt(Math.round(scale * first), page.rotateRadians);
+      const again = await readAt(Math.round(scale * first), page.rotateRadians, !isSmall);
       if (!again) return textOf(page);
       const both = isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale);
       return textOf(await settled(both, ({ bbox }) => readAlone(both.upright, bbox)));
@@ -352,7 +363,7 @@ async function startRecognizer(): Promise<Recognizer> {
 }
 
 /** The languages that served a page come first for the next one: a scan rarely changes them. */
-function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
+function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
   const prepare = async (languages: string[], mode: PSM, dotsPerInch: number, isInShade: boolean) => {
@@ -377,14 +388,21 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
     }
     return undefined;
   };
+  const readBlock = async (lost: readonly LostBeginning[], upright: GreyPicture): Promise<Line[]> => {
+    if (lost.length === 0) return [];
+    await worker.setParameters({ tessedit_pageseg_mode: SINGLE_BLOCK });
+    const { data } = await worker.recognize(greymap(pictureOfLines(lost, upright)), {}, { blocks: true });
+    return linesOf(data);
+  };
   const recognize = async (
     given: Buffer,
     dotsPerInch: number,
     knownTilt?: number,
+    isForFigures = false,
   ): Promise<ReadPage | null> => {
     const picture = await withoutRulingLines(given);
     const isInShade = isShaded(picture.data);
-    const readAs = async (languages: string[], tilt = knownTilt): Promise<ReadPage> => {
+    const readAs = async (languages: string[], tilt = knownTilt, isWhole = false): Promise<ReadPage> => {
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
       await prepare(languages, AUTO, dotsPerInch, isInShade);
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
@@ -392,24 +410,40 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
       const { data } = await worker.recognize(greymap(picture), turn, { blocks: true });
       const found = data.rotateRadians ?? 0;
       const first = linesOf(data);
+      // Then it is read in Chinese next, and all else about this reading would not be used.
+      const isChinese = languages === LATIN_FIRST && chineseShareOf({ lines: first }) > 1 / 2;
+      if (isChinese && !isWhole && meanConfidence(first) >= LEAST_CONFIDENCE)
+        return {
+          ...{ lines: first, confidence: meanConfidence(first), rotateRadians: found },
+          ...{ isCrossed: false, upright: picture, isFirstLook: true },
+        };
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
       // The recogniser would take longer to answer the picture that it has turned than to read it.
       const upright = await rotated(picture, found);
       const remainder = withoutText(upright, first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
-      const placed = withPlacesOfSigns([...first, ...linesOf(second.data)], upright);
+      const seen = [...first, ...linesOf(second.data)];
+      const columns = seen.filter((line) => isColumnOfBeginnings(line, seen));
+      const lying = seen.filter((line) => !columns.includes(line));
+      const count = first.filter((line) => !columns.includes(line)).length;
+      const lost = lostBeginnings(lying, columns, upright).filter(
+        ({ line }) => !isForFigures || /\p{N}/u.test(lineText(line)),
+      );
+      const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
+      const placed = withPlacesOfSigns(complete, upright);
       const whole = withSignsOfFigures(placed, upright);
       const all = withoutDamagedFigures(whole, upright);
-      const [lines, passedOver] = [all.slice(0, first.length), all.slice(first.length)];
+      const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
       const tilts = tiltsOf(all, SHORT_LINE);
       const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
-      if (tilt === undefined && Math.abs(missed) > LEAST_TILT) return readAs(languages, found + missed);
-      const read = withPassedOver(lines, passedOver);
+      if (tilt === undefined && Math.abs(missed) > LEAST_TILT)
+        return readAs(languages, found + missed, isWhole);
+      const read = withSpeakers(withPassedOver(lines, passedOver));
       return {
-        lines: withPassedOver(read, unreadCells(upright, picture.rules, found, read)),
+        lines: withTitleFirst(withPassedOver(read, unreadCells(upright, picture.rules, found, read))),
         confidence: meanConfidence(all),
         rotateRadians: found,
         isCrossed,
@@ -436,7 +470,8 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: type
       if (isBetter && page.confidence >= LEAST_CONFIDENCE) {
         best = page;
         preferred = other;
-      } else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
+      } else if (best.isFirstLook) best = await readAs(LATIN_FIRST, knownTilt, true);
+      else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
     }
     const isLatin = preferred === LATIN_FIRST || preferred === GERMAN_FIRST;
     if (isLatin && (THEIR_SIGNS.test(best.lines.map(lineText).join()) || (await hidesTheirSigns(best))))
@@ -703,7 +738,8 @@ function withoutText(page: GreyPicture, pieces: readonly Bbox[], isInShade: bool
   const limit = isInShade ? 255 : thresholdOf(data);
   for (let at = 0; at < data.length; at++) if ((data[at] ?? 0) > limit) data[at] = 255;
   for (const { x0, y0, x1, y1 } of pieces) {
-    const rim = Math.round((y1 - y0) / 5);
+    // A column that was taken for one line is high, and other lines stand near it.
+    const rim = Math.round(Math.min((y1 - y0) / 5, (x1 - x0) / 2));
     const [left, right] = [Math.max(0, x0 - rim), Math.min(width, x1 + rim)];
     for (let y = Math.max(0, y0 - rim); y < Math.min(height, y1 + rim); y++)
       data.fill(data[y * width + left] ?? 0, y * width + left, y * width + right);
@@ -711,15 +747,23 @@ function withoutText(page: GreyPicture, pieces: readonly Bbox[], isInShade: bool
   return { data, width, height };
 }
 
+const isDoubtfulSign = ({ text, confidence }: ReadWord): boolean =>
+  confidence < LEAST_CONFIDENCE && /\p{L}/u.test(text);
+
 /** Adds to the lines, or between them, what was read on a second look, where a rule or a speck may look like a letter. */
 function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLine[]): TextLine[] {
   const result = [...lines];
   for (const { words: all, bbox } of passedOver) {
-    const words = all.filter(
-      ({ text, confidence }) =>
-        text === UNREAD_FIGURE ||
-        (confidence < LEAST_CONFIDENCE ? /\p{N}.*\p{N}/u : /[\p{L}\p{N}]/u).test(text),
-    );
+    const isChinese =
+      chineseShareOf({ lines: [{ words: all, bbox }] }) > 1 / 2 &&
+      meanConfidence([{ words: all }]) >= LEAST_CONFIDENCE;
+    const words = isChinese
+      ? all.map((word) => (isDoubtfulSign(word) ? { ...word, text: UNREAD_FIGURE } : word))
+      : all.filter(
+          ({ text, confidence }) =>
+            text === UNREAD_FIGURE ||
+            (confidence < LEAST_CONFIDENCE ? /\p{N}.*\p{N}/u : /[\p{L}\p{N}]/u).test(text),
+        );
     if (words.length === 0) continue;
     const piece = { words, bbox };
     const distance = ({ bbox: { x0, x1 } }: TextLine) => Math.max(x0 - bbox.x1, bbox.x0 - x1);
@@ -735,11 +779,17 @@ function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLin
   return result;
 }
 
-const overlap = (one: Bbox, other: Bbox): boolean => one.x0 < other.x1 && other.x0 < one.x1;
+/** A title over short lines comes out below them. */
+function withTitleFirst(lines: readonly TextLine[]): TextLine[] {
+  const [title, others]: [TextLine[], TextLine[]] = [[], []];
+  for (const line of lines) {
+    const isAbove = others.length > 0 && others.every(({ bbox }) => bbox.y0 >= line.bbox.y1);
+    (isAbove ? title : others).push(line);
+  }
+  return [...title, ...others];
+}
 
-/** By their middles: a figure that only touches the next row must not join it. */
-const isBeside = (one: Bbox, other: Bbox): boolean =>
-  Math.abs(one.y0 + one.y1 - other.y0 - other.y1) < Math.min(one.y1 - one.y0, other.y1 - other.y0);
+const overlap = (one: Bbox, other: Bbox): boolean => one.x0 < other.x1 && other.x0 < one.x1;
 
 /** The layout analysis also passes over single columns between others, so the piece may belong between two words. */
 function joinedLine(line: TextLine, piece: TextLine): TextLine {

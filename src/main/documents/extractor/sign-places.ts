@@ -30,7 +30,7 @@ const MOST_COST = 0.06;
 /** Columns of the picture, without its end. */
 type Span = readonly [start: number, end: number];
 
-const isChinese = (text: string): boolean => /\p{sc=Han}/u.test(text);
+export const isChinese = (text: string): boolean => /\p{sc=Han}/u.test(text);
 
 /** `picture` is where the lines were read. */
 export const withPlacesOfSigns = (lines: readonly Line[], picture: GreyPicture): Line[] =>
@@ -94,7 +94,10 @@ const around = (one: Bbox, other: Bbox): Bbox => ({
   y1: Math.max(one.y1, other.y1),
 });
 
-function inkIn({ x0, x1, y0, y1 }: Bbox, { data, width }: GreyPicture): (x: number, y: number) => boolean {
+export function inkIn(
+  { x0, x1, y0, y1 }: Bbox,
+  { data, width }: GreyPicture,
+): (x: number, y: number) => boolean {
   const length = x1 - x0;
   const shades = new Uint8Array(length * (y1 - y0));
   for (let y = y0; y < y1; y++) shades.set(data.subarray(y * width + x0, y * width + x1), (y - y0) * length);
