@@ -49,6 +49,8 @@ const SURE_LENGTH = 80;
 const LONGEST_DASH = 6;
 const SHORTEST_LINE = 14;
 const MIN_INKED_SHARE = 0.4;
+/** Where others cross a line it may have small faults, and digits that stand below each other have gaps. */
+const WHOLE_SHARE = 0.9;
 /** Letters have ink beside their strokes, and a price that is struck out must stay so. */
 const MAX_INKED_SIDES = 0.15;
 /** In shades, to what stands around it. */
@@ -214,7 +216,8 @@ function isRulingLine(
   const [length, thickness] = [lengthOf(line), thicknessOf(line)];
   if (length < minLength * thickness || line.length < MIN_INKED_SHARE * length) return false;
   const dash = line.length / (blanks + 1) / thickness;
-  if (across === 1 && dash > LONGEST_DASH && dash < SHORTEST_LINE) return false;
+  const hasGaps = line.length < WHOLE_SHARE * length;
+  if (across === 1 && hasGaps && dash > LONGEST_DASH && dash < SHORTEST_LINE) return false;
   let inkedSides = 0;
   for (const { at, from, to } of line) {
     const isInked = (place: number) => place >= 0 && place < breadth && ink[at * along + place * across];
