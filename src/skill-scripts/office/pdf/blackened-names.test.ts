@@ -204,7 +204,9 @@ test("a copy stays unfinished while a name was found nowhere, a line was not rea
   expect(first.answer).toMatchObject({
     unfinished: expect.any(String),
     notFound: ["龚巍"],
-    notRead: [{ number: expect.stringMatching(/^1-(99|10\d)-1[23]\d$/) }],
+    notRead: [
+      { number: expect.stringMatching(/^1-(99|10\d)-1[23]\d$/), within: "原告高明要求归还欠款 / [□]" },
+    ],
     numbersNotFound: ["1-300-500"],
   });
   const [line] = first.answer.notRead;

@@ -39,7 +39,7 @@ import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
-import { type Box, type Ink, inkOf } from "./signs-in-ink.ts";
+import { type Box, type Ink, inkOf, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 import { unreadText } from "./unread-ink.ts";
 
 /** In points from the top left of the page as it is shown. */
@@ -404,6 +404,7 @@ export async function blacken(call: OfficeCall) {
         notRead: notRead.map(({ page, ...line }) => ({
           number: numberOf(page, line),
           box: boxText(page, line),
+          within: besideInk(line, scans.get(page) ?? []),
         })),
       }),
       ...(parts.length + through.length && {
@@ -466,6 +467,26 @@ function told(one: PlaceOnScan) {
   const before = join(words.slice(Math.max(0, from - BESIDE_PLACE), from));
   const within = [before, `[${text}]`, join(words.slice(to, to + BESIDE_PLACE))].join(blank);
   return { number: numberOfPlace(one), text, like: phrase, within };
+}
+
+/** What stands beside it in its row, else in the row above: whoever sees no pictures can tell a judge from a party by it. */
+function besideInk(ink: Box, words: readonly ScannedWord[]): string {
+  const blank = words.some(({ text }) => isChinese(text)) ? "" : " ";
+  const join = (signs: readonly ScannedWord[]) => signs.map(({ text }) => text).join(blank);
+  const middleOf = ({ y, height }: Box) => y + height / 2;
+  const rowOf = (row: Box) =>
+    words
+      .filter((word) => middleOf(word) > row.y && middleOf(word) < row.y + row.height)
+      .toSorted((one, other) => one.x - other.x);
+  const own = rowOf(ink);
+  const before = own.filter(({ x, width }) => x + width / 2 < ink.x);
+  const after = own.filter(({ x, width }) => x + width / 2 > ink.x + ink.width);
+  const place = `[${join(own.filter((word) => isOver(ink, word))) || UNREAD_SIGN}]`;
+  if (before.length + after.length > 0)
+    return [join(before.slice(-BESIDE_PLACE)), place, join(after.slice(0, BESIDE_PLACE))].join(blank).trim();
+  const above = words.filter((word) => middleOf(word) < ink.y);
+  const nearest = above.toSorted((one, other) => middleOf(other) - middleOf(one))[0];
+  return nearest ? `${join(rowOf(nearest).slice(0, 2 * BESIDE_PLACE))} / ${place}` : place;
 }
 
 /** The user must not take it for finished, nor send it off. */
