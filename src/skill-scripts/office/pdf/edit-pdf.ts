@@ -53,7 +53,6 @@ type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
 const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp"];
-const PHOTO_MARGIN = 28;
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
@@ -145,11 +144,11 @@ async function merge(call: OfficeCall) {
   return { pdf: merged };
 }
 
-/** On a page of its own that it fills, since a photographed letter is to be read. */
+/** On a page of its own that it fills: a photographed letter is to be read, and a scan keeps its size. */
 async function addPhoto(pdf: PDFDocument, picture: Picture): Promise<void> {
   const [short, long] = PageSizes.A4;
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
-  const size = fitInto(picture, width - 2 * PHOTO_MARGIN, height - 2 * PHOTO_MARGIN);
+  const size = fitInto(picture, width, height);
   const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
   pdf
     .addPage([width, height])
