@@ -4,6 +4,7 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
+import { isSameHeading } from "../word/numbers-in-words.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";
@@ -53,7 +54,9 @@ interface Parted {
 function ownLineOf(lines: readonly string[], phrase: string): number {
   const same = lines.findIndex((line) => oneSpaced(line) === oneSpaced(phrase));
   if (same >= 0) return same;
-  const counted = lines.findIndex((line) => withoutNumbers(line) === withoutNumbers(phrase));
+  const counted = lines.findIndex(
+    (line) => withoutNumbers(line) === withoutNumbers(phrase) || isSameHeading(line, phrase),
+  );
   if (counted >= 0) return counted;
   const [first = "", last = ""] = [lines[0], lines.at(-1)];
   const isLast = !first.includes(phrase) && last.includes(phrase) && isSentence(last) === isSentence(phrase);
@@ -81,7 +84,7 @@ export function partLines(
   const above = lines.slice(0, own).filter((line) => line.trim());
   if (!below.length) return { above, words, below };
   const isLast = !input.slice(index + phrase.length).trim();
-  const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
+  const isStill = withoutNumbers(words).includes(withoutNumbers(phrase)) || isSameHeading(words, phrase);
   // "(to be added)" is none, and what takes its place may be a text.
   const isReplaced = input.trim() === phrase.trim() && lines.filter((line) => line.trim()).every(isSentence);
   const goesOn = isStill || (isSentence(words) && (isSentence(phrase) || isReplaced));

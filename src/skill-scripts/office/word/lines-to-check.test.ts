@@ -169,3 +169,70 @@ test("a clause with another form of its number moves no other, and two with one 
   const answer = await change("b.docx c.docx", { "第四条 押金": "第五条 押金" });
   expect(answer.clausesOutOfOrder).toEqual({ "第…条": "1, 2, 3, 5, 5, 6, 7, 8" });
 });
+
+test.each([
+  ["Cláusula 4.ª", (count: number) => `Cláusula ${count}.ª`],
+  ["4ª.", (count: number) => `${count}ª.`],
+  ["Artículo 4º.-", (count: number) => `Artículo ${count}º.-`],
+])("clauses typed as %s count on, and what names them is shown", async (_, label) => {
+  const names = ["Objeto", "Renta", "Fianza", "Fuero"];
+  const text = names.flatMap((name, index) => [`${label(index + 1)} ${name}`, "Según lo pactado."]);
+  const { change } = await desk([
+    ...text,
+    "El impago de la cláusula 3 y del artículo 4.º resuelve el contrato.",
+  ]);
+  const fianza = `${label(3)} Fianza`;
+  const answer = await change("a.docx b.docx", { [fianza]: `${label(3)} Obras\nNinguna.\n${fianza}` });
+  const [three, four, five] = [3, 4, 5].map((count) => label(count).replace(/(?<=[ªº]).+/, ""));
+  expect(answer.numbersToRenew).toEqual({ [`${three} – ${four}`]: `${four} – ${five}` });
+  expect(answer.linesToCheck).toEqual(["de la cláusula 3 y del artículo 4.º resuelve el"]);
+});
+
+test.each([
+  ["PRIMERA.-|SEGUNDA.-|TERCERA.-|CUARTA.-", "la cláusula tercera"],
+  ["PRIMERA:|SEGUNDA:|TERCERA:|CUARTA:", "la cláusula cuarta"],
+  ["CLÁUSULA PRIMERA.|CLÁUSULA SEGUNDA.|CLÁUSULA TERCERA.|CLÁUSULA CUARTA.", "la cláusula cuarta"],
+  [
+    "Article the First:|Article the Second:|Article the Third:|Article the Fourth:",
+    "under article the third",
+  ],
+])("where numbers are words, such as %s, a reader gets the row and what names it", async (row, naming) => {
+  const labels = row.split("|");
+  const [, , third = "", fourth = ""] = labels;
+  const names = ["Objeto", "Renta", "Fianza", "Fuero"];
+  const text = names.flatMap((name, index) => [`${labels[index]} ${name}`, "Según lo pactado."]);
+  const { change, lines } = await desk([...text, `Se aplica ${naming}.`]);
+  const added = [`${third} Obras`, "No se harán obras.", `${fourth} Fianza`];
+  for (const option of ["", " --track Ann"]) {
+    const answer = await change(`a.docx b.docx${option}`, { [`${third} Fianza`]: added.join("\n") });
+    expect(answer.clausesNumberedInWords).toEqual([
+      ...[`${labels[0]} Objeto`, `${labels[1]} Renta`, `${third} Obras`],
+      ...[`${fourth} Fianza`, `${fourth} Fuero`],
+    ]);
+    expect(answer.linesToCheck).toEqual([expect.stringContaining(naming)]);
+    expect(await lines("b.docx")).toEqual(expect.arrayContaining(added));
+  }
+  // Whoever only writes other words has moved none.
+  const same = await change("a.docx c.docx", { [`${third} Fianza`]: `${third} Aval` });
+  expect(same).not.toHaveProperty("clausesNumberedInWords");
+});
+
+test.each([
+  ["of a letterhead", ["Phone: 1", "Email: a", "Fax: 2", "Web: b", "Write to us by post."]],
+  ["with titles", ["Term. A year.", "Rent. The monthly rent is due.", "Law. English.", "Notice. A week."]],
+  [
+    "for signatures",
+    [
+      "The Landlord",
+      "The Tenant",
+      "The Guarantor",
+      "The tenant pays the bank on the day that the deed and the law name.",
+    ],
+  ],
+])("the lines %s have no numbers in words", async (_, text) => {
+  const { change } = await desk(text);
+  for (const now of ["", `New: here\n${text[0]}`])
+    expect(await change("a.docx b.docx", { [text[0] ?? ""]: now })).not.toHaveProperty(
+      "clausesNumberedInWords",
+    );
+});

@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { nearest } from "../templates/paragraphs.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
-import { arabicOf, HAN_NUMBER } from "./typed-numbers.ts";
+import { arabicOf, HAN_NUMBER, ORDINAL_SIGN } from "./typed-numbers.ts";
 
 export const TAKEN_OUT = "taken out";
 
@@ -22,7 +22,7 @@ export interface Thing {
 
 /** "3", "三", "iv" and "b". */
 export const NUMBER = new RegExp(
-  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|[IVX]+|\p{sc=Latin})(?![\p{sc=Latin}'’])`,
+  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|[IVX]+|(?!${ORDINAL_SIGN})\p{sc=Latin})(?![\p{sc=Latin}'’])`,
   "gu",
 );
 export const arabicText = (number: string) => {
@@ -31,7 +31,8 @@ export const arabicText = (number: string) => {
 };
 export const numbersOf = (label: string): string[] => (label.match(NUMBER) ?? []).map(arabicText);
 /** "图" of "图 3-4", and "第条" of "第三条". */
-export const wordOf = (label: string) => label.replace(NUMBER, "").replace(/[^\p{L}§]/gu, "");
+export const wordOf = (label: string) =>
+  label.replace(NUMBER, "").replace(new RegExp(String.raw`${ORDINAL_SIGN}|[^\p{L}§]`, "gu"), "");
 
 export function thingsIn(all: readonly Renumbered[]): Thing[] {
   return all.flatMap(({ before, now }) => {

@@ -631,7 +631,7 @@ test.each<{
 const counting = (kinds: readonly string[], lines: readonly (readonly [kind: number, text: string])[]) => {
   const levels = kinds.map(
     (text, level) =>
-      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${text.startsWith("[") ? "decimal" : "chineseCounting"}"/><w:lvlText w:val="${text}"/></w:lvl>`,
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${/^[[C]/.test(text) ? "decimal" : "chineseCounting"}"/><w:lvlText w:val="${text}"/></w:lvl>`,
   );
   const number = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
   const paragraphs = lines.map(([kind, text]) => {
@@ -706,6 +706,22 @@ test.each<{
     changes: { 检尺: "" },
     numbersChanged: { "第一条 (一)": "taken out", "第一条 (二) – (三)": "(一) – (二)" },
     toCheck: ["第一条第(二)项和第(三)项每方120元，第2条第("],
+  },
+  {
+    what: "clause with an ordinal sign",
+    kinds: ["Cláusula %1.ª"],
+    lines: [
+      ...["Objeto", "Renta", "Fianza", "Fuero"].map((name): [number, string] => [0, name]),
+      ...["Según la cláusula 3.", "Según la cláusula 4.ª.", "Según la cláusula 1."].map(
+        (line): [number, string] => [-1, line],
+      ),
+    ],
+    changes: { Renta: "" },
+    numbersChanged: {
+      "Cláusula 2.ª": "taken out",
+      "Cláusula 3.ª – Cláusula 4.ª": "Cláusula 2.ª – Cláusula 3.ª",
+    },
+    toCheck: ["Según la cláusula 3.", "Según la cláusula 4.ª."],
   },
   {
     what: "paragraph without a number",

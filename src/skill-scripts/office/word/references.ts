@@ -5,6 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { type Reading, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import {
   linesOfParagraph,
   nearest,
@@ -33,6 +34,7 @@ import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
+import { numbersInWords } from "./numbers-in-words.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
@@ -223,6 +225,8 @@ export interface ToCheck extends LinesToCheck {
   readonly referencesToCheck?: Record<string, string>;
   readonly captionsOutOfOrder?: Record<string, string>;
   readonly clausesOutOfOrder?: Record<string, string>;
+  /** Their headings. Only a reader of these words can count on. */
+  readonly clausesNumberedInWords?: readonly string[];
   readonly contentsToCheck?: Record<string, string>;
   readonly note?: string;
 }
@@ -330,6 +334,9 @@ export async function watchReferences(
       paragraphs: paragraphs.map(wasAt),
       areClauses: true,
     });
+    const isNumbered = (one: Element) =>
+      [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
+    const inWords = numbersInWords(before.texts, areBack ? before.texts : byFormer(texts), isNumbered);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
@@ -338,7 +345,11 @@ export async function watchReferences(
       ...(captionsBroken.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsBroken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
+      ...(inWords.headings.length > 0 && { clausesNumberedInWords: shortList(inWords.headings) }),
       ...lines,
+      ...(inWords.places.length > 0 && {
+        linesToCheck: [...(lines.linesToCheck ?? []), ...shortList(inWords.places)],
+      }),
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),

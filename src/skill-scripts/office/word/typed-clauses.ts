@@ -5,7 +5,7 @@ import { elementsIn } from "../office-package.ts";
 import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
-import { arabicOf, countOn, HAN_NUMBER, writtenLike } from "./typed-numbers.ts";
+import { arabicOf, countOn, HAN_NUMBER, ORDINAL_SIGN, writtenLike } from "./typed-numbers.ts";
 
 interface TypedClause extends ClauseNumber {
   readonly number: number;
@@ -18,7 +18,7 @@ interface TypedClause extends ClauseNumber {
 
 const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|${HAN_NUMBER})`;
 const NUMBERED = new RegExp(
-  String.raw`^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)${NUMBER}([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
+  String.raw`^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)${NUMBER}((?:\.?${ORDINAL_SIGN})?[\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
   "u",
 );
 /** "第四条租金", "(二)每月" and "[3]Olsen". A sentence may begin with such a number as well. */
@@ -52,7 +52,8 @@ function numberOf(paragraph: Element) {
   // "3号楼" is none either.
   if (OTHER_COUNT.test(end) || (sign !== "第" && /\p{sc=Han}/u.test(end))) return null;
   const number = arabicOf(last);
-  const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
+  const ordinal = new RegExp(String.raw`^\.?${ORDINAL_SIGN}`, "u").exec(end)?.[0] ?? "";
+  const closing = ordinal + end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
   const as = (other: number) => `${sign}${start}${writtenLike(last, other)}${closing}`.replace(/\s/g, " ");
   const isHan = sign !== "第" && !Number(last);
   const row = `${sign}${start}${isHan ? "一" : "…"}${closing}`.replace(/\s/g, " ");

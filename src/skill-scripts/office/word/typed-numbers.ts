@@ -3,6 +3,8 @@ import { spellNumber } from "../../../shared/word-numbering/index.ts";
 
 const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
 export const HAN_NUMBER = "[一二三四五六七八九十]+";
+/** In "4.ª", "4º" and "4°", as one types it. Unicode has the first two among the letters. */
+export const ORDINAL_SIGN = "[ªº°]";
 /** Between the number of a chapter and the count. Each keyboard has another dash. */
 export const JOINT_SIGN = String.raw`[.．\p{Pd}−]`;
 
