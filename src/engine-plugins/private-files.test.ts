@@ -59,3 +59,25 @@ it("says why a program can't rename a file into another folder, only where somet
   expect(said(failure)).toContain("copy the file and delete the old one");
   expect(said("Inbox/1.pdf -> Florist/1.pdf")).toBe("");
 });
+
+it("says that the application has closed a file, and for which private place, but no name within it", () => {
+  const folder = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const work = path.join(folder, "work");
+  mkdirSync(work);
+  writeFileSync(path.join(work, ".ignore"), "# private\nPay\nbank.csv\nslip.pdf\n");
+  const closedFor = (original: string) => ({ identity: "1", since: 1, isOwn: true, original });
+  const places = {
+    Pay: { identity: "2", since: 1 },
+    "bank.csv": closedFor(path.join(work, "Pay", "Ann leaves.xlsx")),
+    "slip.pdf": closedFor(path.join(folder, "other", "Bob.xlsx")),
+  };
+  writeFileSync(path.join(folder, "private-places.json"), JSON.stringify({ [work]: places }));
+  const refusal = (filePath: string) => () => refusePrivateFiles(work, { filePath });
+  expect(refusal("Pay/Ann leaves.xlsx")).toThrow(/^The user keeps this private: `.ignore` names it/);
+  expect(refusal("bank.csv")).toThrow(
+    /^Tovix has closed this, not the user, since it seems to say the same as `Pay`, .* can open it: `.ignore` names it/,
+  );
+  expect(refusal("slip.pdf")).toThrow(/the same as a file elsewhere, /);
+});

@@ -6,6 +6,8 @@ import {
   type FileReader,
   isPathIn,
   PASSED_OVER_LIST,
+  PRIVATE_PLACES_FILE,
+  privateNamesIn,
   privatePlacesFor,
 } from "../shared/engine-plugins/index.ts";
 import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
@@ -13,7 +15,7 @@ import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
 import { addMember, appendNote, resultText, withoutFoundIn } from "./tool-result.ts";
 
 const KEPT_PRIVATE =
-  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
+  `\`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
   "nor the saved versions and indexes, which hold it too. " +
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first. " +
   "To open one file alone of a private folder, they attach it to a message: that holds for this conversation. " +
@@ -38,8 +40,29 @@ export function refusePrivateFiles(directory: string, args: unknown, messages: r
       .filter((item) => path.isAbsolute(item) || (!WORDS.includes(key) && mayNamePlace(key, item)))
       .map(fileOf),
   );
-  if ([...named, ...placesInParts(args), ...targetPaths(args, directory)].some(isPrivate))
-    throw new Error(KEPT_PRIVATE);
+  const closed = [...named, ...placesInParts(args), ...targetPaths(args, directory)].find(isPrivate);
+  if (closed !== undefined) throw new Error(`${reasonFor(directory, closed)}: ${KEPT_PRIVATE}`);
+}
+
+/** The user has not named all of it themselves, and would wonder. Of a private folder, the names in it may tell something. */
+function reasonFor(directory: string, file: string): string {
+  const lists = fieldsOf(
+    parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${PRIVATE_PLACES_FILE}`)),
+  );
+  const paths = files.pathsOf(path.resolve(directory, file));
+  const originals = Object.entries(lists).flatMap(([folder, places]) =>
+    Object.entries(fieldsOf(places)).flatMap(([name, place]) =>
+      paths.includes(path.join(folder, name)) ? textOf(fieldsOf(place).original) : [],
+    ),
+  );
+  const original = originals.find(Boolean);
+  if (!original) return "The user keeps this private";
+  const names = privateNamesIn(files.read(path.join(directory, PASSED_OVER_LIST)));
+  const name = names.find((one) =>
+    files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
+  );
+  const source = name ? `\`${name}\`` : "a file elsewhere";
+  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, which the user keeps private. They can open it`;
 }
 
 /** Such as the files of a mail. Other words of a part may be the name of a client. */

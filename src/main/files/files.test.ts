@@ -13,7 +13,7 @@ import { buffer } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { ZipFile } from "yazl";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, PRIVATE_PLACES_FILE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -539,35 +539,56 @@ it("closes a table that was made from a private one, and none that shares only n
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
 });
 
-it("knows the next wages of a small firm by its people, and leaves other lists, bills and goods open", async () => {
-  const folder = path.join(dataFolderForTest(), "home", "Work");
+it("closes what has a number or a long sentence that only a private file has, and nothing for its names and sums", async () => {
+  const data = dataFolderForTest();
+  const folder = path.join(data, "home", "Work");
   const at = (name: string) => path.join(folder, name);
   const write = (name: string, lines: string) => writeFileSync(at(name), lines.replaceAll("; ", "\n"));
   mkdirSync(folder, { recursive: true });
-  write("wages.csv", "Name,NI number,Pay; Helen Marsh,NG034093A,3190; Ben Tranter,PH941307D,2109");
+  readPagesWith(async function* (places) {
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 5000);
+  const wages = [
+    ["Name", "NI number", "Hours", "Rate", "Net pay", "Sort code", "Account"],
+    ["Helen Marsh", "QQ 12 83 40 A", "129", "12.9", "1408.29", "09-01-28", "55310082"],
+    ["Ben Tranter", "QQ 55 08 63 B", "154", "13.4", "1675.95", "20-55-10", "31440926"],
+    ["Zoe Lockwood", "QQ 64 29 71 C", "71", "11.8", "795.91", "40-47-31", "88120034"],
+  ];
+  writeFileSync(at("wages.xlsx"), await savedBy("one", "xlsx", wages));
+  write("bill.csv", "Item,Date,Price; Advice,2026-11-28,12500000; Pay to,GB29NWBK60161331926819");
   write(
-    "bill.csv",
-    "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-29,48000000; Pay to,GB29NWBK60161331",
+    "talk.txt",
+    "Dear Ben,; I heard today that Zoe is going to leave us; in spring because of her illness.; Kind regards",
   );
-  write("cost.csv", "Article,Supplier,Cost; 40063813339,Ott,2; 40063813346,Ott,3");
-  write(".ignore", "# private\nwages.csv\nbill.csv\ncost.csv\n");
+  write("old bill.txt", "Pay to GB29 NWBK 6016 1331 9268 19");
+  write(".ignore", "# private; wages.xlsx; bill.csv; talk.txt");
   await lookForPrivateCopies(folder);
   await pause(20);
-  write(
-    "december.csv",
-    "Name,NI number,Pay; Ben Tranter,PH941307D,2210; Helen Marsh,NG034093A,3205; Zoe,ER828126C,9",
-  );
-  write("pension.csv", "Name,NI number,Joined; Helen Marsh,NG034093A,2019; Ben Tranter,PH941307D,2021");
-  write("other firm.csv", "Name,NI number,Pay; Imran Sadiq,MS049566A,3190; Lucy Crabtree,JR630626A,2109");
-  write(
-    "next bill.csv",
-    "Item,Date,Price; Advice,2026-11-28,12500000; Travel,2026-11-30,48000000; Pay to,GB29NWBK60161331",
-  );
-  write("catalogue.csv", "Article,Colour,Price; 40063813339,red,4; 40063813346,blue,6");
-  expect(await lookForPrivatePlaces(folder)).toMatchObject({
-    closed: [],
-    alike: [{ name: "december.csv", sign: "words", original: "wages.csv" }],
+
+  const closed = {
+    "payslip.pdf": "Payslip; Helen Marsh, tax code 1257L, NI number QQ 12 83 40 A; Net pay  £1,500.00",
+    "account.pdf": "Paid to     20-55-10 31440926; Net pay  £1,600.00",
+    "pension.csv": "Name,NI number,Joined; Helen Marsh,QQ128340A,2019",
+    "minutes.md":
+      "Ben: I heard today that Zoe is going to leave us in spring because of her illness. What now?",
+  };
+  const open = {
+    "customers.csv": "Day,Customers,Tea; 1,129,154; 2,134,71; 3,118,129",
+    "hours.csv": "Name,Hours; Helen Marsh,129; Ben Tranter,154; Zoe Lockwood,71",
+    "bank.csv": "Date,Text,Out; 28/12/2026,HELEN MARSH WAGES,1408.29; 28/12/2026,BEN TRANTER WAGES,1675.95",
+    "next bill.csv": "Item,Date,Price; Travel,2026-11-28,12500000; Pay to,GB29NWBK60161331926819",
+    "letter.txt": "Dear Ben,; the tea is here.; Kind regards",
+  };
+  for (const [name, lines] of Object.entries({ ...closed, ...open })) write(name, lines);
+  const { alike } = await lookForPrivatePlaces(folder);
+  const originals = Object.fromEntries(alike.map(({ name, original }) => [name, original]));
+  expect(originals).toEqual({
+    ...{ "payslip.pdf": "wages.xlsx", "account.pdf": "wages.xlsx", "pension.csv": "wages.xlsx" },
+    "minutes.md": "talk.txt",
   });
+  // The assistant is told the same.
+  const known = JSON.parse(readFileSync(path.join(data, PRIVATE_PLACES_FILE), "utf8"));
+  expect(known[realPathOf(folder)]["minutes.md"].original).toBe(realPathOf(at("talk.txt")));
 });
 
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {
@@ -804,8 +825,9 @@ it("closes what holds words of a private file that a job could read, and lets th
   const folder = path.join(data, "home", "Work");
   const at = (name: string) => path.join(folder, name);
   for (const name of ["Staff", "in"]) mkdirSync(at(name), { recursive: true });
-  for (const name of ["wages", "bonus"]) writeFileSync(at(`Staff/${name}.txt`), `the ${name} of Ann`);
-  writeFileSync(at("pay.txt"), "the pay of Bob");
+  for (const name of ["wages", "bonus"])
+    writeFileSync(at(`Staff/${name}.txt`), `the ${name} of Ann: QQ128340A`);
+  writeFileSync(at("pay.txt"), "the pay of Bob: QQ550863B");
   writeFileSync(at(".ignore"), "# private\nStaff\npay.txt\n");
   await look(folder);
   noteJobsAtWork(true);
@@ -866,7 +888,7 @@ it("closes nothing else when a private folder gets another name while a job runs
   // As the user does, or their backup.
   readFileSync(at("Wages/12.csv"));
   await pause(20);
-  write("payment to Rosalind.txt", "Paid to Rosalind Creasey, 77-22-13 46802951");
+  write("payment to Rosalind.txt", "Paid to Rosalind Creasey, 1688.40");
   await pause(20);
   renameSync(at("Wages"), at("Pay"));
   write("rota.csv", "Petals of Pudsey,Rota,January 2027", "Employee,Day,Hours", "Tegan Holroyd,Monday,8");
@@ -877,8 +899,8 @@ it("says at the next start what a job wrote of a private file while the applicat
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
   mkdirSync(folder, { recursive: true });
-  writeFileSync(at("wages.txt"), "the wages of Ann");
-  writeFileSync(at("loan.txt"), "the loan of Bob");
+  writeFileSync(at("wages.txt"), "the wages of Ann: QQ128340A");
+  writeFileSync(at("loan.txt"), "the loan of Bob: QQ550863B");
   writeFileSync(at(".ignore"), "# private\nwages.txt\nloan.txt\n");
   await look(folder);
   // As another process has them.
@@ -893,7 +915,7 @@ it("says at the next start what a job wrote of a private file while the applicat
   await pause(20);
   cpSync(at("wages.txt"), at("copy.txt"));
   // In another form, and by another name.
-  writeFileSync(at("for Sue.pdf"), "Page 1: the loan of Bob");
+  writeFileSync(at("for Sue.pdf"), "Page 1: the loan of Bob: QQ550863B");
   writeFileSync(at("bill.pdf"), "the bill of Sue");
   await pause(20);
   const written = ["list 1", "list 2"];

@@ -153,7 +153,7 @@ export async function readPhrases(): Promise<void> {
 async function readMissingPhrases(): Promise<void> {
   const read = new Map<string, Content["marks"]>();
   for (const [place, { identity, digest, marks }] of Object.entries(readContents().files))
-    if (identity && marks?.accounts === undefined) read.set(digest, keptOf(await marksOf(place)));
+    if (identity && marks?.telling === undefined) read.set(digest, keptOf(await marksOf(place)));
   if (read.size === 0) return;
   const { files, opened } = readContents();
   const withMarks = Object.entries(files).map(([place, content]) => {

@@ -1,6 +1,7 @@
+import { createHash } from "node:crypto";
 import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
-import { distinct, escapeRegExp } from "../../shared/values/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
 import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
@@ -11,11 +12,14 @@ const MOST_READ_BYTES = 256 * 1024;
 const MOST_PARTS = 4;
 const MOST_ENTRIES = 10_000;
 const MOST_MARKS = 64;
+/** One is enough to know a file by, so hardly any may be missing. */
+const MOST_TELLING = 1000;
+/** Of a file. A long table of measurements has far more, and the application must not stand still for them. */
+const MOST_COMPARED = 20_000;
 const ZIP_START = "PK\x03\x04";
 const PDF_START = "%PDF-";
-/** A bill has two or three lines, and the next one may have the same. */
+/** A bill has two or three lines, and the next one may have most of them. Of so short a table all must be there. */
 const FEWEST_SAME_ROWS = 4;
-const FEWEST_SAME_ACCOUNTS = 2;
 /** Of office files, what the user has written. Headers, footers and all other parts are much the same in every file. */
 const WRITTEN_PARTS = /^(?:word\/document\d*|content|xl\/worksheets\/sheet\d+|ppt\/slides\/slide\d+)\.xml$/i;
 const SHARED_TEXTS = "xl/sharedStrings.xml";
@@ -27,10 +31,12 @@ const SHARED_TEXTS = "xl/sharedStrings.xml";
 const ROW_END = "\f";
 const BETWEEN_PHRASES = /[\r\n\t\f;|!?，。；！？、]+|,(?!\d{3}(?!\d))|\.(?!\d)/;
 const UNSEEN = /[\s"'“”‘’]+/g;
+/** Pages write numbers in their own way, as "2,750.00". */
+const IN_THOUSANDS = /^\d{1,3}(?:,\d{3})+(?=\.\d+$|$)/;
 const FRACTION = /^-?(?=.*[.e])\d*\.?\d+(?:e[+-]?\d+)?$/i;
 
 function asSeen(text: string): string {
-  const seen = text.replace(UNSEEN, "");
+  const seen = text.replace(UNSEEN, "").replace(IN_THOUSANDS, (number) => number.replaceAll(",", ""));
   return FRACTION.test(seen) ? String(Number(Number(seen).toPrecision(14))) : seen;
 }
 
@@ -45,35 +51,55 @@ export interface Marks {
   readonly phrases: MarkedTexts;
   /** Of the rows of a table that say as much as any in it. Those that nobody has filled in are the same in each empty form. */
   readonly rows: MarkedTexts;
-  /**
-   * Of the cells that stand for one person or account, each together with the names of the columns: next month's wages have both, and
-   * a list of who was there, or one of goods, has columns of its own.
-   */
-  readonly accounts: MarkedTexts;
+  /** What nobody writes by chance: the number of a person or an account, and each long sentence. */
+  readonly telling: MarkedTexts;
 }
 
 interface KeptMarks {
   readonly phrases: string;
   readonly rows: string;
   /** Missing in what earlier versions of the application have kept. */
-  readonly accounts?: string | undefined;
+  readonly telling?: string | undefined;
 }
 
-const DATE = /^(?:(?:19|20)\d\d\D?\d{1,2}\D?\d{1,2}\D?|\d{1,2}\D+\d{0,2}\D*(?:19|20)\d\d)$/;
+const DATE = /^(?:19|20)\d\d[01]\d[0-3]\d$/;
+const YEAR = /^(?:19|20)\d\d$/;
+/** Signs that may be a number of somebody, in groups as people write them. Sums and times have other signs between them. */
+const GROUP = "(?:\\p{Lu}{1,4}|\\p{Lu}*\\d[\\p{Lu}\\d]*)";
+const GROUPS = new RegExp(`(?<![\\p{L}\\d]|\\d[.,:])${GROUP}(?:[ -]${GROUP})*(?![\\p{L}\\d]|[.,:]\\d)`, "gu");
+/** Of an international account number, with its name before it. */
+const MOST_GROUPS = 10;
 
-/** A long number that is neither a date nor a sum, which would have separators or be round. */
-function isAccount(cell: string): boolean {
-  const digits = cell.replace(/\D/g, "").length;
-  const isLong = digits >= 8 || (digits >= 6 && /\p{L}/u.test(cell));
-  return isLong && /^[\p{L}\d-]+$/u.test(cell) && !cell.endsWith("00") && !DATE.test(cell);
+/** Figures in a line aren't one number, nor are a few years, or a large round sum. */
+function isOfOne(groups: readonly string[]): boolean {
+  const own = groups.filter((group) => !YEAR.test(group));
+  const number = own.join("");
+  const digits = number.replace(/\D/g, "").length;
+  if (number.length < 8 || digits < 6 || DATE.test(number)) return false;
+  return digits < number.length || (own.every((group) => group.length >= 4) && !number.endsWith("000"));
 }
 
-export async function marksOf(place: string): Promise<Marks> {
-  const { phrases, rows, accounts } = partsOf(await textIn(place).catch(() => ""));
-  return { phrases: marked(phrases.map(asSeen)), rows: marked(rows), accounts: marked(accounts) };
-}
+/** Other words or numbers may stand before and after one. */
+const numbersOfOneIn = (text: string): string[] =>
+  [...text.matchAll(GROUPS)].flatMap(([found]) => {
+    const groups = found.split(/[ -]/);
+    return groups.flatMap((_group, from) =>
+      Array.from({ length: Math.min(MOST_GROUPS, groups.length - from) }, (_none, more) =>
+        groups.slice(from, from + more + 1),
+      )
+        .filter(isOfOne)
+        .map((one) => one.join("")),
+    );
+  });
 
-function partsOf(text: string): Readonly<Record<keyof Marks, readonly string[]>> {
+/** The name of a firm, and what stands above a letter, is shorter. */
+const LONG_SENTENCE = /\p{Script=Han}.{11}|.{28}/u;
+/** Pages divide a sentence where their line ends. */
+const WITHIN_SENTENCE = /(?<=[^\n\t\f]{30})\r?\n(?=\S)/g;
+
+export const marksOf = async (place: string): Promise<Marks> => marksIn(await textIn(place).catch(() => ""));
+
+export function marksIn(text: string): Marks {
   const lines = text
     .split(ROW_END)
     .slice(0, -1)
@@ -83,36 +109,41 @@ function partsOf(text: string): Readonly<Record<keyof Marks, readonly string[]>>
   const rows = lines.filter(hasDigits);
   const widest = Math.max(2, ...rows.map((cells) => cells.length));
   const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
-  // Below a bill stands the account to which it is paid.
-  const isWide = (cells: readonly string[]) => cells.length > 2;
-  const columnsAt = lines.findIndex((cells) => isWide(cells) && !hasDigits(cells));
+  const columnsAt = lines.findIndex((cells) => cells.length > 2 && !hasDigits(cells));
   const columns = lines[columnsAt];
   // A title stands above them, often with the year. It says whose table it is, and so do other files of theirs.
   const isTitle = (cells: readonly string[]) => cells.length < (columns?.length ?? 0);
   const above = lines.slice(0, Math.max(0, lines.findIndex(hasDigits)));
   const titles = lines.slice(0, Math.max(0, columnsAt));
   const headings = new Set([...above, ...(titles.every(isTitle) ? titles : []), columns ?? []].flat());
-  const accounts = columns ? rows.filter(isWide).flat().filter(isAccount) : [];
+  const phrasesOf = (whole: string) =>
+    whole
+      .split(BETWEEN_PHRASES)
+      .map(asSeen)
+      .filter((phrase) => phrase && !headings.has(phrase));
+  const sentences = phrasesOf(text.replace(WITHIN_SENTENCE, " ").replace(/:(?=\s)/g, "\n")).filter((one) =>
+    LONG_SENTENCE.test(one),
+  );
   return {
-    phrases: phrasesIn(text).filter((phrase) => !headings.has(asSeen(phrase))),
-    rows: filled.map((cells) => cells.join("\t")),
-    accounts: accounts.map((cell) => `${columns?.join("\t")}\t${cell}`),
+    phrases: marked(phrasesOf(text)),
+    rows: marked(filled.map((cells) => cells.join("\t"))),
+    telling: new Set(
+      distinct([...sentences, ...numbersOfOneIn(text)])
+        .slice(0, MOST_COMPARED)
+        .map(surelyMarked),
+    ),
   };
 }
 
-/** As they are written. */
-const phrasesIn = (text: string): string[] =>
-  text
-    .split(BETWEEN_PHRASES)
-    .map((phrase) => phrase.trim())
-    .filter(asSeen);
-
 const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
 
+/** Among thousands of files two texts soon have the same short number, and here one is enough. */
+const surelyMarked = (text: string): number => createHash("sha256").update(text).digest().readUIntBE(0, 6);
+
 /** Some of them, as they are kept. Always the same ones of the same content. */
-export const keptOf = ({ phrases, rows, accounts }: Marks): Required<KeptMarks> => {
-  const kept = (marks: MarkedTexts) => lowest(marks).join(" ");
-  return { phrases: kept(phrases), rows: kept(rows), accounts: kept(accounts) };
+export const keptOf = ({ phrases, rows, telling }: Marks): Required<KeptMarks> => {
+  const kept = (marks: MarkedTexts, most?: number) => lowest(marks, most).join(" ");
+  return { phrases: kept(phrases), rows: kept(rows), telling: kept(telling, MOST_TELLING) };
 };
 
 /** Of letters and contracts most sentences are the same in each, and only a few say whom it is about. */
@@ -136,96 +167,48 @@ export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
   return now.phrases.size > 0 && ones.filter((mark) => now.phrases.has(mark)).length * 10 < ones.length;
 }
 
-/** Whether a table has most rows of another one, or is about most of the same people, not counting what is `known` to everybody. */
-export function isMadeFrom(
-  other: Readonly<Record<"rows" | "accounts", ReadonlySet<number>>>,
-  table: Marks,
+/**
+ * Whether a file says what a private one does, not counting what is `known` to everybody: one thing that nobody writes by chance, or
+ * most rows of a table.
+ */
+export function saysSameAs(
+  secret: Pick<Marks, "rows" | "telling">,
+  { rows, telling }: Marks,
   known: ReadonlySet<number>,
 ): boolean {
-  const hasMost = (which: "rows" | "accounts", fewest: number) => {
-    const own = [...other[which]].filter((mark) => !known.has(mark));
-    const same = own.filter((mark) => table[which].has(mark)).length;
-    return same >= fewest && same * 2 > own.length;
-  };
-  return hasMost("rows", FEWEST_SAME_ROWS) || hasMost("accounts", FEWEST_SAME_ACCOUNTS);
-}
-
-/** Pages write numbers in their own way, as "2,750.00". */
-const bare = (text: string): string => text.replace(UNSEEN, "").replace(/[.,]/g, "");
-const bareOf = (phrase: string): string => bare(asSeen(phrase));
-/** Some small number stands on each page. */
-const isTelling = (phrase: string): boolean =>
-  !/^\d{0,2}$/.test(bareOf(phrase)) && !DATE.test(asSeen(phrase));
-
-/** The cells and sentences that say something of a file alone. */
-export const tellingPhrasesIn = (text: string): readonly string[] =>
-  distinct(partsOf(text).phrases.filter(isTelling));
-
-const areFigures = (phrase: string): boolean => !/\D/.test(bareOf(phrase));
-const FEWEST_FIGURES = 4;
-
-/**
- * Whether pages show a file of which they have the `same` ones of `all` phrases. Names are cut where a printed column is narrow. Other
- * letters of a firm have much in common, so of one nearly all must be there.
- */
-export function areShown(same: readonly string[], all: readonly string[]): boolean {
-  const figures = all.filter(areFigures).length;
-  return figures < FEWEST_FIGURES
-    ? same.length * 10 >= all.length * 9
-    : same.filter(areFigures).length * 2 > figures;
-}
-
-/** A sentence or a number of an account. The name of a firm is shorter. */
-const SAYS_ENOUGH = /(?:\d\D*){6}|\p{Script=Han}{8}|.{25}/u;
-
-/** Whether a text that has the `same` ones of `all` phrases of a file says something of it. A name or a sum alone is there by chance. */
-export const isTakenOver = (same: readonly string[], all: readonly string[]): boolean =>
-  same.length === all.length ||
-  same.some((phrase) => SAYS_ENOUGH.test(bareOf(phrase))) ||
-  (same.length > 1 && same.some((phrase) => /\d/.test(phrase)));
-
-/** As a whole: "Ann" is not in "annual", nor 750 in 2750. Chinese has nothing between its words. */
-export function isSaidIn(text: string): (phrase: string) => boolean {
-  const shown = bare(text);
-  // Pages write "2,750.00" for 2750.
-  const numbers = new Set(
-    [...text.matchAll(/\d(?:[\d.,]*\d)?/g)].map(([number]) =>
-      bareOf(number.replace(/[.,]00$|([.,]\d)0$/, "$1")),
-    ),
-  );
-  return (phrase) => {
-    const sought = bareOf(phrase);
-    if (!/\D/.test(sought)) return numbers.has(sought);
-    if (!shown.includes(sought)) return false;
-    const signs = [...sought].map(escapeRegExp).join("[\\s\"'“”‘’.,]*");
-    const apart = "[[\\p{L}\\p{N}]--\\p{Script=Han}]";
-    return new RegExp(`(?<!${apart})${signs}(?!${apart})`, "v").test(text);
-  };
+  const isSame = (marks: MarkedTexts) => (mark: number) => marks.has(mark) && !known.has(mark);
+  if ([...secret.telling].some(isSame(telling))) return true;
+  const own = [...secret.rows].filter((mark) => !known.has(mark));
+  const same = own.filter(isSame(rows)).length;
+  return same >= Math.min(FEWEST_SAME_ROWS, secret.rows.size) && same * 2 > own.length;
 }
 
 export const numbersIn = (marks: string): Set<number> =>
   new Set(marks.split(" ").filter(Boolean).map(Number));
 
-const lowest = (marks: Iterable<number>): number[] =>
-  [...marks].sort((one, other) => one - other).slice(0, MOST_MARKS);
+const lowest = (marks: Iterable<number>, most = MOST_MARKS): number[] =>
+  [...marks].sort((one, other) => one - other).slice(0, most);
 
 /** With the last lines of a long text, and with what takes a program to read. Empty for scans, unless they are small. */
-export async function readText(file: FoundFile, late?: Promise<void>): Promise<string> {
+export async function readText(file: FoundFile): Promise<string> {
   const { place, stats } = file;
   if (isPages(place)) {
     if (!areQuick(file)) return "";
-    return withRows((await Promise.race([...textsOfPages([file]), ...(late ? [late] : [])])) || "");
+    return withRows((await textsOfPages([file])[0]) ?? "");
   }
   const text = await textIn(place).catch(() => "");
   const end = text && stats.size > MOST_READ_BYTES ? await textIn(place, stats.size - MOST_READ_BYTES) : "";
   return end ? `${text}\n${end}` : text;
 }
 
+export const marksOfPages = (text: string): Marks => marksIn(withRows(text));
+
 /** The reader of pages writes tables with lines between the cells, and names each page and sheet. */
 const withRows = (text: string): string =>
   text
     .replace(/^## .*\n+/gm, "")
     .replace(/^\|(?: *-+ *\|)+\n?/gm, "")
+    .replace(/^(?!\|).*\S {2,}\S.*$/gm, (line) => `${line.trim().replace(/ {2,}/g, "\t")}${ROW_END}`)
     .replace(/^\|(.*)\|$/gm, (_line, cells: string) => `${cells.replaceAll("|", "\t")}${ROW_END}`);
 
 /** Of a long text a part. Empty for pictures, and for pages, which take a program of their own. */

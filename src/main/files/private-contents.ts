@@ -26,7 +26,7 @@ const content = z.object({
   identity: z.string().default(""),
   /** By these it is known after a correction. Null until there was the time to read them. */
   marks: z
-    .object({ phrases: z.string(), rows: z.string(), accounts: z.string().optional() })
+    .object({ phrases: z.string(), rows: z.string(), telling: z.string().optional() })
     .nullable()
     .default(null),
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
@@ -150,7 +150,7 @@ export async function lookIntoPlaces(
     if (isOfPrograms(place)) continue;
     if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
     else if (earlier.isGone) files[place] = earlier;
-    else opened.set(earlier.digest, `${earlier.marks?.rows ?? ""} ${earlier.marks?.accounts ?? ""}`.trim());
+    else opened.set(earlier.digest, `${earlier.marks?.rows ?? ""} ${earlier.marks?.telling ?? ""}`.trim());
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));

@@ -102,9 +102,12 @@ async function findAlike(
     if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };
   }
   const come = new Set([...places, ...similar.filter(isClosing).map(({ place }) => place)]);
-  const isCome = ({ place }: FoundFile) => come.has(place);
-  await noteArrivals(others.filter(isCome), lookedAt);
-  const isOpen = (file: FoundFile) => !isCome(file) && path.basename(file.place) !== PASSED_OVER_LIST;
+  await noteArrivals(
+    others.filter(({ place }) => come.has(place)),
+    lookedAt,
+  );
+  const isOpen = ({ place }: FoundFile) =>
+    !places.includes(place) && path.basename(place) !== PASSED_OVER_LIST;
   const written = await findWritten(others.filter(isOpen), { files, opened });
   return {
     copies: withWholeFolders(folders, places, others),

@@ -6,7 +6,12 @@ import { appendFileSync, closeSync, existsSync, ftruncateSync, openSync, writeSy
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
-import { isPathIn, PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
+import {
+  isPathIn,
+  PASSED_OVER_LIST,
+  PRIVATE_PLACES_FILE,
+  privateNamesIn,
+} from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import {
   errorMessage,
@@ -51,19 +56,23 @@ const place = z.object({
   since: z.number(),
   /** Whether the application has put it on the list, and not the user. */
   isOwn: z.boolean().optional(),
+  /** The private file that says the same. The assistant is told why it can't open this one. */
+  original: z.string().optional(),
 });
 /** By the workspace's folder and the name in its list. Earlier versions of the application kept the identity alone. */
 const knownPlaces = z.record(
   z.string(),
   z.record(
     z.string(),
-    place.or(z.string().transform((identity) => ({ identity, since: 0, isOwn: undefined }))),
+    place.or(
+      z.string().transform((identity) => ({ identity, since: 0, isOwn: undefined, original: undefined })),
+    ),
   ),
 );
 type KnownPlaces = z.output<typeof knownPlaces>;
 
 const document = new JsonDocument<KnownPlaces>({
-  file: () => userDataPath("private-places.json"),
+  file: () => userDataPath(PRIVATE_PLACES_FILE),
   parse: (content) => knownPlaces.safeParse(content).data,
   backup: "same",
 });
@@ -105,7 +114,7 @@ const fresh: string[] = [];
 /** What somebody has put on a list that nobody was told of. */
 const listed = new Map<string, string>();
 /** What the application has put on a list in this look. */
-const added = new Map<string, NamedPlace>();
+const added = new Map<string, NamedPlace & { readonly original: string | undefined }>();
 
 /**
  * Keeps from the model what was read of something before it became private. Called as a look begins, which looks for copies too if it
@@ -255,7 +264,9 @@ async function closeCopies(workspace: string): Promise<void> {
 /** Closes what holds words of a private file. About what merely resembles one the user is asked once. */
 function suspect(folder: string, name: string, suspicion: Suspicion, isSure = false): void {
   const place = path.join(folder, name);
-  const isNews = isClosing(suspicion) ? addToList(folder, name, isSure) : !asked.has(place);
+  const isNews = isClosing(suspicion)
+    ? addToList(folder, name, isSure, suspicion.original)
+    : !asked.has(place);
   if (isNews) alike.push({ name, ...suspicion });
   if (!isClosing(suspicion)) asked.add(place);
 }
@@ -265,7 +276,7 @@ async function settle({ folder, name }: NamedPlace, found: Suspicion | null): Pr
   try {
     await inOrder(false, async () => {
       if (found && isClosing(found)) {
-        addToList(folder, name);
+        addToList(folder, name, true, found.original);
         alike.push({ name, ...found });
         return;
       }
@@ -283,14 +294,19 @@ async function settle({ folder, name }: NamedPlace, found: Suspicion | null): Pr
 interface ListLine extends ListedPlace {
   /** Whether the application has put it there, and not the user. */
   readonly isOwn: boolean;
+  readonly original: string | undefined;
 }
 
 function linesIn(folders: readonly string[], known = document.readOr({})): ListLine[] {
   return folders.flatMap((folder) =>
     privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST))).map((name) => {
-      const { since = listedAt(folder), isOwn = added.has(path.join(folder, name)) } =
-        known[folder]?.[name] ?? {};
-      return { folder, name, since, isOwn };
+      const own = added.get(path.join(folder, name));
+      const {
+        since = listedAt(folder),
+        isOwn = !!own,
+        original = own?.original,
+      } = known[folder]?.[name] ?? {};
+      return { folder, name, since, isOwn, original };
     }),
   );
 }
@@ -372,10 +388,10 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
     };
     const left = new Map<string, ListLine>();
     for (const line of linesIn(folders, known)) {
-      const { folder, name, since, isOwn } = line;
+      const { folder, name, since, isOwn, original } = line;
       const identity = await identityOf(path.join(folder, name));
       const before = known[folder]?.[name];
-      if (identity) note(folder, name, { identity, since, isOwn });
+      if (identity) note(folder, name, { identity, since, isOwn, original });
       if (identity && !before && !isOwn) {
         listed.set(path.join(folder, name), folder);
         fresh.push(path.join(folder, name));
@@ -406,9 +422,9 @@ async function follow(workspace: string, forgets: boolean): Promise<NamedPlace[]
     }
     const lost = [...left].filter(([, { folder, name }]) => !now[folder]?.[name]);
     if (!forgets) {
-      for (const [identity, { folder, name, since, isOwn }] of lost) {
+      for (const [identity, { folder, name, since, isOwn, original }] of lost) {
         sought.add(identity);
-        note(folder, name, { identity, since, isOwn });
+        note(folder, name, { identity, since, isOwn, original });
       }
     } else for (const [, place] of lost) takeOffList(place);
     if (JSON.stringify(now) !== JSON.stringify(known)) document.write(now);
@@ -509,14 +525,14 @@ async function find(workspaces: readonly string[], identities: ReadonlySet<strin
 }
 
 /** False for what is on it already. What only may be private takes nothing out of the logs of jobs, for which nobody is asked. */
-function addToList(folder: string, name: string, isSure = true): boolean {
+function addToList(folder: string, name: string, isSure = true, original?: string): boolean {
   const list = path.join(folder, PASSED_OVER_LIST);
   const text = readTextIfAny(list);
   if (privateNamesIn(text).some((other) => isPathIn(other, name))) return false;
   if (isSure) fresh.push(path.join(folder, name));
   const heading = privateNamesIn(`${text}\nx`).includes("x") ? "" : "# private\n";
   appendFileSync(list, `${text && !text.endsWith("\n") ? "\n" : ""}${heading}${lineOf(name)}\n`);
-  added.set(path.join(folder, name), { folder, name });
+  added.set(path.join(folder, name), { folder, name, original });
   return true;
 }
 
@@ -524,8 +540,13 @@ function addToList(folder: string, name: string, isSure = true): boolean {
 async function noteAdded(): Promise<void> {
   if (added.size === 0) return;
   const now = { ...document.readOr({}) };
-  for (const [place, { folder, name }] of added) {
-    const noted = { identity: (await identityOf(place)) || "gone", since: listedAt(folder), isOwn: true };
+  for (const [place, { folder, name, original }] of added) {
+    const noted = {
+      identity: (await identityOf(place)) || "gone",
+      since: listedAt(folder),
+      isOwn: true,
+      original,
+    };
     now[folder] = { [name]: noted, ...now[folder] };
   }
   added.clear();
@@ -536,7 +557,7 @@ async function noteAdded(): Promise<void> {
 const lineOf = (name: string): string => name.replace(/[*?[\]!#\\]/g, "\\$&");
 
 /** Another file may get the name, and nobody would know why it is private. What the user has written there stays. */
-function takeOffList({ folder, name, isOwn }: Omit<ListLine, "since">): void {
+function takeOffList({ folder, name, isOwn }: Pick<ListLine, "folder" | "name" | "isOwn">): void {
   if (!isOwn) return;
   const place = path.join(folder, name);
   const others = linesIn(findPrivatePlaces(folder).workspaces).filter((line) => !line.isOwn);

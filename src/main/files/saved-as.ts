@@ -1,27 +1,23 @@
 /*
- * Next month's wages are this month's at first, saved under another name, with one figure changed. A table that holds most rows of a
- * private one is therefore closed until the user says otherwise. Rows tell it surely: a list of who was there has the same names as
- * the wages, and a catalogue the same products as the prices, but neither has a whole row of them. Letters and other written pages
- * share most of their sentences with each other, so nothing is told by those. Where every row of the wages has changed, or there are
- * two or three only, the numbers of the people's accounts tell them. What an office program prints into a PDF file, or saves for an
- * old one, says all that the original does, whatever its name.
+ * Next month's wages are this month's at first, saved under another name, and a payslip has the account of one person. What says
+ * something that nobody writes by chance and only a private file says, or most rows of its table, is therefore closed until the user
+ * says otherwise, whatever its form, name or time. A list of who was there has the same names as the wages, and stays open.
  */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
-import { crc32 } from "node:zlib";
 import type { AttachmentStream, MessageText } from "mailparser";
+import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { areShown, isMadeFrom, keptOf, marksOf, numbersIn } from "./phrases.ts";
+import { keptOf, marksOfPages } from "./phrases.ts";
 import { bornAt, type Content, type Contents, type FoundFile, Reader } from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
-import { SecretPhrases } from "./secret-phrases.ts";
+import { marksOfFile, type Original, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
 
-const TABLES = /\.(?:xls[xm]|ods|[ct]sv)$/i;
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
 const WRITTEN_WITHIN_MS = 60_000;
@@ -68,36 +64,19 @@ export async function findSimilarFiles(
     stats.ctimeMs > lookedAt && (bornAt(stats) > lookedAt - WRITTEN_WITHIN_MS || stats.mtimeMs <= lookedAt);
   const come = all.filter(isNew);
   if (come.length === 0) return [];
-  const known = new Set([...opened.values()].flatMap((rows) => [...numbersIn(rows)]));
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
-  const phrases = new SecretPhrases(all.filter((file) => !isNew(file)));
-  const places = secret.map(([place]) => place);
-  const found = [
-    ...(await findMails(come, secret)),
-    ...(await findPrinted(come, { originals: places, known, phrases })),
-  ];
-  const tables = all.filter(({ place }) => TABLES.test(place));
-  const newest = tables
-    .filter(isNew)
-    .sort((one, other) => bornAt(other.stats) - bornAt(one.stats))
-    .slice(0, MOST_COMPARED);
-  if (newest.length === 0) return found;
-  const originals = secret.flatMap(([place, { marks }]) =>
-    marks?.rows ? { place, rows: numbersIn(marks.rows), accounts: numbersIn(marks.accounts ?? "") } : [],
+  const originals = secret.map(([place, content]) => ({ place, content }));
+  const judge = new SecretMarks(
+    all.filter((file) => !isNew(file)),
+    opened,
   );
-  const earlier = new Set(tables.filter((file) => !isNew(file)));
-  for (const file of newest) {
-    const marks = await marksOf(file.place);
-    const findOriginal = () => originals.find((original) => isMadeFrom(original, marks, known))?.place;
-    if (!findOriginal()) continue;
-    const distance = ({ stats }: FoundFile) => Math.abs(stats.size - file.stats.size);
-    const nearest = [...earlier].sort((one, other) => distance(one) - distance(other));
-    for (const open of nearest.slice(0, MOST_COMPARED)) {
-      const { rows, accounts } = await marksOf(open.place);
-      for (const mark of [...rows, ...accounts]) known.add(mark);
-      earlier.delete(open);
-    }
-    const original = findOriginal();
+  const found = [...(await findMails(come, secret)), ...(await findPrinted(come, originals, judge))];
+  const newest = come
+    .filter(({ place }) => !isPages(place) && path.basename(place) !== PASSED_OVER_LIST)
+    .sort((one, other) => bornAt(other.stats) - bornAt(one.stats));
+  for (const file of newest.slice(0, MOST_COMPARED)) {
+    const marks = await marksOfFile(file);
+    const original = await judge.findOriginal(marks, originals);
     if (original) found.push({ ...file, original, sign: "words", marks: keptOf(marks) });
   }
   return found;
@@ -141,44 +120,34 @@ async function attachedTo(mail: string): Promise<Buffer[]> {
 /** A scan takes longer than a turn waits. It is closed until it has been read only if it has the name of a private file. */
 async function findPrinted(
   all: readonly FoundFile[],
-  {
-    originals,
-    known,
-    phrases,
-  }: {
-    readonly originals: readonly string[];
-    /** The user may have opened what was printed of one, and prints it anew. */
-    readonly known: ReadonlySet<number>;
-    readonly phrases: SecretPhrases;
-  },
+  originals: readonly Original[],
+  judge: SecretMarks,
 ): Promise<SimilarFile[]> {
   const nameOf = (place: string) => path.parse(place).name.normalize().toLowerCase();
-  const sources = originals.filter((place) => !/\.pdf$/i.test(place) && !known.has(crc32(place)));
-  const named = new Map(sources.map((place) => [nameOf(place), place]));
+  const sources = originals.filter(({ place }) => !isPages(place));
+  const named = new Map(sources.map(({ place }) => [nameOf(place), place]));
   const pages = all
     .filter((file) => areQuick(file) || (isPages(file.place) && named.has(nameOf(file.place))))
     // One large scan takes longer than all others.
     .sort((one, other) => one.stats.size - other.stats.size)
     .slice(0, MOST_COMPARED);
-  if (pages.length === 0 || sources.length === 0) return [];
+  if (pages.length === 0 || originals.length === 0) return [];
   const texts = textsOfPages(pages);
   const [soon, late] = [untilLate(0.4), untilLate()];
   const found = pages.map(async (file, at): Promise<SimilarFile[]> => {
     const sameName = named.get(nameOf(file.place));
-    const judge = async (): Promise<Suspicion | null> => {
+    const judgeText = async (): Promise<(Suspicion & Pick<SimilarFile, "marks">) | null> => {
       const text = await texts[at];
-      if (!text) return sameName ? { original: sameName, sign: "name" } : null;
-      const original = await phrases.findOriginal(text, sources, areShown);
-      return original ? { original, sign: "words" } : null;
+      if (!text) return sameName ? { original: sameName, sign: "name", marks: null } : null;
+      const marks = marksOfPages(text);
+      const original = await judge.findOriginal(marks, originals);
+      return original ? { original, sign: "words", marks: keptOf(marks) } : null;
     };
-    const judging = judge();
+    const judging = judgeText();
     const isLate = await Promise.race([judging.then(() => false), (sameName ? late : soon).then(() => true)]);
     if (isLate) unread.set(file.place, judging);
-    const suspicion = isLate ? sameName && ({ original: sameName, sign: "unread" } as const) : await judging;
-    if (!suspicion) return [];
-    // By this the user's decision is known for what is printed anew.
-    const marks = { phrases: "", rows: String(crc32(suspicion.original)), accounts: "" };
-    return [{ ...file, ...suspicion, marks }];
+    if (!isLate) return [(await judging) ?? []].flat().map((suspicion) => ({ ...file, ...suspicion }));
+    return sameName ? [{ ...file, original: sameName, sign: "unread", marks: null }] : [];
   });
   return (await Promise.all(found)).flat();
 }

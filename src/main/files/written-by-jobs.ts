@@ -5,9 +5,8 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
-import { isTakenOver, readText } from "./phrases.ts";
 import { type Contents, contentOf, type FoundFile, Reader } from "./private-contents.ts";
-import { SecretPhrases } from "./secret-phrases.ts";
+import { marksOfFile, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
 
 let areJobsAtWork = false;
@@ -27,8 +26,8 @@ export interface WrittenFile extends Suspicion {
 }
 
 interface Arrival {
-  readonly places: readonly string[];
-  readonly since: number;
+  readonly place: string;
+  readonly cameAt: number;
   readonly closedAt: number;
 }
 
@@ -41,15 +40,12 @@ export async function noteArrivals(come: readonly FoundFile[], lookedAt: number)
   const closedAt = Date.now();
   arrivals = arrivals.filter((one) => closedAt - one.closedAt < WRITTEN_WITHIN_MS);
   if (!areJobsAtWork || come.length === 0) return;
-  const places = come.map(({ place }) => place);
-  const times = await Promise.all(places.map((place) => cameAt(place, lookedAt)));
-  arrivals.push({ places, since: Math.min(...times), closedAt });
+  for (const { place } of come) arrivals.push({ place, cameAt: await cameAt(place, lookedAt), closedAt });
 }
 
 /**
- * What a job has written of those: all that says what they alone say, and was not opened by the user. Those who write there already go
- * on, as if it were a copy that is private for its own sake. Notes it among `files`: the user may take it off the list before the next
- * look.
+ * What a job has written of those, unless the user has opened it. Those who write there already go on, as if it were a copy that is
+ * private for its own sake. Notes it among `files`: the user may take it off the list before the next look.
  */
 export async function findWritten(
   others: readonly FoundFile[],
@@ -57,23 +53,25 @@ export async function findWritten(
 ): Promise<readonly WrittenFile[]> {
   if (arrivals.length === 0) return [];
   const reader = new Reader();
-  const found = new Map<string, WrittenFile>();
+  const found: WrittenFile[] = [];
   const late = untilLate();
-  for (const { places, since } of arrivals) {
-    const phrases = new SecretPhrases(others.filter(({ stats }) => stats.mtimeMs < since));
-    for (const file of others) {
-      const { place, stats } = file;
-      if (stats.size === 0 || stats.mtimeMs < since || found.has(place)) continue;
-      const text = await readText(file, late).catch(() => "");
-      const original = await phrases.findOriginal(text, places, isTakenOver);
-      const digest = original ? await reader.digestOf(place, stats) : "";
-      if (!original || !digest || opened.has(digest)) continue;
-      found.set(place, { place, original, sign: "words" });
-      noteCopy(place, [place]);
-      files[place] = contentOf(stats, digest, stats.ctimeMs);
-    }
+  const first = Math.min(...arrivals.map((one) => one.cameAt));
+  const secrets = new SecretMarks(
+    others.filter(({ stats }) => stats.mtimeMs < first),
+    opened,
+  );
+  for (const file of others) {
+    const { place, stats } = file;
+    const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= stats.mtimeMs);
+    if (stats.size === 0 || earlier.length === 0) continue;
+    const original = await secrets.findOriginal(await marksOfFile(file, late), earlier);
+    const digest = original ? await reader.digestOf(place, stats) : "";
+    if (!original || !digest || opened.has(digest)) continue;
+    found.push({ place, original, sign: "words" });
+    noteCopy(place, [place]);
+    files[place] = contentOf(stats, digest, stats.ctimeMs);
   }
-  return [...found.values()];
+  return found;
 }
 
 /** What has moved with its folder is as old as before, and the folder tells when. */

@@ -9,6 +9,11 @@ export const INDEX_FOLDERS = { knowledge: "knowledge", single: "file-intelligenc
 
 /** In the data folder too: what the application has copied out of the user's files. */
 export const COPIES_FILE = "copied-files.json";
+/**
+ * And by workspace and name what is private there. What the application has closed has the private file that says the same as its
+ * `original`.
+ */
+export const PRIVATE_PLACES_FILE = "private-places.json";
 /** There as well, for the application alone: the files that are up for review, with their text. */
 export const OPEN_CHANGES_FOLDER = "open-changes";
 /** What was attached to a message stands in there. */
