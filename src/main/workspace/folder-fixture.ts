@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { OwnFiles, TurnFileChanges, type WorkspaceVersionService } from "./index.ts";
 
 /** A workspace with these files and a data folder beside it, both for one test. */
 export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
@@ -26,3 +27,15 @@ export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
 /** "line 1" to "line <count>", each with its line break. */
 export const numberedLines = (count: number, tail = ""): string =>
   Array.from({ length: count }, (_, index) => `line ${index + 1}${tail}\n`).join("");
+
+/** The record of what turns change in a folder, as a start of the application makes it. */
+export function recordChanges(folder: string, versions: WorkspaceVersionService): TurnFileChanges {
+  const changes = new TurnFileChanges({
+    workspaceFolder: () => folder,
+    push: () => undefined,
+    versions,
+    ownFiles: new OwnFiles(() => []),
+  });
+  onTestFinished(() => changes.close());
+  return changes;
+}

@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, expect, it, onTestFinished } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { recordChanges } from "./folder-fixture.ts";
+import { type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** The user's clone; a colleague works in another one beside it, and both push to the same repository. */
 let folder = "";
@@ -105,13 +106,7 @@ beforeEach(() => {
 });
 
 function start() {
-  changes = new TurnFileChanges({
-    workspaceFolder: () => folder,
-    push: () => undefined,
-    versions,
-    ownFiles: new OwnFiles(() => []),
-  });
-  onTestFinished(() => changes.close());
+  changes = recordChanges(folder, versions);
 }
 
 it.each([

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { recordChanges } from "./folder-fixture.ts";
+import { type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 let folder = "";
 let versions: WorkspaceVersionService;
@@ -29,13 +30,7 @@ const options = {
 
 function start() {
   versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
-  changes = new TurnFileChanges({
-    workspaceFolder: () => folder,
-    push: () => undefined,
-    versions,
-    ownFiles: new OwnFiles(() => []),
-  });
-  onTestFinished(() => changes.close());
+  changes = recordChanges(folder, versions);
 }
 
 /** A turn with one command after the other. */
