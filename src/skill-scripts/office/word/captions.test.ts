@@ -3,6 +3,7 @@ import path from "node:path";
 import {
   Bookmark,
   Document,
+  ImageRun,
   LevelFormat,
   Packer,
   Paragraph,
@@ -436,4 +437,51 @@ test("a caption in two languages has one number, in a new text and where another
   expect((await lines("d.docx")).filter((one) => one.includes("表"))).toEqual([
     ...["Normal: 表 {1} 湖Table {1} Lakes", "Normal: 表 {2} 海Table {2} Seas"],
   ]);
+});
+
+test("a figure that a new wording names stays as typed, since it may be that of another work, and is shown", async () => {
+  const { run, texts } = desk({
+    "a.docx": await chapters(
+      [[field("SEQ Table", "1")], [field("SEQ Table", "2")]],
+      field("REF Reasons \\h", "Table 2"),
+    ),
+    "new.json": '{ "End.": "Kim has Table 2 too.", "As ": "Table 2 of Kim agrees here, as " }',
+    "gone.json": '{ "Table 1: Districts\\n[Table]": "" }',
+  });
+  await run(replaceText, "a.docx new.json b.docx");
+  const answer = await run(replaceText, "b.docx gone.json c.docx");
+  expect(answer.linesToCheck).toEqual(["Kim has Table 2 too.", "⟦Table 2 of Kim agrees⟧ here, as Table 1"]);
+  expect(await texts("c.docx")).toMatch(
+    /Kim has Table 2 too\..*Table 2 of Kim agrees here, as Table 1 shows\./,
+  );
+});
+
+test("captions count that stand below their pictures in the same paragraph, in two languages", async () => {
+  const image = () => new ImageRun({ type: "png", data: PNG, transformation: { width: 90, height: 60 } });
+  const figures = ["湖", "河", "海"].flatMap((name, index) => [
+    new Paragraph({
+      children: [
+        image(),
+        new TextRun({ text: `图3-${index + 1} ${name}`, break: 1 }),
+        new TextRun({ text: `Fig. 3-${index + 1} Water`, break: 1 }),
+      ],
+    }),
+    new Paragraph(`${name}很深。`),
+  ]);
+  const { run, texts } = desk({
+    "a.docx": await Packer.toBuffer(new Document({ sections: [{ children: figures }] })),
+    "new.md": "---\ntitle: none\nafter: 湖很深。\nbefore: 图3-2 河\n---\n![图3-2 泉](p.png)",
+    "gone.json": '{ "[Picture 1]": "", "图3-1 湖\\nFig. 3-1 Water": "" }',
+    "p.png": PNG,
+  });
+  expect(await run(makeWordDocument, "new.md b.docx --template a.docx")).toMatchObject({
+    numbersChanged: { "图 3-2 – 图 3-3": "图 3-3 – 图 3-4" },
+  });
+  expect(await texts("b.docx")).toBe(
+    "图3-1 湖Fig. 3-1 Water|湖很深。|图3-2 泉|图3-3 河Fig. 3-3 Water|河很深。|图3-4 海Fig. 3-4 Water|海很深。",
+  );
+  await run(replaceText, "a.docx gone.json c.docx");
+  expect(await texts("c.docx")).toBe(
+    "湖很深。|图3-1 河Fig. 3-1 Water|河很深。|图3-2 海Fig. 3-2 Water|海很深。",
+  );
 });

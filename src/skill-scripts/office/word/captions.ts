@@ -225,6 +225,12 @@ const hasPicture = (block: Element | null) =>
 export const isPicture = (block: Element | null): boolean =>
   block?.localName === "p" && hasPicture(block) && !textOfParagraph(block).trim();
 
+/** Whoever breaks the line below a picture has its caption in the same paragraph. Another page may begin there, too. */
+export const holdsItsPicture = (paragraph: Element): boolean =>
+  hasPicture(paragraph) &&
+  /^\s*\n/.test(wordsOf(paragraph)) &&
+  !elementsIn(paragraph, "br").some((one) => one.getAttribute("w:type") === "page");
+
 /** As the extracted text calls one. In a new text it is an old one that stays. */
 export const OLD_PICTURE = "[Picture]";
 /** One that goes, while others beside it stay. */
@@ -457,6 +463,7 @@ function thingsBeside(caption: Element): [above: Element | null, below: Element 
 export function captionLineOf(paragraph: Element): CaptionLine[] {
   const { label, number } = captionWordsOf(paragraph) ?? {};
   if (label === undefined || number === undefined) return [];
+  if (number && holdsItsPicture(paragraph)) return [{ paragraph, label, number, isAboveTable: false }];
   const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
   const isBelowLines = picturesAndLinesOver(paragraph).length > 0;
   const sides = (["previousSibling", "nextSibling"] as const).flatMap((side) => {

@@ -182,7 +182,8 @@ interface Row {
   readonly members: Map<Element, number | null>;
 }
 
-const lettersOf = (kind: string) => kind.replace(/[^\p{L}\p{M}]/gu, "");
+/** "续表3-2" is 表3-2, which goes on behind a page. */
+const lettersOf = (kind: string) => kind.replace(/[^\p{L}\p{M}]/gu, "").replace(/^[续續](?=\p{L})/u, "");
 
 /** Two in a row with one number are one, as a table that goes on behind a page. `firstOf` has the first of those `before`. */
 function rowsIn(all: ReadonlyMap<Element, Numbered>, before = all, firstOf = new Map<Element, Element>()) {

@@ -6,6 +6,7 @@ import {
   captionIn,
   captionLineOf,
   captionWordsOf,
+  holdsItsPicture,
   isPicture,
   isSequence,
   linesBelowPictures,
@@ -111,7 +112,7 @@ function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, thi
     found.push({
       lines: last > place ? [place, last] : [place],
       label: isNumbered(place) ? label : `${label}:`,
-      links: [beside(place - 1) ?? overLines, beside(last + 1)],
+      links: holdsItsPicture(block) ? [null, null] : [beside(place - 1) ?? overLines, beside(last + 1)],
       far: [farFrom(place, -1), farFrom(last, 1)],
     });
   }

@@ -142,6 +142,18 @@ test.each([
     { "[Table]\n表3-1 甲": "", "3-2 乙": "表3-2 乙" },
     "表3-1|表3-2",
   ],
+  [
+    "a table goes on behind a page",
+    "表3-1|表3-2|续表3-2|表3-3|续表3-3",
+    { "[Table]\n表3-1 甲": "" },
+    "表3-1|续表3-1|表3-2|续表3-2",
+  ],
+  [
+    "only the rest of a table goes",
+    "表3-1|表3-2|续表3-2|表3-3|续表3-3",
+    { "[Table]\n续表3-2 丙": "" },
+    "表3-1|表3-2|表3-3|续表3-3",
+  ],
   ["a gap was there before", "表3-1|表3-2|表3-4", { "[Table]\n表3-1 甲": "" }, "表3-1|表3-3"],
   [
     "each keeps the form of its number",
@@ -156,8 +168,10 @@ test.each([
   const answer = await change("a.docx b.docx", changes);
   const captions = (await lines("b.docx")).filter((line) => / .$/.test(line));
   expect(captions.map((line) => line.slice(0, -2)).join("|")).toBe(after);
-  // Where nothing went, nobody has to look for other numbers.
-  expect("linesToCheck" in answer).toBe(JSON.stringify(changes).includes("[Table]"));
+  // Where no number went, nobody has to look for other ones.
+  expect("linesToCheck" in answer).toBe(
+    Object.keys(changes).some((phrase) => phrase.startsWith("[Table]\n表")),
+  );
 });
 
 test("a clause with another form of its number moves no other, and two with one number are named", async () => {

@@ -130,10 +130,13 @@ const countedIn = ({ shown, typed }: Line): Label[] =>
 const isCloseTo = (one: Label, other: Label) =>
   one.start - other.end < AROUND && other.start - one.end < AROUND;
 
+/** Goes on to the end of a word that has begun, and to the number behind it. */
+const WORD_END = String.raw`(?:(?<=[\p{sc=Latin}\p{N}])[\p{sc=Latin}\p{N}]+)?(?:\s?\p{N}|(?<=\p{N})[.\p{Pd}]\p{N})*`;
+
 function amongWords(text: string, { start, end }: Label): string {
   const lead = text.slice(Math.max(0, start - 2 * AROUND), start);
   const words = start > 2 * AROUND ? lead.replace(/^[\p{sc=Latin}\p{N}]+/u, "") : lead;
-  const rest = text.slice(end, end + AROUND).replace(/(?<=\s)\S*$/u, "");
+  const [rest = ""] = new RegExp(String.raw`^.{0,${AROUND}}${WORD_END}`, "su").exec(text.slice(end)) ?? [];
   return `${words}⟦${text.slice(start, end)}⟧${rest}`.trim();
 }
 

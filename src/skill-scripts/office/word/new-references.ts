@@ -1,6 +1,8 @@
-/* A new wording may name a source or a figure. It becomes a reference then, like those that the document has. */
+/*
+ * A new wording may cite a source. It becomes a reference then, like those that the document has. "图3-2" and "clause 5" stay
+ * as they are typed, since they may be those of another work.
+ */
 import type { Element } from "@xmldom/xmldom";
-import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest, setText, textOfPiece, textPartsOf } from "../templates/paragraphs.ts";
 import { runsAt, type Tracking } from "../templates/tracked-changes.ts";
@@ -11,54 +13,40 @@ import { placeNamedBy, placesIn } from "./places.ts";
 import { placeAround } from "./places-when-rejected.ts";
 
 const SOURCE = /^\[\p{N}+\]$/u;
-/** "4" alone may be any number. */
-const NAMES_ONE = /^(?:\[\p{N}+\]|\p{L}.*[\s\p{sc=Han}].*\p{N}|\p{sc=Han}+\p{N}.*)$/u;
-const NO_MORE = String.raw`(?!\p{N}|[.．\p{Pd}]\p{N})`;
 
 const referencesIn = (part: Parameters<typeof fieldsIn>[0]) =>
   fieldsIn(part).filter(
     (field) =>
       /^\s*REF\s/i.test(field.instruction) &&
       placeNamedBy(field) &&
-      NAMES_ONE.test(textOfField(field)) &&
+      SOURCE.test(textOfField(field)) &&
       !nearest(field.mark, GONE),
   );
-
-/** "[4]" where there is a "[2]". */
-const likeOne = (words: string) =>
-  `(?<![A-Za-z](?=[A-Za-z]))${words
-    .split(/\p{N}+/u)
-    .map(escapeRegExp)
-    .join("\\p{N}+")}${NO_MORE}`;
 
 /**
  * To be called before a change. The answer is for the paragraphs with other words, right after that, and its own for when all
  * numbers are renewed: until then, the references show what was counted before.
  */
 export function watchNewReferences(paragraphs: readonly Element[]) {
-  const forms = new Set(paragraphs.flatMap(referencesIn).map((field) => likeOne(textOfField(field))));
-  const pattern = new RegExp([...forms].join("|") || "$^", "gu");
-  const wordsIn = (paragraph: Element) => typedIn(paragraph, pattern).map(([words]) => words);
-  const before = new Map(forms.size ? paragraphs.map((one) => [one, wordsIn(one)]) : []);
+  const isCounted = paragraphs.some((one) => referencesIn(one).length);
+  const typedSources = (paragraph: Element) => (isCounted ? typedIn(paragraph, /\[\p{N}+\]/gu) : []);
+  const before = new Map(paragraphs.map((one) => [one, typedSources(one).map(([words]) => words)]));
   return (changed: readonly Element[], isNew: (words: string) => boolean, tracking: Tracking | null) => {
     const found = changed.flatMap((paragraph) =>
-      typedIn(paragraph, pattern)
+      typedSources(paragraph)
         .filter(([words]) => isNew(words) && !before.get(paragraph)?.includes(words))
         .reverse()
         .map(({ 0: words, index }) => ({ paragraph, words, typed: runsAt(paragraph, index, words.length) })),
     );
     return async (file: OfficePackage) => {
       if (!found.length) return;
-      const parts = await textPartsOf(file);
-      const references = parts.flatMap(referencesIn);
+      const references = (await textPartsOf(file)).flatMap(referencesIn);
       const sources = await sourcesIn(file, references);
       for (const { paragraph, words, typed } of found) {
         const text = typed.flatMap((run) => elementsIn(run, "t")).map(textOfPiece);
         if (text.join("") !== words) continue;
         const source = sources.get(words);
-        const same = references.filter((field) =>
-          source ? SOURCE.test(textOfField(field)) : textOfField(field) === words,
-        );
+        const same = source ? references : references.filter((field) => textOfField(field) === words);
         const like = same.find((field) => nearest(field.mark, ["p"]) === paragraph) ?? same[0];
         if (!like || (!source && new Set(same.map(placeNamedBy)).size > 1)) continue;
         const runs = copyOf(like);
@@ -77,7 +65,7 @@ async function sourcesIn(
   const places = placesIn(await textPartsOf(file));
   const named = new Map(
     references.flatMap((field) => {
-      const mark = SOURCE.test(textOfField(field)) && places.get(placeNamedBy(field) ?? "");
+      const mark = places.get(placeNamedBy(field) ?? "");
       const entry = mark && nearest(mark, ["p"]);
       return entry ? [[entry, mark.getAttribute("w:name") ?? ""] as const] : [];
     }),

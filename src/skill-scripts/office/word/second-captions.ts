@@ -34,7 +34,7 @@ type Parts = ReturnType<typeof partsOf>;
 /** In the next lines of the same paragraph, or in the one below. */
 function secondsOf(caption: Element): Second[] {
   const below = secondLineOf(caption);
-  const [first = ""] = linesOfParagraph(caption).split("\n");
+  const [first = ""] = linesOfParagraph(caption).trimStart().split("\n");
   return [caption, ...(below ? [below] : [])].flatMap((paragraph) =>
     [...linesOfParagraph(paragraph).matchAll(/[^\n]+/g)].flatMap(({ 0: line, index }) => {
       const [, label = "", digits = ""] = CAPTION.exec(line) ?? [];
