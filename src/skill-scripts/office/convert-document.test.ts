@@ -101,16 +101,19 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "a chapter that begins on a right-hand page does so in the PDF, too (needs LibreOffice)",
+  "a chapter that begins on a right-hand page does so in the PDF, too, and letters that each count from page 1 follow each other (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
-    const sections = ["One", "Two"].map((text) => ({
-      properties: { type: SectionType.ODD_PAGE },
-      children: [new Paragraph(text)],
-    }));
-    writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections })));
-    await run(convertDocument, "a.docx a.pdf", process.env);
-    expect((await PDFDocument.load(readFileSync(at("a.pdf")))).getPageCount()).toBe(3);
+    for (const [type, pages] of [
+      [SectionType.ODD_PAGE, 3],
+      [SectionType.NEXT_PAGE, 2],
+    ] as const) {
+      const properties = { type, page: { pageNumbers: { start: 1 } } };
+      const sections = ["One", "Two"].map((text) => ({ properties, children: [new Paragraph(text)] }));
+      writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections })));
+      await run(convertDocument, `a.docx ${pages}.pdf`, process.env);
+      expect((await PDFDocument.load(readFileSync(at(`${pages}.pdf`)))).getPageCount()).toBe(pages);
+    }
   },
 );
 

@@ -24,21 +24,26 @@ export const DRAFT_LIMIT_MS = 30_000;
 
 /**
  * A chapter may begin on a right-hand page only. Without the blank pages before these, which Word keeps too, a print on both
- * sides has them on the back.
+ * sides has them on the back. In other texts LibreOffice would put one before each letter or certificate that counts from page 1.
  */
+async function needsBlankPages({ content, from }: { content: Uint8Array; from: string }): Promise<boolean> {
+  if (from !== ".docx") return false;
+  const text = await (await OfficePackage.open(content, "")).text("word/document.xml");
+  return /<w:type w:val="(?:odd|even)Page"/.test(text);
+}
 const WITH_BLANK_PAGES =
   '<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="IsSkipEmptyPages" oor:op="fuse"><value>false</value></prop></item>';
 const END_OF_SETTINGS = "</oor:items>";
 
-async function makeProfile(folder: string, program: string): Promise<URL> {
+async function makeProfile(folder: string, program: string, withBlankPages: boolean): Promise<URL> {
   const home = path.dirname(realpathSync(program));
   const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
   for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
     await mkdir(path.dirname(path.join(folder, place)), { recursive: true });
-    await writeFile(
-      path.join(folder, place),
-      text.replace(END_OF_SETTINGS, `${WITH_BLANK_PAGES}${END_OF_SETTINGS}`),
-    );
+    const settings = withBlankPages
+      ? text.replace(END_OF_SETTINGS, `${WITH_BLANK_PAGES}${END_OF_SETTINGS}`)
+      : text;
+    await writeFile(path.join(folder, place), settings);
   }
   return pathToFileURL(folder);
 }
@@ -182,13 +187,15 @@ export async function convertTogether(
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
       files.push({ source, result, draft, isDraft, toCheck });
     }
-    const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
+    const withBlankPages = (await Promise.all(documents.map(needsBlankPages))).includes(true);
+    const ownFolder = await makeProfile(path.join(folder, "profile"), program, withBlankPages);
+    const profile = `-env:UserInstallation=${ownFolder}`;
     const start = { program, profile, env, endsAt };
     const drafts = files.filter(({ isDraft }) => isDraft);
     const isSet = (value: string) => ({ type: "boolean", value });
     const setting = JSON.stringify({
       ExportBookmarksToPDFDestination: isSet("true"),
-      IsSkipEmptyPages: isSet("false"),
+      IsSkipEmptyPages: isSet(String(!withBlankPages)),
     });
     if (drafts.length > 0)
       await convertFiles(

@@ -10,6 +10,7 @@ import {
   readFormulaBlock,
 } from "../../../shared/formulas/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
+import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
@@ -172,6 +173,11 @@ const tagAttribute = (attributes: string, name: string) => {
 };
 
 const markdown = new Marked(emphasis, {
+  // "False" leaves it to the parser.
+  tokenizer: {
+    list: (source) => (isSummand(source) ? undefined : false),
+    lheading: (source) => (isUnderlinedSum(source) ? undefined : false),
+  },
   extensions: [
     {
       name: "aligned",

@@ -1,5 +1,6 @@
 import { Hooks, Lexer, type Token, Tokenizer, type Tokens } from "marked";
 import { formulaBlockStart, readFormulaBlock } from "../../../../shared/formulas/index.ts";
+import { isSummand, isUnderlinedSum } from "../../../../shared/written-sums/index.ts";
 import { INLINE_RULES, type InlineRule, type InlineRun } from "./inline-rules.ts";
 import { beginsMarkupBlock } from "./tags.ts";
 
@@ -60,8 +61,13 @@ class AnswerTokenizer extends Tokenizer {
     return definition;
   }
 
+  override list(source: string): Tokens.List | undefined {
+    return isSummand(source) ? undefined : super.list(source);
+  }
+
   /** A line of a formula may be a lone "=" or "-". */
   override lheading(source: string): Tokens.Heading | undefined {
+    if (isUnderlinedSum(source)) return undefined;
     return super.lheading(
       this.options.extensions?.block ? source.slice(0, formulaBlockStart(source)) : source,
     );
