@@ -1012,6 +1012,20 @@ test("slides have the title of their cover below them, but not that of one among
   }
 });
 
+test("a date in a filled column of the usual width is one, and the column gets room for it", async () => {
+  const { at, run, sheet } = desk({ "more.json": { A2: "2026-12-31", B2: "2026-12-31" } });
+  const book = new ExcelJS.Workbook();
+  const page = book.addWorksheet("S");
+  page.getRow(1).values = ["Paid on", "Day"];
+  page.getColumn(2).width = 6;
+  await book.xlsx.writeFile(at("a.xlsx"));
+  // The second column is the user's to widen.
+  expect(await run(setCells, "a.xlsx more.json b.xlsx")).toMatchObject({ datesAsText: ["S!B2"] });
+  const made = await sheet("b.xlsx");
+  expect(made?.getRow(2).values).toEqual([undefined, new Date("2026-12-31"), "2026-12-31"]);
+  expect(made?.getColumn(1).width).toBeGreaterThan(10);
+});
+
 test("a date with its time is a number that shows both", async () => {
   const rows = ["2026-04-16 22:07", "2026-04-16T22:07:00.000", "2026-04-16"].map((text) => [text, text]);
   const columns = [

@@ -782,8 +782,10 @@ export class Sheet {
    */
   #newWidths(): Edit[] {
     const needed = new Map<number, number>();
+    const withDates = new Set<number>();
     for (const change of this.#changes) {
       const { column, value } = change;
+      if (typeof value === "string" && this.#styles.styleFor(value, undefined)) withDates.add(column);
       const width = this.#goesOnBeside(change) ? 0 : widthNeeded(value);
       needed.set(column, Math.max(needed.get(column) ?? 0, width));
     }
@@ -794,7 +796,8 @@ export class Sheet {
         const model = look && this.#columnOf(look.like);
         if (
           this.#columnOf(column) ||
-          (!model && (width <= this.#usualWidth || this.#filledColumns.has(column)))
+          (!model &&
+            (width <= this.#usualWidth || (this.#filledColumns.has(column) && !withDates.has(column))))
         )
           return [];
         const before = this.#columns.findLast(({ last }) => last < column)?.element;
@@ -926,14 +929,12 @@ export class Sheet {
     const given = change.format
       ? this.#styles.withFormat(kept, change.format)
       : this.#fittingFigure(change, kept);
-    // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
-    const needed = Math.max(DATE_WIDTH, String(value).length);
-    const isWide = ofColumn
-      ? Number(attributeOf(ofColumn, "width")) >= needed
-      : this.#usualWidth >= needed || !this.#filledColumns.has(column);
     const day = this.#dayAsText(change, given);
-    const style =
-      day?.style ?? (typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given);
+    const asDate = typeof value === "string" ? this.#styles.styleFor(value, given) : given;
+    // A date that is too wide for its column shows as "###", while a text runs on. One of the usual width gets what it needs.
+    const needed = Math.max(DATE_WIDTH, String(value).length);
+    const isNarrow = asDate !== given && Number(ofColumn && attributeOf(ofColumn, "width")) < needed;
+    const style = day?.style ?? (isNarrow ? given : asDate);
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
@@ -944,7 +945,8 @@ export class Sheet {
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
     if (day) this.#datesTooEarly.push(change);
-    else if (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
+    else if (isNarrow || (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)))
+      this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
     return cellText(cell, "inlineStr", wordsText(cell, withoutControls(day?.text ?? value)));
   }

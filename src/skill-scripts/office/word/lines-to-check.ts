@@ -136,7 +136,7 @@ const WORD_END = String.raw`(?:(?<=[\p{sc=Latin}\p{N}])[\p{sc=Latin}\p{N}]+)?(?:
 function amongWords(text: string, { start, end }: Label): string {
   const lead = text.slice(Math.max(0, start - 2 * AROUND), start);
   const words = start > 2 * AROUND ? lead.replace(/^[\p{sc=Latin}\p{N}]+/u, "") : lead;
-  const [rest = ""] = new RegExp(String.raw`^.{0,${AROUND}}${WORD_END}`, "su").exec(text.slice(end)) ?? [];
+  const [rest = ""] = new RegExp(`^.{0,${AROUND}}${WORD_END}`, "su").exec(text.slice(end)) ?? [];
   return `${words}⟦${text.slice(start, end)}⟧${rest}`.trim();
 }
 
