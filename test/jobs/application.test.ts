@@ -48,7 +48,9 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   writeInWorkspace(".ignore", "# private\nStaff\nin/old.txt\n");
   writeInWorkspace("in/old.txt", "the first wages");
   const meanwhile = ["leave", "loans", "notes", "sick", "tax"];
-  for (const name of ["wages", "bonus", ...meanwhile])
+  const account = "DE89370400440532013000";
+  writeInWorkspace("Staff/bonus.txt", `Harriet Cole's bonus goes to ${account}`);
+  for (const name of ["wages", ...meanwhile])
     writeInWorkspace(`Staff/${name}.txt`, `the ${name} of Harriet Cole`);
   /** The job reads whatever comes to a folder, as a watch does. */
   async function moveOut(name: string) {
@@ -77,7 +79,7 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   await app.kill();
   await moveOut("wages.txt");
   // What a private file says may come in another form, and by another name.
-  writeInWorkspace("in/for Sue.doc", "Page 1\nthe bonus of Harriet Cole\n");
+  writeInWorkspace("in/for Sue.doc", `Page 1\nPay ${account}\n`);
   await untilDenied("for Sue.doc");
   // A start may take long, or fail. Until the application watches, what comes is closed to the job all the same.
   const starting = spawnApplication(folders);
