@@ -45,8 +45,8 @@ export const cutOffMarkIn = (folder: string): string => path.join(folder, "cut-o
 
 /** When the power goes, not even that is written. So the mark gets a new date while commands run. */
 const SIGN_MS = 1000;
-/** An engine's commands end with it, though not at once. */
-const COMMANDS_END_MS = 1000;
+/** An engine's commands end with it, though not at once, or with the power, until which the next sign was due. */
+const COMMANDS_END_MS = SIGN_MS;
 
 /** What the run before this one has left, once this one gives signs of its own. */
 let earlierMark: number | undefined;
@@ -69,9 +69,9 @@ export function giveSignsOfLife(): () => void {
 
 /** When the run of the application ended that was at work then and is gone. This one's start where nothing tells. */
 export function endOfRunAt(time: number): number {
-  const lastSign = markedAt() + SIGN_MS;
+  const marked = markedAt();
   const started = performance.timeOrigin;
-  return lastSign > time ? Math.min(lastSign + COMMANDS_END_MS, started) : started;
+  return marked + SIGN_MS > time ? Math.min(marked + COMMANDS_END_MS, started) : started;
 }
 
 /** Writes down which process the engine is, so that the next start of the application can tell it for sure. */
