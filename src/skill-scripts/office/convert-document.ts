@@ -68,7 +68,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   const failed: string[] = [];
   for (const [index, one] of all.entries()) {
     const converted = made[index];
-    const head = heads[index] && { headToCheck: heads[index] };
+    const head = heads[index] && { pagesToCheck: heads[index] };
     if (converted) written.push(await write(converted, { ...one, toCheck: { ...one.toCheck, ...head } }));
     else failed.push(one.source);
   }

@@ -26,11 +26,7 @@ export const DRAFT_LIMIT_MS = 30_000;
  * A chapter may begin on a right-hand page only. Without the blank pages before these, which Word keeps too, a print on both
  * sides has them on the back. In other texts LibreOffice would put one before each letter or certificate that counts from page 1.
  */
-async function needsBlankPages({ content, from }: { content: Uint8Array; from: string }): Promise<boolean> {
-  if (from !== ".docx") return false;
-  const text = await (await OfficePackage.open(content, "")).text("word/document.xml");
-  return /<w:type w:val="(?:odd|even)Page"/.test(text);
-}
+const BEGINS_ON_ONE_SIDE = /<w:type w:val="(?:odd|even)Page"/;
 const WITH_BLANK_PAGES =
   '<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="IsSkipEmptyPages" oor:op="fuse"><value>false</value></prop></item>';
 const END_OF_SETTINGS = "</oor:items>";
@@ -71,8 +67,14 @@ interface Print {
   readonly content: Uint8Array;
   /** Its pages tell how to write it anew. */
   readonly isDraft?: boolean;
+  readonly hasBlankPages?: boolean;
   readonly toCheck?: string;
 }
+
+/** LibreOffice counts a clause twice, or not at all, where one of its words is struck out. */
+const STRUCK_OUT = /<w:(?:del|moveFrom) [^>]*[^/]>/;
+const COUNTED_WRONGLY =
+  "The text has tracked changes. LibreOffice may count its clauses wrongly then, in the PDF and in the pictures, where Word counts them rightly. For a PDF to hand over, make it of a copy in which the changes are accepted, or compare each number with the Word file.";
 
 const unknownHead = (style: string) =>
   `The header or footer shows the text in the style "${style}", and no paragraph has that: the PDF has the words that were saved last on all pages, where Word may show others or an error.`;
@@ -102,10 +104,12 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const marked = withChaptersCounted(
     withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
   );
-  const toCheck = unknown.map(unknownHead).join(" ");
-  if (marked === text && !hasPlainLinks) return { content, toCheck };
+  const isMiscounted = STRUCK_OUT.test(text) && text.includes("<w:numPr>");
+  const toCheck = [...unknown.map(unknownHead), ...(isMiscounted ? [COUNTED_WRONGLY] : [])].join(" ");
+  const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
+  if (marked === text && !hasPlainLinks) return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
-  return { content: await file.save(), isDraft, toCheck };
+  return { content: await file.save(), isDraft, hasBlankPages, toCheck };
 }
 
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
@@ -178,16 +182,17 @@ export async function convertTogether(
   try {
     const prepare = ({ from }: { from: string }) => (to === ".pdf" ? FOR_PRINT[from] : undefined);
     const files: (ToConvert & { draft: string; isDraft: boolean; toCheck: string })[] = [];
+    let withBlankPages = false;
     for (const [index, document] of documents.entries()) {
       const name = `document${index || ""}`;
       const source = path.join(folder, name + document.from);
       const print: Print = (await prepare(document)?.(document.content)) ?? { content: document.content };
       const { content, isDraft = false, toCheck = "" } = print;
+      withBlankPages ||= print.hasBlankPages === true;
       await writeFile(source, content);
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
       files.push({ source, result, draft, isDraft, toCheck });
     }
-    const withBlankPages = (await Promise.all(documents.map(needsBlankPages))).includes(true);
     const ownFolder = await makeProfile(path.join(folder, "profile"), program, withBlankPages);
     const profile = `-env:UserInstallation=${ownFolder}`;
     const start = { program, profile, env, endsAt };

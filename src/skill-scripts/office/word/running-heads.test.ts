@@ -115,11 +115,11 @@ test.skipIf(process.platform === "win32")(
       JSON.parse((await runCommand(convertDocument, { cwd, args: [name, `${name}.pdf`], env })).stdout);
     expect(await toPdf("late.docx")).toMatchObject({
       ok: true,
-      headToCheck: expect.stringContaining("may still name the one before"),
+      pagesToCheck: expect.stringContaining("may still name the one before"),
     });
     expect(await toPdf("unknown.docx")).toMatchObject({
       ok: true,
-      headToCheck: expect.stringContaining('style "Motto", and no paragraph has that'),
+      pagesToCheck: expect.stringContaining('style "Motto", and no paragraph has that'),
     });
   },
 );
