@@ -112,6 +112,7 @@ function startTurn(
   const turn = ensureLiveTurn(session, turnId, ts);
   turn.speaker = event.payload.speaker ?? null;
   enterPhase(turn, session, "starting");
+  session.attention = null;
   session.characterApplication = null;
 }
 

@@ -201,6 +201,16 @@ test("a turn that a crash cut off marks its conversation, until somebody has loo
   expect(store.getSessionAttention("s")).toBeNull();
 });
 
+test("a turn that a crash cut off is marked in the conversation on screen too, until the user goes on there", () => {
+  const { store, push, event, snapshot } = createStoreBench("s");
+  const lost = snapshot({}, [event("turn.started"), event("turn.dispatch_outcome_unknown")]);
+  store.hydrateRuntimeFromState({ runtime: { sessions: { s: lost } } });
+  push(event("queue.updated", { items: [] }));
+  expect(store.getSessionAttention("s")).toBe("failed");
+  push(event("turn.started", {}, "t2"), event("turn.completed", { assistant: "Hello" }, "t2"));
+  expect(store.getSessionAttention("s")).toBeNull();
+});
+
 test("a paused turn goes on in its own record", () => {
   const { store, push, event } = createStoreBench();
   push(event("turn.started"), event("assistant.delta", { text: "a" }), event("turn.paused"));

@@ -96,8 +96,11 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     const { batchSeq, events } = batch;
     if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return false;
     if (batchSeq) cached.batchSeq = batchSeq;
+    const { session } = cached;
+    const { attention } = session;
     const outcomes = applyEvents(cached, events);
-    if (cached.session.sessionId === activeSessionId()) cached.session.attention = null;
+    // The next turn takes the mark away only where the user sees what it stands for.
+    if (session.sessionId !== activeSessionId()) session.attention ??= attention;
     if (!allowReplay) outcomes.forEach(announce);
     return true;
   };
