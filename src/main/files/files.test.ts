@@ -845,16 +845,20 @@ it("closes what holds words of a private file that a job could read, and lets th
   for (const [name, bring] of cases) {
     // A job that still runs may have read the one before, however late this looks.
     for (const are of [false, true]) noteJobsAtWork(are);
-    writeFileSync(at(`before ${name}`), "a bill");
+    for (const before of ["before", "list"]) writeFileSync(at(`${before} ${name}`), "a bill");
     await pause(20);
     bring();
     await pause(20);
     writeFileSync(at(`list ${name}`), `1: ${readFileSync(at(`in/${name}`), "utf8")}`);
     writeFileSync(at(`bill ${name}`), "the annual bill");
-    expect((await look(folder)).alike.sort()).toEqual([`list ${name}`]);
+    // The user saves the next one soon after.
+    writeFileSync(at(`in/next ${name}`), `next: ${readFileSync(at(`in/${name}`), "utf8")}`);
+    expect((await look(folder)).alike.sort()).toEqual([`in/next ${name}`, `list ${name}`]);
     const { places, copies } = findPrivatePlaces(folder);
+    const [next, list] = ["in/next", "list"].map((one) => realPathOf(at(`${one} ${name}`)));
+    expect(places).toEqual(expect.arrayContaining([next, list]));
     // What is a copy is not closed to those that run.
-    expect([places, copies]).toEqual(Array(2).fill(expect.arrayContaining([realPathOf(at(`list ${name}`))])));
+    expect([copies.includes(next ?? ""), copies.includes(list ?? "")]).toEqual([false, true]);
   }
 
   // The user says that it may be read, before what a job could read is looked at once more.
@@ -912,13 +916,14 @@ it("says at the next start what a job wrote of a private file while the applicat
     for (const file of files) yield readFileSync(file, "utf8");
   }, 5000);
   jobs.noteJobsAtWork(true);
+  const written = ["list 1", "list 2"];
+  for (const name of written) writeFileSync(at(name), "");
   await pause(20);
   cpSync(at("wages.txt"), at("copy.txt"));
   // In another form, and by another name.
   writeFileSync(at("for Sue.pdf"), "Page 1: the loan of Bob: QQ550863B");
   writeFileSync(at("bill.pdf"), "the bill of Sue");
   await pause(20);
-  const written = ["list 1", "list 2"];
   for (const [index, name] of ["copy.txt", "for Sue.pdf"].entries())
     writeFileSync(at(written[index] ?? ""), `1: ${readFileSync(at(name), "utf8")}`);
   await guard.lookForPrivateCopies(folder);

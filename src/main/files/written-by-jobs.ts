@@ -5,7 +5,7 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
-import { type Contents, contentOf, type FoundFile, Reader } from "./private-contents.ts";
+import { bornAt, type Contents, contentOf, type FoundFile, Reader } from "./private-contents.ts";
 import { marksOfFile, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
 
@@ -44,8 +44,9 @@ export async function noteArrivals(come: readonly FoundFile[], lookedAt: number)
 }
 
 /**
- * What a job has written of those, unless the user has opened it. Those who write there already go on, as if it were a copy that is
- * private for its own sake. Notes it among `files`: the user may take it off the list before the next look.
+ * What a job has written of those, unless the user has opened it. A list that was there before stays open to the jobs that write there,
+ * as if it were a copy that is private for its own sake. A new file may as well be the user's next wages, and is closed to them too.
+ * Notes it among `files`: the user may take it off the list before the next look.
  */
 export async function findWritten(
   others: readonly FoundFile[],
@@ -63,13 +64,14 @@ export async function findWritten(
   for (const file of others) {
     const { place, stats } = file;
     const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= stats.mtimeMs);
-    if (stats.size === 0 || earlier.length === 0) continue;
+    if (earlier.length === 0) continue;
     const original = await secrets.findOriginal(await marksOfFile(file, late), earlier);
+    // Empty for a list that is being written anew at this moment.
     const digest = original ? await reader.digestOf(place, stats) : "";
-    if (!original || !digest || opened.has(digest)) continue;
+    if (!original || opened.has(digest)) continue;
     found.push({ place, original, sign: "words" });
-    noteCopy(place, [place]);
-    files[place] = contentOf(stats, digest, stats.ctimeMs);
+    if (earlier.some((one) => bornAt(stats) < one.cameAt)) noteCopy(place, [place]);
+    if (digest) files[place] = contentOf(stats, digest, stats.ctimeMs);
   }
   return found;
 }
