@@ -115,7 +115,7 @@ test("a private place is opened only by the user's leave", async () => {
   gateway.reply("I left it closed.");
   await app.say("Go on.");
   const closed =
-    "Closed for now: december.csv. It also holds what stands in wages.csv, which you keep private.";
+    "Closed by Tovix for now: december.csv. It says the same as wages.csv, which you keep private";
   await newest().getByText(closed).first().waitFor({ state: "attached" });
   await answeredWith("I left it closed.");
   for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
