@@ -139,7 +139,7 @@ test("the window tells how far a scan is read, Stop ends that, and the next mess
   await expect
     .poll(pageText, { timeout: 60_000 })
     .toMatch(/Reading the scan “long scan\.pdf”: \d+ of 401 pages done/);
-  expect(await pageText()).toContain("Reading files · ");
+  await expect.poll(pageText, { timeout: 20_000 }).toContain("Reading files · ");
   await app.page.locator("#interruptBtn").click();
   await expect.poll(isReading).toBe(false);
   await sending;
