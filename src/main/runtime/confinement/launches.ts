@@ -112,6 +112,8 @@ export interface LaunchRequest {
 /** Starts commands for one engine. */
 export interface Launches {
   launchFor(request: LaunchRequest): CommandLaunch;
+  /** Wait for it between the two: where something private has just been opened again, a command could not begin yet. */
+  ready(): Promise<void>;
   /**
    * After a command: has Git write which branch follows which other one, where the command could not. Says in words for
    * the model what was written and what is missing. Never throws.
@@ -185,13 +187,17 @@ export async function openLaunches(): Promise<Launches> {
     const held = (reach === "confined" ? confine : keepOpen)(request, found, support, shared);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
+  const ready = async () => shared?.uncovered();
   return {
     launchFor,
+    ready,
     settleBranches: async (workspace) =>
       support
-        ? settleBranches(workspace, (program, { folder, openFolders = [], env }) =>
-            runAs(launchFor({ reach: "confined", workspace, openFolders }), program, { folder, env }),
-          )
+        ? settleBranches(workspace, async (program, { folder, openFolders = [], env }) => {
+            const launch = launchFor({ reach: "confined", workspace, openFolders });
+            await ready();
+            return runAs(launch, program, { folder, env });
+          })
         : "",
     close() {
       laterCovers?.close();

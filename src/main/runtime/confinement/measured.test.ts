@@ -89,7 +89,7 @@ const sparingTheMachine = (home: string) => [
   ...["--bind", home, home, "--"],
 ];
 
-function run(
+async function run(
   command: string,
   { home, workspace, env }: Place,
   reach: "confined" | "free",
@@ -97,6 +97,7 @@ function run(
   kept: object = {},
 ) {
   const script = launchScript(launches.launchFor({ reach, workspace, ...kept }), []);
+  await launches.ready();
   const around = reach === "free" ? sparingTheMachine(home) : [];
   const [program = "", ...args] = [...around, "/bin/sh", "-c", script, "launcher", "-c", command];
   return new Promise<Result>((resolve) => {
@@ -514,6 +515,21 @@ describe.skipIf(process.platform !== "linux").each([
     expect(await runThere(`python3 -c "${archive}" 2>&1 | tail -1`, place)).toMatchObject({
       output: expect.stringMatching(/denied.*kept-private-by-the-user/),
     });
+  });
+
+  it("begins as well while what was private elsewhere is opened again", async () => {
+    const firms = [newPlace(), newPlace()];
+    for (const place of firms) {
+      const names = Array.from({ length: 12 }, (_, number) => `letters${number}`);
+      for (const name of names) place.write(`${name}/1.txt`, SECRET);
+      place.write(".ignore", ["# private", ...names].join("\n"));
+    }
+    const outputs: string[] = [];
+    for (let turn = 0; turn < 15; turn += 1) {
+      const { output } = await runThere("echo done", firms[turn % 2] as Place);
+      outputs.push(output);
+    }
+    expect(outputs.filter((output) => output !== "done\n")).toEqual([]);
   });
 
   it("does not run elsewhere when it is to run in a private place", async () => {

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
@@ -19,6 +20,8 @@ export interface SharedSurroundings {
   /** Closes what has come to a place, to all that were started in the view. */
   cover(place: string, isFolder: boolean): void;
   uncover(place: string): void;
+  /** Resolves when that is done. What begins in the view meanwhile could not copy it, and would fail. */
+  uncovered(): Promise<void>;
   close(): void;
 }
 
@@ -76,6 +79,7 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
   const enter = (...places: readonly string[]) => (isGone ? [] : [nsenter, ...user, ...places, "--"]);
   const tell = (...deed: Parameters<typeof lineFor>) => void speaker.stdin?.write(lineFor(...deed));
   const begun = mounts();
+  let opening: readonly string[] = [];
   return {
     get enterNetwork() {
       return enter(network);
@@ -86,12 +90,31 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
       return isWhole ? enter(...(withNetwork ? [network] : []), `--mount=/proc/${pid}/ns/mnt`) : [];
     },
     cover: (place, isFolder) => tell(isFolder ? "folder" : "file", place),
-    uncover: (place) => tell("open", place),
+    uncover(place) {
+      opening = [...opening, place];
+      tell("open", place);
+    },
+    async uncovered() {
+      const deadline = Date.now() + LONGEST_UNCOVERING_MS;
+      while (opening.length > 0 && !isGone && Date.now() < deadline) {
+        const closed = mounts(pid);
+        opening = opening.filter((place) => closed.includes(` ${asMount(place)} `));
+        if (opening.length > 0) await pause(UNCOVERING_MS);
+      }
+      opening = [];
+    },
     close: () => void speaker.stdin?.end(),
   };
 }
 
-const mounts = () => readFileSync("/proc/self/mountinfo", "utf8");
+const UNCOVERING_MS = 5;
+const LONGEST_UNCOVERING_MS = 2000;
+
+const mounts = (process: number | "self" = "self") => readFileSync(`/proc/${process}/mountinfo`, "utf8");
+
+/** In its list of mounts, the system writes these signs by their numbers. */
+const asMount = (place: string) =>
+  place.replace(/[ \t\\]/g, (sign) => `\\${sign.charCodeAt(0).toString(8).padStart(3, "0")}`);
 
 async function hold({ bwrap, isRoot }: MachinePrograms, rights: readonly string[]) {
   const own = isRoot ? [] : ["--unshare-user"];

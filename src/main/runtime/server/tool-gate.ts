@@ -185,7 +185,11 @@ export async function openToolGate(
     });
     for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
     // Since the turn began, the user may have renamed or moved what they keep private.
-    void followPrivatePlaces(call.directory).then(() => reply(launchOf(call, terms)));
+    void followPrivatePlaces(call.directory).then(async () => {
+      const start = launchOf(call, terms);
+      await launches.ready();
+      reply(start);
+    });
   }
 
   function join(client: EngineClient, directory: string): EngineClient {
