@@ -117,21 +117,6 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
-test.skipIf(lacksPrograms("soffice"))(
-  "a PDF of counted clauses with tracked changes is said to need a look at their numbers (needs LibreOffice)",
-  async () => {
-    const { at, run } = desk();
-    writeFileSync(at("a.md"), "1. The rent is 900.\n2. The deposit is 1800.");
-    writeFileSync(at("new.json"), '{ "900": "950" }');
-    await run(makeWordDocument, "a.md a.docx");
-    await run(replaceText, "a.docx new.json b.docx --track Ann");
-    expect(JSON.stringify(await run(convertDocument, "a.docx a.pdf", process.env))).not.toContain("tracked");
-    expect(JSON.stringify(await run(convertDocument, "b.docx b.pdf", process.env))).toContain(
-      "in which the changes are accepted",
-    );
-  },
-);
-
 test("whoever wants to change a PDF's text is told to write it anew, and what that would lack", async () => {
   const { at, run } = desk();
   writeFileSync(at("a.md"), "# Festival\n\nEntry is **free** today.\n\nCome.");

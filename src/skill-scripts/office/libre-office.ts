@@ -12,9 +12,9 @@ import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { countNotesOfSections } from "./word/notes.ts";
-import { writeNumbersInDigits } from "./word/numbering-texts.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 import { keepLinks } from "./word/printed-links.ts";
+import { printNumbers } from "./word/printed-numbers.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
@@ -71,11 +71,6 @@ interface Print {
   readonly toCheck?: string;
 }
 
-/** LibreOffice counts a clause twice, or not at all, where one of its words is struck out. */
-const STRUCK_OUT = /<w:(?:del|moveFrom) [^>]*[^/]>/;
-const COUNTED_WRONGLY =
-  "The text has tracked changes. LibreOffice may count its clauses wrongly then, in the PDF and in the pictures, where Word counts them rightly. For a PDF to hand over, make it of a copy in which the changes are accepted, or compare each number with the Word file.";
-
 const unknownHead = (style: string) =>
   `The header or footer shows the text in the style "${style}", and no paragraph has that: the PDF has the words that were saved last on all pages, where Word may show others or an error.`;
 
@@ -94,18 +89,17 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file?.has(MAIN_TEXT)) return { content };
   const text = await file.text(MAIN_TEXT);
-  const hasPlainLinks = await keepLinks(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
-  await writeNumbersInDigits(file);
   const { isDraft, unknown } = await writeRunningHeads(
     file,
     draft && pagesOfText(await pagesOfPlaces(draft)),
   );
+  const numbers = await printNumbers(file);
+  const hasPlainLinks = await keepLinks(file);
   const marked = withChaptersCounted(
     withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
   );
-  const isMiscounted = STRUCK_OUT.test(text) && text.includes("<w:numPr>");
-  const toCheck = [...unknown.map(unknownHead), ...(isMiscounted ? [COUNTED_WRONGLY] : [])].join(" ");
+  const toCheck = [...unknown.map(unknownHead), numbers].join(" ").trim();
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
   if (marked === text && !hasPlainLinks) return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);

@@ -1,17 +1,16 @@
 import type { Document, Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { childOf, childrenOf } from "../templates/paragraphs.ts";
 import { checkLookIn, isLookCheckedIn } from "../templates/spelling.ts";
-import { settingsOf } from "../templates/turned-text.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
 
-const NUMBERING = "word/numbering.xml";
+export const NUMBERING = "word/numbering.xml";
 
-const settingOf = (parent: Element | undefined, name: string) =>
+export const settingOf = (parent: Element | undefined, name: string) =>
   (parent && childOf(parent, name)?.getAttribute("w:val")) ?? "";
 
 /** Answers a list with its levels. What it sets anew comes before what it has from its kind. */
-function listsIn(numbering: Document) {
+export function listsIn(numbering: Document) {
   const kinds = elementsIn(numbering, "abstractNum");
   const levelsIn = (parent: Element) => childrenOf(parent).filter(({ localName }) => localName === "lvl");
   return (id: string) => {
@@ -24,40 +23,6 @@ function listsIn(numbering: Document) {
     const levelAt = (level: number) => levels.find((one) => one.getAttribute("w:ilvl") === String(level));
     return { list, levelAt };
   };
-}
-
-/**
- * LibreOffice prints clause 1.1 below 第一条 as 一.1, since it does not know that a level may show all its numbers in
- * digits. Such a clause gets its number as a text.
- */
-export async function writeNumbersInDigits(file: OfficePackage): Promise<void> {
-  if (!file.has(NUMBERING) || !(await file.text(NUMBERING)).includes("isLgl")) return;
-  const numbering = await file.part(NUMBERING);
-  const listOf = listsIn(numbering);
-  const last = elementsIn(numbering, "num").at(-1);
-  let free = Math.max(...elementsIn(numbering, "num").map((list) => Number(list.getAttribute("w:numId"))));
-  for (const [paragraph, { label, level, list: id }] of await clauseNumbersIn(file)) {
-    const { list, levelAt } = listOf(id);
-    const own = levelAt(level);
-    const above = Array.from({ length: level }, (_, index) => settingOf(levelAt(index), "numFmt"));
-    if (!list || !own || !childOf(own, "isLgl") || above.every((format) => format.startsWith("decimal")))
-      continue;
-    free += 1;
-    // Of the same kind, so that the levels below and above count on.
-    const fresh = list.cloneNode(true) as Element;
-    fresh.setAttribute("w:numId", String(free));
-    remove(...childrenOf(fresh).filter(({ localName }) => localName === "lvlOverride"));
-    const override = fresh.appendChild(elementLike(list, "lvlOverride")) as Element;
-    override.setAttribute("w:ilvl", String(level));
-    const printed = override.appendChild(own.cloneNode(true)) as Element;
-    childOf(printed, "lvlText")?.setAttribute("w:val", label);
-    list.parentNode?.insertBefore(fresh, last?.nextSibling ?? null);
-
-    const numberOf = settingsOf(settingsOf(paragraph, "pPr"), "numPr");
-    remove(...childrenOf(numberOf).filter(({ localName }) => localName !== "ins"));
-    for (const [name, value] of Object.entries({ numId: free, ilvl: level }))
-      settingsOf(numberOf, name).setAttribute("w:val", String(value));
-  }
 }
 
 /** Any language has them. Others are written in the signs of one. */
