@@ -232,6 +232,35 @@ test.each([
 });
 
 test.each([
+  ...["Cláusula %.ª ", "%. ", "§ % "].map((label) => [
+    label,
+    [
+      "Cinco años, según la cláusula quinta.",
+      "Las cláusulas tercera y sexta rigen seis meses.",
+      "Lo pactado en las estipulaciones cuarta a séptima sobrevive.",
+      "La quinta parte se devuelve.",
+    ],
+    [
+      "según la cláusula quinta.",
+      "cláusulas tercera y sexta rigen seis meses.",
+      "estipulaciones cuarta a séptima sobrevive.",
+    ],
+  ]),
+  ["Clause %: ", ["The fifth clause ends.", "See clause two.", "Six weeks."], ["The fifth clause ends."]],
+  ["(%) ", ["Nach Artikel fünf, fünf Jahre."], ["Nach Artikel fünf, fünf Jahre."]],
+  ["البند %: ", ["وفقا للبند الخامس.", "خمس سنوات."], ["وفقا للبند الخامس."]],
+] as [string, string[], string[]][])(
+  "what names clauses in words is shown, also where their headings are typed as %j",
+  async (label, text, expected) => {
+    const names = [..."ABCDEFG"].map((name, index) => `${label.replace("%", `${index + 1}`)}${name}${name}`);
+    const { change } = await desk([...names, ...text]);
+    const [fifth = ""] = names.slice(4);
+    const answer = await change("a.docx b.docx", { [fifth]: `${label.replace("%", "5")}New\n${fifth}` });
+    expect(answer.linesToCheck).toEqual(expected);
+  },
+);
+
+test.each([
   ["of a letterhead", ["Phone: 1", "Email: a", "Fax: 2", "Web: b", "Write to us by post."]],
   ["with titles", ["Term. A year.", "Rent. The monthly rent is due.", "Law. English.", "Notice. A week."]],
   [

@@ -141,7 +141,7 @@ function amongWords(text: string, { start, end }: Label): string {
 }
 
 /** Whole words of a line, as a phrase that stands there alone, if that can be. */
-export function phraseOf(line: Line, [from, to]: readonly [number, number], all: string): string {
+function phraseOf(line: Line, [from, to]: readonly [number, number], all: string): string {
   const text = line.shown;
   const counted = countedIn(line);
   const [lineBreak, next] = [text.lastIndexOf("\n", from - 1) + 1, text.indexOf("\n", to)];

@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { nearest } from "../templates/paragraphs.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
+import { inFigures } from "./numbers-in-words.ts";
 import { arabicOf, HAN_NUMBER, ORDINAL_SIGN } from "./typed-numbers.ts";
 
 export const TAKEN_OUT = "taken out";
@@ -29,10 +30,12 @@ export const arabicText = (number: string) => {
   const plain = number.normalize("NFKC");
   return `${arabicOf(plain) || plain}`;
 };
-export const numbersOf = (label: string): string[] => (label.match(NUMBER) ?? []).map(arabicText);
+export const numbersOf = (label: string): string[] => (inFigures(label).match(NUMBER) ?? []).map(arabicText);
 /** "图" of "图 3-4", and "第条" of "第三条". */
 export const wordOf = (label: string) =>
-  label.replace(NUMBER, "").replace(new RegExp(String.raw`${ORDINAL_SIGN}|[^\p{L}§]`, "gu"), "");
+  inFigures(label)
+    .replace(NUMBER, "")
+    .replace(new RegExp(String.raw`${ORDINAL_SIGN}|[^\p{L}§]`, "gu"), "");
 
 export function thingsIn(all: readonly Renumbered[]): Thing[] {
   return all.flatMap(({ before, now }) => {

@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import { arabicText, NUMBER, nameOf, numbersOf, type Row, type Thing, wordOf } from "./numbered-things.ts";
+import { inFigures, isClauseWord, isInWords } from "./numbers-in-words.ts";
 import { OTHER_COUNT } from "./typed-clauses.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
@@ -27,7 +28,7 @@ interface Found {
 }
 
 export const foundIn = ({ shown, typed }: Line): Found[] =>
-  [...shown.matchAll(NUMBER)].map(({ 0: text, index: start }) => {
+  [...inFigures(shown).matchAll(NUMBER)].map(({ 0: text, index: start }) => {
     const end = start + text.length;
     return { value: arabicText(text), start, end, isTyped: !typed.slice(start, end).includes(OF_FIELD) };
   });
@@ -45,7 +46,7 @@ const BEHIND_MEASURE = /(?:\p{Nd}[.:：]|\p{Sc}\s?)$/u;
 const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd})$/u;
 /** "前款", "上述条款" and "the preceding clause" name whatever stands beside them. */
 export const RELATIVE =
-  /[前上下后後][^\p{P}\p{N}\s]{0,3}?[条條款項项图圖表節节章]|\b(?:preceding|previous|foregoing|following|next|above|below)\b/iu;
+  /[前上下后後][^\p{P}\p{N}\s]{0,3}?[条條款項项图圖表節节章]|(?<!\p{L})(?:(?:preceding|previous|foregoing|following|next|above|below|السابقة?|التالية?)(?!\p{L})|anterior|siguiente|seguinte|seguente|preceden|précédent|suivant|vorstehend|vorherig|nachstehend|folgend|vorig|volgend)/iu;
 
 /** So many articles or paragraphs away. */
 export const MOST_BESIDE = 2;
@@ -173,24 +174,26 @@ function isInArticle(
 /** Null where none in the row can be meant, and else whether the words around the number speak for it. */
 function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
   const { word, chapter, counts, article } = row;
-  const { lead, rest, number } = spot;
+  const { shown, lead, rest, number } = spot;
   if (!counts.has(number.value) || isOther(spot, row)) return null;
   if (chapter.length && !isOfChapter(spot, chapter)) return null;
   if (article && !isInArticle(spot, article, search)) return null;
   const isNear = /\p{sc=Han}/u.test(word)
     ? [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
     : word !== "" && lead.toLowerCase().includes(word.slice(0, 3).toLowerCase());
-  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(([, name = ""]) =>
-    search.isNaming(name),
+  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(
+    ([, name = ""]) => isClauseWord(name) || search.isNaming(name),
   );
-  if (isNear || isNamed) return true;
-  if (word) return chapter.length ? false : null;
+  // "The fifth clause"
+  if (isNear || isNamed || isClauseWord(rest.trimStart())) return true;
+  // "Three" may begin any list, or count days.
+  if (word || isInWords(shown.slice(number.start))) return chapter.length ? false : null;
   return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
 }
 
 /** The numbers of a line that may name something in one of these rows. */
 export function matchesIn(line: Line, paragraph: Element, search: Search): Match[] {
-  const { shown } = line;
+  const shown = inFigures(line.shown);
   const found = foundIn(line);
   return found.flatMap((number, index) => {
     const { value, start, end, isTyped } = number;

@@ -1,25 +1,95 @@
 /*
- * Clauses whose numbers are words, such as "CUARTA.- Renta" and "Article the Fourth". No list could hold these words for all
- * languages. But they stand in a row of lines that begin alike but for that one word, and a reader of the row can count on.
+ * Numbers in words, such as "CUARTA.- Renta" and "the fifth clause". Written in figures, they are found like all others. Whoever
+ * changes the text decides what is meant, and counts on in these words.
  */
 import type { Element } from "@xmldom/xmldom";
+import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { phraseOf } from "./lines-to-check.ts";
-import type { Texts } from "./numbers-in-lines.ts";
+import { countOn } from "./typed-numbers.ts";
+
+/** From one on, in the languages in which contracts are often written. Endings for gender and case are left out. */
+const WORDS = [
+  "one first uno primer primero primera primeiro primeira primo prima premier première eins erste eerste أول أولى",
+  "two second dos segundo segunda dois duas deux deuxième secondo seconda zwei zweite twee tweede ثاني ثانية",
+  "three third tres tercer tercero tercera três terceiro terceira trois troisième terzo terza drei dritte drie derde ثالث ثالثة",
+  "four fourth cuatro cuarto cuarta quatro quarto quarta quatre quatrième vier vierte vierde رابع رابعة",
+  "five fifth cinco quinto quinta cinq cinquième fünf fünfte vijf vijfde خامس خامسة",
+  "six sixth seis sexto sexta sixième sesto sesta sechs sechste zes zesde سادس سادسة",
+  "seven seventh siete séptimo séptima sétimo sétima sete sept septième settimo settima sieben siebte siebente zeven zevende سابع سابعة",
+  "eight eighth ocho octavo octava oito oitavo oitava huit huitième ottavo ottava acht achte achtste ثامن ثامنة",
+  "nine ninth nueve noveno novena nove nono nona neuf neuvième neun neunte negen negende تاسع تاسعة",
+  "ten tenth diez décimo décima dez dix dixième decimo decima zehn zehnte tien tiende عاشر عاشرة عشر عشرة",
+  "eleven eleventh once undécimo undécima onze onzième undicesimo undicesima elf elfte elfde",
+  "twelve twelfth doce duodécimo duodécima doze douze douzième dodicesimo dodicesima zwölf zwölfte twaalf twaalfde",
+  "thirteen thirteenth trece decimotercero decimotercera treze treize treizième tredicesimo tredicesima dreizehn dreizehnte dertien dertiende",
+  "fourteen fourteenth catorce decimocuarto decimocuarta quatorze quatorzième quattordicesimo quattordicesima vierzehn vierzehnte veertien veertiende",
+  "fifteen fifteenth quince decimoquinto decimoquinta quinze quinzième quindicesimo quindicesima fünfzehn fünfzehnte vijftien vijftiende",
+  "sixteen sixteenth dieciséis decimosexto decimosexta dezesseis seize seizième sedicesimo sedicesima sechzehn sechzehnte zestien zestiende",
+  "seventeen seventeenth diecisiete decimoséptimo decimoséptima dezessete diciassettesimo diciassettesima siebzehn siebzehnte zeventien zeventiende",
+  "eighteen eighteenth dieciocho decimoctavo decimoctava dezoito diciottesimo diciottesima achtzehn achtzehnte achttien achttiende",
+  "nineteen nineteenth diecinueve decimonoveno decimonovena dezenove diciannovesimo diciannovesima neunzehn neunzehnte negentien negentiende",
+  "twenty twentieth veinte vigésimo vigésima vinte vingt vingtième ventesimo ventesima zwanzig zwanzigste twintig twintigste",
+];
+const plain = (word: string) => word.toLowerCase().normalize("NFD").replace(/\p{M}/gu, "");
+const NUMBERS = new Map(
+  WORDS.flatMap((words, index) => words.split(" ").map((word) => [plain(word), index + 1] as const)),
+);
+
+function numberNamed(word: string): number | undefined {
+  const name = plain(word).replace(/^[وبفك]?ال|^لل/u, "");
+  return NUMBERS.get(name) ?? NUMBERS.get(name.replace(/(?<=[aeo])[smnr]$/, ""));
+}
+
+/** Others than people type in these languages, so that "２０ ０１" is known to be one number. */
+const DIGITS = "０１２３４５６７８９";
+const asWideAs = (text: string, number: number) =>
+  String(number)
+    .padStart(text.length, "0")
+    .replace(/\d/g, (digit) => DIGITS.charAt(Number(digit)));
+const numberIn = (digits: string) => Number(digits.normalize("NFKC"));
+
+/** No number that names something begins a sentence, as in "Term. Five years". */
+const NAMING_WORD = /(?<![\p{L}\p{M}]|[.!?]\s+(?=\p{Lu}\p{Ll}))[\p{L}\p{M}]{2,}/gu;
+
+/** "the ０００５ clause" of "the fifth clause": each letter keeps its place. */
+export const inFigures = (text: string): string =>
+  text
+    .replace(NAMING_WORD, (word) => {
+      const number = numberNamed(word);
+      return number ? asWideAs(word, number) : word;
+    })
+    // "vigésima primera", "twenty-first" and "الخامس عشر"
+    .replace(/(０+[１２]０)[\s-](０+[１-９])(?![０-９])|(０+[１-９])\s(０+１０)/g, (all, ...parts) =>
+      asWideAs(
+        all,
+        parts.slice(0, 4).reduce((sum, part) => sum + numberIn(part ?? "0"), 0),
+      ),
+    );
+
+/** What contracts call their clauses. */
+const CLAUSE =
+  "(?:[ck]l[aá]u[sz]|art[ií][ck]|artigo|sec[ct]|se[cç]+[aã]o|sezion|p[aá]rr?[aá](?:fo|gr)|apartad|e?stipul|pacto|ziff|abs(?:atz|chnitt)|(?:[وبفك]?ال|لل)?(?:بند|بنود|ماد[ةه]|مواد|فقر))";
+const BEGINS_AS_CLAUSE = new RegExp(`^${CLAUSE}`, "iu");
+const CLAUSE_NAMED = new RegExp(
+  String.raw`(?<!\p{L})${CLAUSE}[\p{L}\p{M}]*\.?\s+\p{N}|０[０-９]+\s+${CLAUSE}`,
+  "iu",
+);
+
+export const isClauseWord = (word: string): boolean => BEGINS_AS_CLAUSE.test(word);
+/** Such as "clause 5". */
+export const namesClauses = (text: string): boolean => CLAUSE_NAMED.test(inFigures(text));
+
+/** Whether the number that a text `inFigures` begins with was a word. */
+export const isInWords = (text: string): boolean => text.startsWith("０");
 
 const WORD = String.raw`[\p{L}\p{M}]+`;
-const HEADING = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(${WORD})(\s?[.:\p{Pd}]+(?=\s|$)|\s*$)`, "u");
-const PAIR = new RegExp(String.raw`(?<![\p{L}\p{M}])(${WORD})\s+(?=(${WORD}))`, "gu");
+const SIGN = String.raw`(\s?[.:\p{Pd}]+(?=\s|$)|\s*$)`;
+const HEADING = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(${WORD})${SIGN}`, "u");
+const NUMBERED = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(０[０-９]+)${SIGN}`, "u");
 /** Two lines may begin alike by chance. */
 const LEAST = 3;
 /** Of a heading that its text goes on behind. */
 const LONGEST = 60;
-
-interface Heading {
-  readonly paragraph: Element;
-  readonly line: string;
-  readonly word: string;
-}
 
 /** Whether two lines are the same but for their first word, as "CUARTA.- Renta" and "QUINTA.- Renta" are. */
 export function isSameHeading(one: string, other: string): boolean {
@@ -31,85 +101,56 @@ export function isSameHeading(one: string, other: string): boolean {
   return Boolean(first) && first === second;
 }
 
-function rowsIn(texts: Texts, isNumbered: (paragraph: Element) => boolean): Heading[][] {
-  const rows = new Map<string, Heading[]>();
+interface ClauseInWords extends ClauseNumber {
+  readonly number: number;
+  readonly lead: string;
+  readonly line: string;
+}
+
+/** Those that stand in a row of lines that begin alike but for their numbers. `isNumbered` are those with other ones. */
+export function clausesInWords(
+  texts: ReadonlyMap<Element, { readonly shown: string }>,
+  isNumbered: (paragraph: Element) => boolean,
+): Map<Element, ClauseInWords> {
+  const rows = new Map<string, Map<Element, ClauseInWords>>();
   for (const [paragraph, { shown }] of texts) {
-    const [, lead = "", word = "", sign = ""] = HEADING.exec(shown) ?? [];
+    const [start = "", lead = "", digits = "", sign = ""] = NUMBERED.exec(inFigures(shown)) ?? [];
     if (!(lead || sign) || isNumbered(paragraph) || nearest(paragraph, ["tbl"])) continue;
     const id = [lead, sign]
       .join("\n")
       .replace(/[^\S\n]+/g, " ")
       .toLowerCase();
-    const heading = {
-      paragraph,
-      line: shown.trim().slice(0, LONGEST),
-      word: word.toLowerCase(),
-    };
-    rows.set(id, [...(rows.get(id) ?? []), heading]);
+    const label = shown.slice(0, start.length - sign.length).trim();
+    const line = shown.trim().slice(0, LONGEST);
+    const clause = { label, level: 0, list: id, path: [label], number: numberIn(digits), lead, line };
+    rows.set(id, (rows.get(id) ?? new Map<Element, ClauseInWords>()).set(paragraph, clause));
   }
-  return [...rows.values()];
+  const isRow = (row: ReadonlyMap<Element, ClauseInWords>) =>
+    new Set([...row.values()].map(({ number }) => number)).size >= LEAST;
+  return new Map([...rows.values()].filter(isRow).flatMap((row) => [...row]));
 }
 
-interface Moved {
-  readonly old: readonly Heading[];
-  readonly row: readonly Heading[];
-  /** Those of the `old` row that have another place in it now. */
-  readonly moved: readonly Heading[];
-  /** Whether a word that one had stands with another now. The titles of "Rent. …" and "Term. …" don't pass on. */
-  readonly isPassedOn: boolean;
-}
-
-/** Each place with one of these words behind another that mostly has a number there, as "clause" has, and "the" has not. */
-function placesNaming({ old, row, moved, isPassedOn }: Moved, texts: Texts): string[] {
-  const [numbers, words] = [old, moved].map((some) => new Set(some.map(({ word }) => word)));
-  const headings = new Set([...old, ...row].map(({ paragraph }) => paragraph));
-  const pairs = [...texts].flatMap(([one, line]) =>
-    Array.from(
-      headings.has(one) ? [] : line.shown.matchAll(PAIR),
-      ({ 0: { length }, 1: name = "", 2: next = "", index }) => ({
-        ...{ line, name: name.toLowerCase(), next: next.toLowerCase() },
-        ...{ start: index, end: index + length + next.length },
-      }),
-    ),
-  );
-  const followers = new Map<string, string[]>();
-  for (const { name, next } of pairs) followers.set(name, [...(followers.get(name) ?? []), next]);
-  const isNaming = (name: string) => {
-    const behind = followers.get(name) ?? [];
-    const known = behind.filter((next) => numbers?.has(next));
-    // "Monthly rent" alone tells nothing.
-    return 3 * known.length >= behind.length && new Set(known).size >= (isPassedOn ? 1 : 2);
-  };
-  const all = [...texts.values()].map(({ shown }) => shown).join("\n\n");
-  return pairs.flatMap(({ line, name, next, start, end }) =>
-    words?.has(next) && isNaming(name) ? phraseOf(line, [start, end], all) : [],
-  );
-}
-
-/**
- * The headings of each row in which some have another place `now` that one came or went, and the places of the text that may
- * name these.
- */
-export function numbersInWords(
-  before: Texts,
-  now: Texts,
-  isNumbered: (paragraph: Element) => boolean,
-): { readonly headings: readonly string[]; readonly places: readonly string[] } {
-  const present = rowsIn(now, isNumbered);
-  const rows = rowsIn(before, isNumbered).flatMap((old) => {
-    const known = new Set(old.map(({ paragraph }) => paragraph));
-    const row = present.find((one) => one.some(({ paragraph }) => known.has(paragraph))) ?? [];
-    const moved = old.filter(({ paragraph }, place) => row[place]?.paragraph !== paragraph);
-    const isRow = new Set(old.map(({ word }) => word)).size >= LEAST;
-    if (!isRow || row.length === old.length || !moved.length) return [];
-    const isPassedOn = row.some(({ word, paragraph }) =>
-      old.some((one) => one.word === word && one.paragraph !== paragraph),
-    );
-    const places = placesNaming({ old, row, moved, isPassedOn }, now);
-    return isPassedOn || places.length ? [{ row, places }] : [];
+/** What they should be called `now` that others have come or gone. */
+export function countedInWords(
+  before: ReadonlyMap<Element, ClauseInWords>,
+  now: ReadonlyMap<Element, ClauseInWords>,
+): Map<Element, ClauseNumber> {
+  const rows = new Set([...now.values()].map(({ list }) => list));
+  const counts = [...rows].flatMap((row) => {
+    const [old, present] = [before, now].map((all) => [...all].filter(([, { list }]) => list === row));
+    return [
+      ...countOn(
+        (old ?? []).map(([mark, { number }]) => ({ mark, count: number })),
+        (present ?? []).map(([mark, { number }]) => ({ mark, written: number })),
+      ),
+    ];
   });
-  return {
-    headings: rows.flatMap(({ row }) => row.map(({ line }) => line)),
-    places: [...new Set(rows.flatMap(({ places }) => places))],
-  };
+  const due = new Map(counts);
+  return new Map(
+    [...now].map(([paragraph, clause]) => {
+      const count = due.get(paragraph) ?? clause.number;
+      const label = count === clause.number ? clause.label : `${clause.lead}${count}`.trim();
+      return [paragraph, { ...clause, label, path: [label] }];
+    }),
+  );
 }

@@ -34,7 +34,7 @@ import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
-import { numbersInWords } from "./numbers-in-words.ts";
+import { clausesInWords, countedInWords } from "./numbers-in-words.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
@@ -297,19 +297,29 @@ export async function watchReferences(
     const areBack = isRefusal && after.counts.length === 1;
     const ofCaptions = { before: was, now: counted };
     const ofClauses = { before: clausesBefore, now: standing };
+    const isNumbered = (one: Element) =>
+      [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
+    const wordsBefore = clausesInWords(before.texts, isNumbered);
+    const wordsNow = clausesInWords(areBack ? before.texts : byFormer(texts), isNumbered);
+    const wordsCounted = countedInWords(wordsBefore, wordsNow);
     const lines = areBack
       ? {}
       : linesToCheck(
-          [ofCaptions, ofClauses, { before: typedClauses, now: typedCounted }],
+          [
+            ofCaptions,
+            ofClauses,
+            { before: typedClauses, now: typedCounted },
+            { before: wordsBefore, now: wordsCounted },
+          ],
           {
             texts: before.texts,
             captions: was,
-            clauses: new Map([...clausesBefore, ...typedClauses]),
+            clauses: new Map([...clausesBefore, ...typedClauses, ...wordsBefore]),
           },
           {
             texts: byFormer(texts),
             captions: byFormer(counted),
-            clauses: new Map([...standing, ...typedNow]),
+            clauses: new Map([...standing, ...typedNow, ...wordsNow]),
           },
           { written: byFormer(after.texts), typed: captions.typed, isSettled: Boolean(first) },
         );
@@ -334,9 +344,8 @@ export async function watchReferences(
       paragraphs: paragraphs.map(wasAt),
       areClauses: true,
     });
-    const isNumbered = (one: Element) =>
-      [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
-    const inWords = numbersInWords(before.texts, areBack ? before.texts : byFormer(texts), isNumbered);
+    const isMiscounted = [...wordsNow].some(([one, { label }]) => wordsCounted.get(one)?.label !== label);
+    const headings = isMiscounted ? [...wordsNow.values()].map(({ line }) => line) : [];
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
@@ -345,11 +354,8 @@ export async function watchReferences(
       ...(captionsBroken.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsBroken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
-      ...(inWords.headings.length > 0 && { clausesNumberedInWords: shortList(inWords.headings) }),
+      ...(headings.length > 0 && { clausesNumberedInWords: shortList(headings) }),
       ...lines,
-      ...(inWords.places.length > 0 && {
-        linesToCheck: [...(lines.linesToCheck ?? []), ...shortList(inWords.places)],
-      }),
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),

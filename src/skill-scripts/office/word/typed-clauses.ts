@@ -5,6 +5,7 @@ import { elementsIn } from "../office-package.ts";
 import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
+import { namesClauses } from "./numbers-in-words.ts";
 import { arabicOf, countOn, HAN_NUMBER, ORDINAL_SIGN, writtenLike } from "./typed-numbers.ts";
 
 interface TypedClause extends ClauseNumber {
@@ -94,6 +95,8 @@ export function typedClausesIn(
     const isNext = above && besideIt(paragraph, "previousSibling") === above;
     if (line?.isBare && isNext && lines.get(above)?.kind === line.kind) points.add(line.kind);
   }
+  // A short contract has its clauses like that, too.
+  if (points.size && namesClauses(text.documentElement?.textContent ?? "")) points.clear();
   pointsOf.set(text, points);
   const all = new Set([...lines.values(), ...before.values()].map(({ row, number }) => `${row}${number}`));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
