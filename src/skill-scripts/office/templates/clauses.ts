@@ -144,6 +144,34 @@ function paragraphBeside(paragraph: Element, side: "previousSibling" | "nextSibl
   return other?.localName === "p" ? other : null;
 }
 
+/** As many paragraphs to each side show what is a heading here. */
+const NEAR = 12;
+
+/**
+ * A heading may end in a full stop, too. Then others like it stand among longer texts, and no two of them below each other.
+ */
+function isAmongTexts(heading: Element, text: Element): boolean {
+  const beside = (side: "previousSibling" | "nextSibling") => {
+    const found: Element[] = [];
+    for (
+      let one = paragraphBeside(heading, side);
+      one && found.length < NEAR;
+      one = paragraphBeside(one, side)
+    )
+      found.push(one);
+    return found;
+  };
+  const near = [...beside("previousSibling").toReversed(), heading, ...beside("nextSibling")];
+  const looks = near.map(lookOf);
+  const [own, other] = [heading, text].map(lookOf);
+  const isAlone = looks.every((look, index) => look !== own || looks[index + 1] !== own);
+  const lengthOf = (wanted: string | undefined) => {
+    const same = near.filter((_, index) => looks[index] === wanted);
+    return same.reduce((sum, one) => sum + textOfParagraph(one).length, 0) / same.length;
+  };
+  return isAlone && looks.filter((look) => look === own).length > 1 && lengthOf(own) < lengthOf(other);
+}
+
 /** The text above and below a heading. Nothing for a paragraph that is none. */
 function textsAround(heading: Element): Element[] {
   const [above, below] = [
@@ -151,8 +179,10 @@ function textsAround(heading: Element): Element[] {
     paragraphBeside(heading, "nextSibling"),
   ];
   const isOther = (one: Element | null): one is Element => one !== null && lookOf(one) !== lookOf(heading);
-  const isHeading = !/\p{Po}\s*$/u.test(textOfParagraph(heading)) && (!above || isOther(above));
-  return isHeading ? [above, below].filter(isOther) : [];
+  const texts = [above, below].filter(isOther);
+  const text = texts.at(-1);
+  const isHeading = !/\p{Po}\s*$/u.test(textOfParagraph(heading)) || (text && isAmongTexts(heading, text));
+  return isHeading && (!above || isOther(above)) ? texts : [];
 }
 
 /** A bookmark may begin right before its paragraph, and would lead to what comes between them. */
@@ -188,27 +218,35 @@ export function addBelow(paragraph: Element, lines: readonly string[], tracking:
 
 const MAX_TITLE = 80;
 
-/** Where a clause begins with a title in bold, such as "Liability.", the new one does too. */
+/** Where a clause begins with a title in bold, such as "Liability.", or "QUINTA.-" and one below a line, the new one does too. */
 function inLooksOf(before: Element, text: string): [part: string, look: Element | undefined][] {
   const lookOf = (piece: Element | undefined) => piece && childOf(piece.parentNode as Element, "rPr");
   // A hidden note at its end would hide the new clause.
   const isShown = (piece: Element) => !elementsIn(piece.parentNode as Element, "vanish").length;
   const pieces = piecesOf(before).filter((piece) => piece.textContent?.trim() && isShown(piece));
-  const isLikeFirst = (piece: Element) => String(lookOf(piece) ?? "") === String(lookOf(pieces[0]) ?? "");
-  const other = pieces.findIndex((piece) => !isLikeFirst(piece));
-  const title = pieces
-    .slice(0, other)
-    .map((piece) => piece.textContent)
-    .join("")
-    .trim();
-  const end = other > 0 && /[.:]$/.test(title) ? text.indexOf(title.slice(-1)) + 1 : 0;
+  const groups: { readonly look: Element | undefined; readonly pieces: Element[] }[] = [];
+  for (const piece of pieces) {
+    const [last, look] = [groups.at(-1), lookOf(piece)];
+    if (last && String(last.look ?? "") === String(look ?? "")) last.pieces.push(piece);
+    else groups.push({ look, pieces: [piece] });
+  }
   // Not the last piece, which may be a link or the one bold word.
-  const usual = usualOf(pieces.map((piece) => ({ piece, letters: piece.textContent?.length ?? 0 })));
-  if (!end || end > MAX_TITLE || end === text.length) return [[text, lookOf(usual)]];
-  return [
-    [text.slice(0, end), lookOf(pieces[0])],
-    [text.slice(end), lookOf(pieces.at(-1))],
-  ];
+  const usualIn = (some: readonly Element[]) =>
+    lookOf(usualOf(some.map((piece) => ({ piece, letters: piece.textContent?.length ?? 0 }))));
+  const parts: [string, Element | undefined][] = [];
+  let rest = text;
+  const usual = usualIn(groups.length > 1 ? groups.slice(1).flatMap((group) => group.pieces) : pieces);
+  for (const { look, pieces: own } of groups.slice(0, -1)) {
+    const [, sign = "", blank = ""] =
+      /(\p{P}+)(\s*)$/u.exec(own.map((one) => one.textContent).join("")) ?? [];
+    const end = [sign, sign.slice(-1)]
+      .map((one) => rest.indexOf(`${one} `) + one.length)
+      .find((at) => at >= sign.length);
+    if (!sign || !end || end > MAX_TITLE || String(look) === String(usual)) break;
+    parts.push([rest.slice(0, end + blank.length), look]);
+    rest = rest.slice(end + blank.length);
+  }
+  return [...parts, [rest, parts.length ? usual : usualIn(pieces)]];
 }
 
 const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd"];

@@ -1,0 +1,62 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer, Paragraph, TextRun } from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { replaceText } from "./replace-text.ts";
+
+/** "*" begins what is set in bold, "_" what has a line below it, and "|" the rest. */
+const PARTS = /[*_|][^*_|]*/g;
+
+async function changed(lines: readonly string[], changes: Record<string, string>): Promise<string[]> {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const children = lines.map((line) => {
+    const runs = (line.match(PARTS) ?? []).map((part) => {
+      const look = { "*": { bold: true }, _: { underline: {} } }[part.charAt(0)];
+      return new TextRun({ text: part.slice(1), ...look });
+    });
+    return new Paragraph({ children: runs });
+  });
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  writeFileSync(at("c.json"), JSON.stringify(changes));
+  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const signOf = (run: Parameters<typeof elementsIn>[0]) =>
+    elementsIn(run, "b").length ? "*" : elementsIn(run, "u").length ? "_" : "|";
+  return elementsIn(await file.part("word/document.xml"), "p").map((paragraph) =>
+    elementsIn(paragraph, "r")
+      .map((run) => signOf(run) + run.textContent)
+      .join("")
+      .replace(/(?<=([*_|])[^*_|]*)\1/g, ""),
+  );
+}
+
+test("a new article has a heading and texts like its neighbours, also where their headings end in a full stop", async () => {
+  const lease = [
+    ...["*Rent.", "|It is 900 a month.", "|It is due on the first."],
+    ...["*Deposit.", "|It is 1800.", "*Pets.", "|None are kept in the shop."],
+  ];
+  const added = ["*Insurance.", "|The tenant insures.", "|The landlord may ask for proof."];
+  for (const heading of ["Deposit.", "Pets."]) {
+    const text = [...added.map((line) => line.slice(1)), heading].join("\n");
+    const place = lease.indexOf(`*${heading}`);
+    expect(await changed(lease, { [heading]: text })).toEqual(lease.toSpliced(place, 0, ...added));
+  }
+});
+
+test.each([
+  [
+    "*TERCERA.- _Fianza. |Son 1800 euros.",
+    "TERCERA.- Obras. No se harán.",
+    "*TERCERA.- _Obras. |No se harán.",
+  ],
+  ["*Deposit:| It is 1800.", "Works: None are done.", "*Works:| None are done."],
+  ["*Deposit (UK).| It is 1800.", "Works. None are done.", "*Works.| None are done."],
+  ["|It is *1800|, and due now.", "No works are done, either.", "|No works are done, either."],
+])("a clause above %s has a title that looks the same", async (next, text, expected) => {
+  const words = next.replace(/[*_|]/g, "");
+  const lines = await changed(["|Lease", next], { [words]: `${text}\n${words}` });
+  expect(lines).toEqual(["|Lease", expected, next]);
+});
