@@ -591,6 +591,51 @@ it("closes what has a number or a long sentence that only a private file has, an
   expect(known[realPathOf(folder)]["minutes.md"].original).toBe(realPathOf(at("talk.txt")));
 });
 
+it("opens one private file alone when the user lets the assistant read it, and nothing later that says the same", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = () => readFileSync(at(".ignore"), "utf8");
+  const open = (name: string) => writeFileSync(at(".ignore"), list().replace(`${name}\n`, ""));
+  mkdirSync(at("Wages"), { recursive: true });
+  readPagesWith(async function* (places) {
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 5000);
+  const payslip = (of: string, month: string) => `Payslip ${month}\nNI number  ${of}\nNet pay  1,500.00`;
+  const [joe, lucy] = ["QQ128340A", "QQ550863B"];
+  writeFileSync(at("Wages/1.csv"), `Joe,${joe},1408\nLucy,${lucy},1675\n`);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  cpSync(at("Wages/1.csv"), at("for the accountant.csv"));
+  writeFileSync(at("Joe 1.pdf"), payslip(joe, "January"));
+  expect(await look(folder)).toMatchObject({ closed: ["for the accountant.csv"], alike: ["Joe 1.pdf"] });
+
+  for (const name of ["for the accountant.csv", "Joe 1.pdf"]) open(name);
+  await look(folder);
+  await pause(20);
+  // What is open stays so in another place, and tells of nothing else there either.
+  renameSync(at("for the accountant.csv"), at("sent.csv"));
+  renameSync(at("Joe 1.pdf"), at("Joe.pdf"));
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  await pause(20);
+  for (const [name, of] of [
+    ["Joe 2.pdf", joe],
+    ["Lucy 2.pdf", lucy],
+    // Scanners begin anew with the same names.
+    ["Joe 1.pdf", lucy],
+  ] as const)
+    writeFileSync(at(name), payslip(of, "February"));
+  writeFileSync(at("rota.csv"), "Joe,Monday,8\nLucy,Friday,6\n");
+  expect((await look(folder)).alike.sort()).toEqual(["Joe 1.pdf", "Joe 2.pdf", "Lucy 2.pdf"]);
+  expect(list().trim().split("\n").sort()).toEqual([
+    "# private",
+    "Joe 1.pdf",
+    "Joe 2.pdf",
+    "Lucy 2.pdf",
+    "Wages",
+  ]);
+});
+
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

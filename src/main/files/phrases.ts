@@ -173,7 +173,7 @@ export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
  */
 export function saysSameAs(
   secret: Pick<Marks, "rows" | "telling">,
-  { rows, telling }: Marks,
+  { rows, telling }: Pick<Marks, "rows" | "telling">,
   known: ReadonlySet<number>,
 ): boolean {
   const isSame = (marks: MarkedTexts) => (mark: number) => marks.has(mark) && !known.has(mark);

@@ -32,18 +32,25 @@ const content = z.object({
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
   isGone: z.boolean().optional(),
 });
+const openedFile = z.object({
+  place: z.string(),
+  /** What it said that private files say. */
+  marks: z.string(),
+});
+/** Earlier versions of the application kept no place, and the first ones nothing but what it held. */
+const KNOWN_BY_CONTENT = { place: "", marks: "" };
+const openedBefore = z
+  .array(z.string())
+  .transform((digests) => Object.fromEntries(digests.map((digest) => [digest, KNOWN_BY_CONTENT])));
 const contents = z.object({
   /** What stands, or stood last, in the private places, by its path. */
   files: z.record(z.string(), content),
-  /** What the user has taken off a list, with marks of its rows. Earlier versions of the application kept none. */
-  opened: z
-    .record(z.string(), z.string())
-    .or(
-      z.array(z.string()).transform((digests) => Object.fromEntries(digests.map((digest) => [digest, ""]))),
-    ),
+  /** What the user has taken off a list, by what it held then. */
+  opened: z.record(z.string(), openedFile.or(z.string().transform(() => KNOWN_BY_CONTENT))).or(openedBefore),
 });
 export type Content = z.output<typeof content>;
 export type Contents = z.output<typeof contents>;
+export type OpenedFiles = ReadonlyMap<string, z.output<typeof openedFile>>;
 
 const document = new JsonDocument<Contents>({
   file: () => userDataPath("private-contents.json"),
@@ -140,7 +147,7 @@ export async function lookIntoPlaces(
   { skipped, reader }: { readonly skipped: readonly string[]; readonly reader: Reader },
 ): Promise<{
   readonly files: Contents["files"];
-  readonly opened: Map<string, string>;
+  readonly opened: OpenedFiles;
   readonly standing: readonly FoundFile[];
 }> {
   const known = readContents();
@@ -150,7 +157,10 @@ export async function lookIntoPlaces(
     if (isOfPrograms(place)) continue;
     if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
     else if (earlier.isGone) files[place] = earlier;
-    else opened.set(earlier.digest, `${earlier.marks?.rows ?? ""} ${earlier.marks?.telling ?? ""}`.trim());
+    else {
+      const { rows = "", telling = "" } = earlier.marks ?? {};
+      opened.set(earlier.digest, { place, marks: `${rows} ${telling}` });
+    }
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));

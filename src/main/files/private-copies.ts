@@ -15,6 +15,7 @@ import {
   lookIntoPlaces,
   MOST_LOOKED_AT,
   type NamedPlace,
+  type OpenedFiles,
   Reader,
   readContents,
   writeContents,
@@ -63,7 +64,7 @@ async function findAlike(
     reader,
     begunAt,
   }: Pick<Contents, "files"> & {
-    readonly opened: ReadonlyMap<string, string>;
+    readonly opened: OpenedFiles;
     readonly skipped: readonly string[];
     readonly reader: Reader;
     readonly begunAt: number;
@@ -71,7 +72,7 @@ async function findAlike(
 ): Promise<FoundCopies> {
   const secrets = secretsIn(files, opened);
   const sizes = new Set(Object.values(files).map(({ size }) => size));
-  if (secrets.size === 0) return { copies: [], similar: [] };
+  if (sizes.size === 0) return { copies: [], similar: [] };
   const others = await filesIn(folders, { skipped, isLeftOut: (place) => closed.has(place.normalize()) });
   const alike = others.filter(({ stats }) => sizes.has(stats.size));
   const oldest = Math.min(...secrets.values());

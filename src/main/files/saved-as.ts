@@ -13,7 +13,14 @@ import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import { keptOf, marksOfPages } from "./phrases.ts";
-import { bornAt, type Content, type Contents, type FoundFile, Reader } from "./private-contents.ts";
+import {
+  bornAt,
+  type Content,
+  type Contents,
+  type FoundFile,
+  type OpenedFiles,
+  Reader,
+} from "./private-contents.ts";
 import { readTextIfAny } from "./private-places.ts";
 import { marksOfFile, type Original, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
@@ -53,7 +60,7 @@ export async function findSimilarFiles(
     lookedAt,
   }: {
     readonly files: Contents["files"];
-    readonly opened: ReadonlyMap<string, string>;
+    readonly opened: OpenedFiles;
     /** By what they hold. */
     readonly secrets: ReadonlyMap<string, number>;
     readonly lookedAt: number;
@@ -65,7 +72,11 @@ export async function findSimilarFiles(
   const come = all.filter(isNew);
   if (come.length === 0) return [];
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
-  const originals = secret.map(([place, content]) => ({ place, content }));
+  // The user may have opened a copy of what they still keep private.
+  const isPrivate = ({ digest, isGone }: Content) => secrets.has(digest) || (opened.has(digest) && !isGone);
+  const originals = Object.entries(files)
+    .map(([place, content]) => ({ place, content }))
+    .filter(({ content }) => isPrivate(content));
   const judge = new SecretMarks(
     all.filter((file) => !isNew(file)),
     opened,
@@ -76,7 +87,7 @@ export async function findSimilarFiles(
     .sort((one, other) => bornAt(other.stats) - bornAt(one.stats));
   for (const file of newest.slice(0, MOST_COMPARED)) {
     const marks = await marksOfFile(file);
-    const original = await judge.findOriginal(marks, originals);
+    const original = await judge.findOriginal(file, marks, originals);
     if (original) found.push({ ...file, original, sign: "words", marks: keptOf(marks) });
   }
   return found;
@@ -140,7 +151,7 @@ async function findPrinted(
       const text = await texts[at];
       if (!text) return sameName ? { original: sameName, sign: "name", marks: null } : null;
       const marks = marksOfPages(text);
-      const original = await judge.findOriginal(marks, originals);
+      const original = await judge.findOriginal(file, marks, originals);
       return original ? { original, sign: "words", marks: keptOf(marks) } : null;
     };
     const judging = judgeText();

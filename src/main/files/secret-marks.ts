@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, readText, saysSameAs } from "./phrases.ts";
-import type { Content, FoundFile } from "./private-contents.ts";
+import { type Content, type FoundFile, type OpenedFiles, Reader } from "./private-contents.ts";
 
 /** A turn waits for this. */
 const MOST_READ = 300;
@@ -38,23 +38,36 @@ async function marksOfOriginal(
   return { rows: numbersIn(kept?.rows ?? ""), telling: numbersIn(kept?.telling ?? "") };
 }
 
+const without = (marks: ReadonlySet<number>, others: ReadonlySet<number>): ReadonlySet<number> =>
+  new Set([...marks].filter((mark) => !others.has(mark)));
+
 /**
- * What private files say and no `open` one does, nor one that the user has `opened`. The number of the firm itself stands in many of
- * them, and tells of nothing private.
+ * What private files say and no `open` one does. The number of the firm itself stands in many of them, and tells of nothing private.
+ * A file that the user has `opened` may be read, and everything else that says the same stays as private as before.
  */
 export class SecretMarks {
   readonly #open: readonly FoundFile[];
-  readonly #opened: ReadonlySet<number>;
+  readonly #opened: OpenedFiles;
+  /** What the user has opened may be corrected in its place. */
+  readonly #marksByPlace: ReadonlyMap<string, ReadonlySet<number>>;
+  readonly #reader = new Reader();
   readonly #secrets = new Map<string, ReturnType<typeof marksOfOriginal>>();
   #known: Promise<ReadonlySet<number>> | undefined;
 
-  constructor(open: readonly FoundFile[], opened: ReadonlyMap<string, string>) {
+  constructor(open: readonly FoundFile[], opened: OpenedFiles) {
     this.#open = open;
-    this.#opened = new Set([...opened.values()].flatMap((marks) => [...numbersIn(marks)]));
+    this.#opened = opened;
+    this.#marksByPlace = new Map([...opened.values()].map(({ place, marks }) => [place, numbersIn(marks)]));
   }
 
   /** The first of the private files that say the same. */
-  async findOriginal(marks: Marks, originals: readonly Original[]): Promise<string | undefined> {
+  async findOriginal(
+    file: FoundFile,
+    { rows, telling }: Marks,
+    originals: readonly Original[],
+  ): Promise<string | undefined> {
+    const opened = this.#marksByPlace.get(file.place) ?? new Set();
+    const marks = { rows: without(rows, opened), telling: without(telling, opened) };
     if (marks.rows.size + marks.telling.size === 0) return undefined;
     const late = untilLate();
     for (const original of originals) {
@@ -62,21 +75,33 @@ export class SecretMarks {
       const reading = this.#secrets.get(place) ?? marksOfOriginal(original, late);
       this.#secrets.set(place, reading);
       const secret = await reading;
-      if (!saysSameAs(secret, marks, this.#opened)) continue;
+      if (!saysSameAs(secret, marks, new Set())) continue;
       this.#known ??= this.#readKnown();
-      if (saysSameAs(secret, marks, await this.#known)) return place;
+      if (saysSameAs(secret, marks, await this.#known))
+        return (await this.#isAsOpened(file)) ? undefined : place;
     }
     return undefined;
   }
 
+  /** Wherever it is by now. */
+  async #isAsOpened({ place, stats }: FoundFile): Promise<boolean> {
+    return this.#opened.has(await this.#reader.digestOf(place, stats));
+  }
+
   async #readKnown(): Promise<ReadonlySet<number>> {
-    const newest = [...this.#open].sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+    const newest = this.#open
+      .filter(({ place }) => !this.#marksByPlace.has(place))
+      .sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
     const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
     const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
     // All by one program.
     textsOfPages(pages);
     const late = untilLate();
-    const all = await Promise.all([...pages, ...others].map((file) => marksOfFile(file, late)));
-    return new Set([...this.#opened, ...all.flatMap(({ rows, telling }) => [...rows, ...telling])]);
+    const all = await Promise.all(
+      [...pages, ...others].map(async (file) =>
+        (await this.#isAsOpened(file)) ? marksIn("") : marksOfFile(file, late),
+      ),
+    );
+    return new Set(all.flatMap(({ rows, telling }) => [...rows, ...telling]));
   }
 }

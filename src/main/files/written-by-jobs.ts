@@ -5,7 +5,14 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
-import { bornAt, type Contents, contentOf, type FoundFile, Reader } from "./private-contents.ts";
+import {
+  bornAt,
+  type Contents,
+  contentOf,
+  type FoundFile,
+  type OpenedFiles,
+  Reader,
+} from "./private-contents.ts";
 import { marksOfFile, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
 
@@ -50,7 +57,7 @@ export async function noteArrivals(come: readonly FoundFile[], lookedAt: number)
  */
 export async function findWritten(
   others: readonly FoundFile[],
-  { files, opened }: Pick<Contents, "files"> & { readonly opened: ReadonlyMap<string, string> },
+  { files, opened }: Pick<Contents, "files"> & { readonly opened: OpenedFiles },
 ): Promise<readonly WrittenFile[]> {
   if (arrivals.length === 0) return [];
   const reader = new Reader();
@@ -65,10 +72,10 @@ export async function findWritten(
     const { place, stats } = file;
     const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= stats.mtimeMs);
     if (earlier.length === 0) continue;
-    const original = await secrets.findOriginal(await marksOfFile(file, late), earlier);
+    const original = await secrets.findOriginal(file, await marksOfFile(file, late), earlier);
     // Empty for a list that is being written anew at this moment.
     const digest = original ? await reader.digestOf(place, stats) : "";
-    if (!original || opened.has(digest)) continue;
+    if (!original) continue;
     found.push({ place, original, sign: "words" });
     if (earlier.some((one) => bornAt(stats) < one.cameAt)) noteCopy(place, [place]);
     if (digest) files[place] = contentOf(stats, digest, stats.ctimeMs);
