@@ -114,8 +114,7 @@ test("a private place is opened only by the user's leave", async () => {
   writeFileSync(path.join(workspace, "december.csv"), wages(3205));
   gateway.reply("I left it closed.");
   await app.say("Go on.");
-  const closed =
-    "Closed by Tovix for now: december.csv. It says the same as wages.csv, which you keep private";
+  const closed = "Closed by Tovix for now: december.csv. Private details from wages.csv were found there.";
   await newest().getByText(closed).first().waitFor({ state: "attached" });
   await answeredWith("I left it closed.");
   for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
