@@ -3,8 +3,9 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { beginWatch } from "./held-files.ts";
+import { lookForPrivateCopies } from "./private-looks.ts";
 import { findPrivatePlaces } from "./private-places.ts";
-import { lookForPrivateCopies, SKIPPED_NAMES } from "./renamed-private-places.ts";
+import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { isLeftToApplication, noteJobsAtWork } from "./written-by-jobs.ts";
 
 /** Until then a job can read it. What is written in several steps is looked at again after each. */

@@ -13,7 +13,6 @@ export {
 } from "./live-path.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
-export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export {
   closeCopiesElsewhere,
   followPrivatePlaces,
@@ -21,8 +20,8 @@ export {
   lookForPrivateCopies,
   lookForPrivatePlaces,
   noticePrivatePlaces,
-  type PrivateNews,
-  takeListedPlaces,
-} from "./renamed-private-places.ts";
+} from "./private-looks.ts";
+export { type PrivateNews, takeListedPlaces } from "./private-news.ts";
+export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
 export { leaveToApplication } from "./written-by-jobs.ts";

@@ -1,0 +1,162 @@
+/*
+ * The looks at the user's files by which what is private stays so. They come one after the other: as a turn or a command begins, and when
+ * something is saved or comes.
+ */
+import path from "node:path";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
+import { noteCopy } from "../config/index.ts";
+import { beginLook } from "./held-files.ts";
+import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
+import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
+import { PlaceWatch } from "./place-watch.ts";
+import { closedPlaces, forgetContents, forgetGone, type NamedPlace } from "./private-contents.ts";
+import { findCopiesElsewhere, findPrivateCopies, namedIn } from "./private-copies.ts";
+import { addToList, linesIn, noteAdded, noteFresh, takeFresh, takeOffList } from "./private-lists.ts";
+import {
+  addKeptNews,
+  isToldOf,
+  keepNews,
+  type PrivateNews,
+  takeNews,
+  tellAlike,
+  tellClosed,
+} from "./private-news.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
+import { takeUnread } from "./saved-as.ts";
+import { isClosing, type Suspicion } from "./suspicion.ts";
+
+/** Of two at once, both would put it on the list. */
+let latest: Promise<unknown> = Promise.resolve();
+
+/**
+ * Keeps from the model what was read of something before it became private. Called as a look begins, which looks for copies too if it
+ * is a whole one. The answer is called at its end with what has become private, and whoever has asked for the look waits for it.
+ */
+export type PrivacyGuard = (isWhole: boolean) => Promise<(places: readonly string[]) => Promise<void>>;
+const guards = new Set<PrivacyGuard>();
+const saves = new PlaceWatch(() => void noticePrivatePlaces(latestWorkspace));
+let latestWorkspace = "";
+
+/** From the next look on, what is saved or moved in private places is noticed at once, and not only when a command begins. */
+export function guardPrivatePlaces(guard: PrivacyGuard): () => void {
+  guards.add(guard);
+  return () => {
+    guards.delete(guard);
+    if (guards.size === 0) saves.watch([]);
+  };
+}
+
+/** The look for which nobody waits: as the application starts, so that nothing new leaves a private folder unseen, and after each save. */
+export async function noticePrivatePlaces(workspace: string): Promise<void> {
+  noteSaves();
+  await followPrivatePlaces(workspace);
+  await readPhrases();
+}
+
+/** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
+export async function followPrivatePlaces(workspace: string): Promise<void> {
+  await inOrder(false, () => followIn(workspace, false));
+}
+
+function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
+  latestWorkspace = workspace;
+  return follow(workspace, forgets, (places) => {
+    if (guards.size > 0) saves.watch(places);
+  });
+}
+
+/** The same as a turn begins, and with copies, for which all files are looked at. */
+export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
+  inOrder(true, async () => {
+    const gone = await followIn(workspace, true);
+    await closeCopies(workspace);
+    const folders = findPrivatePlaces(workspace).workspaces;
+    addKeptNews(new Set(linesIn(folders).map(({ name }) => name)));
+    const isFound = (place: string) => standsElsewhere(place) || isToldOf(place);
+    const lost = gone.filter(({ folder, name }) => !isFound(path.join(folder, name)));
+    forgetGone(closedPlaces(linesIn(folders)));
+    return { lost: lost.map(({ name }) => name), ...takeNews(folders) };
+  });
+
+export async function lookForPrivateCopies(workspace: string): Promise<void> {
+  await inOrder(true, async () => {
+    await followIn(workspace, false);
+    await closeCopies(workspace);
+  });
+  await readPhrases();
+}
+
+/** In the user's own folders too, where there may be very many files, so no turn waits for this. */
+export async function closeCopiesElsewhere(workspace: string): Promise<void> {
+  try {
+    const { folders, isLeftOut } = foldersBeside(findPrivatePlaces(workspace).workspaces);
+    const copies = await findCopiesElsewhere(folders, { skipped: SKIPPED_NAMES, isLeftOut });
+    const { places } = findPrivatePlaces(workspace);
+    const isOpen = (file: string) => !places.some((place) => isPathIn(place, realPathOf(file)));
+    for (const { place, original } of copies.filter((copy) => isOpen(copy.place))) {
+      noteCopy(place, [original]);
+      tellClosed(place);
+      noteFresh(place);
+    }
+  } catch (error) {
+    getLogger("files").warn("copies of private files elsewhere were not looked for: %s", errorMessage(error));
+  }
+}
+
+async function closeCopies(workspace: string): Promise<void> {
+  try {
+    const folders = findPrivatePlaces(workspace).workspaces;
+    await noteReplaced(folders);
+    const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
+    for (const { folder, name } of copies) if (addToList(folder, name)) tellClosed(name);
+    for (const { folder, name, original, sign } of similar) suspect(folder, name, { original, sign }, true);
+    for (const [place, reading] of takeUnread())
+      void reading.then((found) => settle(namedIn(folders, place), found));
+    const lines = linesIn(folders);
+    for (const line of [...lines.filter(isReplaced()), ...lines.filter(isOpened(lines))]) takeOffList(line);
+  } catch (error) {
+    getLogger("files").warn("copies of private files were not looked for: %s", errorMessage(error));
+  }
+}
+
+/** Of what had not been read in time. */
+async function settle({ folder, name }: NamedPlace, found: Suspicion | null): Promise<void> {
+  try {
+    await inOrder(false, async () => {
+      if (found && isClosing(found)) {
+        addToList(folder, name, true, found.original);
+        tellAlike({ name, ...found });
+        return;
+      }
+      if (linesIn([folder]).some((line) => line.isOwn && line.name === name)) {
+        forgetContents(path.join(folder, name));
+        takeOffList({ folder, name, isOwn: true });
+      }
+      if (found) suspect(folder, name, found);
+    });
+  } catch (error) {
+    getLogger("files").warn("%s stays closed: %s", name, errorMessage(error));
+  }
+}
+
+function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise<Result> {
+  const result = latest.then(async () => {
+    const endLook = await beginLook();
+    try {
+      const ends = await Promise.all([...guards].map((guard) => guard(isWhole)));
+      const found = await work();
+      await noteAdded();
+      const places = takeFresh();
+      await Promise.all(ends.map((end) => end(places)));
+      keepNews();
+      return found;
+    } finally {
+      endLook();
+    }
+  });
+  // Each command waits for this, and one that failed must not stop all others.
+  latest = result.catch(() => undefined);
+  return result;
+}

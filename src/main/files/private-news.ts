@@ -1,0 +1,104 @@
+/*
+ * What the user is told of their private files as a turn begins, and of what they have just made private as it ends.
+ */
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { z } from "zod";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { JsonDocument, realPathOf } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+import { isClosing, type Suspicion } from "./suspicion.ts";
+import { isLeftToApplication } from "./written-by-jobs.ts";
+
+/** What the guard of the jobs has found while the application was closed, and nobody could be told. */
+const news = z.object({
+  closed: z.array(z.string()),
+  alike: z.array(
+    z.object({ name: z.string(), original: z.string(), sign: z.enum(["words", "unread", "name", "size"]) }),
+  ),
+});
+const newsForLater = new JsonDocument<z.output<typeof news>>({
+  file: () => userDataPath("private-news.json"),
+  parse: (content) => news.safeParse(content).data,
+  isExpendable: true,
+});
+const NO_NEWS = { closed: [], alike: [] };
+
+/** What is private for the sake of something else since a turn last began: it is that, or holds the same. */
+const closed = new Set<string>();
+
+/** By its name. */
+type AlikeFile = Suspicion & { readonly name: string };
+/** What may be private, and has been closed or is asked about. */
+let alike: AlikeFile[] = [];
+
+/** What somebody has put on a list that nobody was told of. */
+const listed = new Map<string, string>();
+
+/** By their names. */
+export interface PrivateNews {
+  /** What is nowhere. Each is told once, and forgotten then. */
+  readonly lost: readonly string[];
+  readonly closed: readonly string[];
+  /** What may be private too, with what speaks for it. The original is named as the user knows it. */
+  readonly alike: readonly AlikeFile[];
+}
+
+export const tellClosed = (name: string): void => void closed.add(name);
+export const tellAlike = (file: AlikeFile): void => void alike.push(file);
+export const tellListed = (place: string, folder: string): void => void listed.set(place, folder);
+
+/** Of what is on no list any more. */
+export function untell(name: string): void {
+  closed.delete(name);
+  alike = alike.filter((one) => one.name !== name || !isClosing(one));
+}
+
+/** Each is told once. */
+export function takeNews(folders: readonly string[]): Omit<PrivateNews, "lost"> {
+  const news = {
+    closed: [...closed],
+    alike: [...new Map(alike.map((one) => [one.name, one])).values()].map((one) => ({
+      ...one,
+      original: nameIn(folders, one.original),
+    })),
+  };
+  closed.clear();
+  alike = [];
+  return news;
+}
+
+/** Whether something that was in a place may be what the user is asked about. */
+export const isToldOf = (place: string): boolean => alike.some(({ original }) => isPathIn(place, original));
+
+export function keepNews(): void {
+  if (!isLeftToApplication() || closed.size + alike.length === 0) return;
+  const before = newsForLater.readOr(NO_NEWS);
+  newsForLater.write({ closed: [...before.closed, ...closed], alike: [...before.alike, ...alike] });
+  closed.clear();
+  alike = [];
+}
+
+/** By now it may be gone, or have turned out to be nothing private. */
+export function addKeptNews(names: ReadonlySet<string>): void {
+  const found = newsForLater.readOr(NO_NEWS);
+  if (found.closed.length + found.alike.length === 0) return;
+  newsForLater.write(NO_NEWS);
+  const isClosed = (name: string) => names.has(name) || (path.isAbsolute(name) && existsSync(name));
+  for (const name of found.closed.filter(isClosed)) closed.add(name);
+  alike = [...found.alike.filter((one) => !isClosing(one) || isClosed(one.name)), ...alike];
+}
+
+/** In the innermost of the workspaces that it lies in. */
+function nameIn(folders: readonly string[], place: string): string {
+  const around = folders.filter((folder) => isPathIn(folder, place));
+  const [folder = path.dirname(place)] = around.sort((one, other) => other.length - one.length);
+  return path.relative(folder, place);
+}
+
+/** What is newly on the workspace's own list, by its names. Each is told once, and to nobody who works elsewhere. */
+export function takeListedPlaces(workspace: string): readonly string[] {
+  const own = [...listed].filter(([, folder]) => folder === realPathOf(workspace));
+  for (const [place] of own) listed.delete(place);
+  return own.map(([place, folder]) => path.relative(folder, place));
+}
