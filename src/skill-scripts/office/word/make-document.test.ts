@@ -66,6 +66,35 @@ test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2
   },
 );
 
+test("the paragraphs of a Chinese page have one edge, and so do the lines of a poem", async () => {
+  const lines = ["各位同学：", "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
+  const { paragraphs } = await paragraphsOf(
+    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 5).join("\n\n")}\n${lines[5]}\n\n✂- - - - - - -`,
+  );
+  const looks = paragraphs.map((one) => [
+    one.textContent,
+    elementsIn(one, "pStyle")[0]?.getAttribute("w:val"),
+  ]);
+  expect(looks).toEqual([
+    [lines[0], "Normal"],
+    ...lines.slice(1).map((line) => [line, "BodyTextFirstIndent"]),
+    ["✂- - - - - - -", "Normal"],
+  ]);
+});
+
+test.each([
+  ["✂- - - - - - -\n\n# 回　执", "回　执"],
+  ["# 家长回执", "家长回执"],
+  ["---\n\n**回执**", "回执"],
+  ["<!-- pagebreak -->\n\n# 附件2\n\n# 名单", "名单"],
+])("the title of what stands below an official letter is centred: %j", async (below, title) => {
+  const { paragraphs } = await paragraphsOf(
+    `---\nstyle: 公文\nauthor: 四班\n---\n# 一、时间\n\n寒假将至。\n\n${below}\n\n# 一、说明\n\n姓名：____`,
+  );
+  const centred = paragraphs.filter((one) => elementsIn(one, "jc")[0]?.getAttribute("w:val") === "center");
+  expect(centred.map((one) => one.textContent)).toEqual([title]);
+});
+
 test("pinyin stands above its characters, and no line ends within brackets to write between", async () => {
   const { answer, paragraphs } = await paragraphsOf(
     "<ruby>赵<rp>(</rp><rt>zhào</rt><rp>)</rp>州<rt>zhōu</rt></ruby>桥在（　　）省。",

@@ -59,9 +59,9 @@ import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
-  ANNEX_TITLE,
   annexesIndent,
   isAnnexMark,
+  linesOf,
   OFFICIAL_MARGINS,
   officialBlocks,
   officialIndent,
@@ -69,6 +69,7 @@ import {
   officialStyles,
   redHeadOf,
   signatureOf,
+  TITLE_BELOW_LETTER,
 } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
@@ -154,7 +155,11 @@ function documentOf(manuscript: Manuscript): Document {
   const isOfficial = manuscript.style === "公文";
   const blocks = isOfficial ? officialBlocks(manuscript.blocks) : manuscript.blocks;
   const lists = new Lists(manuscript);
-  const references = referencesIn(blocks);
+  const kinds: Kinds = {
+    references: referencesIn(blocks),
+    indented: indentedIn(blocks),
+    titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
+  };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
   const directions = blockDirections(
@@ -164,7 +169,7 @@ function documentOf(manuscript: Manuscript): Document {
     ),
   );
   const parts = blocks.map((block, index) =>
-    partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
+    partsOf(block, blocks[index - 1], manuscript, lists, kinds, directions[index] ?? "ltr"),
   );
   if (isOfficial) parts.splice(endOfLetter(blocks), 0, signatureOf(manuscript));
   const margin = twips(page.margin);
@@ -225,6 +230,21 @@ function endOfLetter(blocks: readonly Block[]): number {
   });
   if (next < 0) return blocks.length;
   return blocks[next - 1]?.kind === "rule" ? next - 1 : next;
+}
+
+/** What stands first on a slip or an annex of a letter. */
+function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
+  const titles = new Set<Block>();
+  let isFirst = true;
+  for (const block of blocks.slice(endOfLetter(blocks))) {
+    const text = wordsOf(block).trim();
+    const isMark =
+      block.kind === "pageBreak" || block.kind === "rule" || isAnnexMark(block) || CUT_LINE.test(text);
+    const isTitle = block.kind === "heading" || (block.kind === "paragraph" && SLIP_OR_ANNEX.test(text));
+    if (isFirst && !isMark && isTitle) titles.add(block);
+    isFirst = isMark;
+  }
+  return titles;
 }
 
 /**
@@ -314,12 +334,15 @@ function footerOf(manuscript: Manuscript): Footer {
   return new Footer({ children: [line] });
 }
 
+/** What a block is to its neighbours. */
+type Kinds = Readonly<Record<"references" | "indented" | "titles", ReadonlySet<Block>>>;
+
 function partsOf(
   block: Block,
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  references: ReadonlySet<Block>,
+  { references, indented, titles }: Kinds,
   around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
@@ -337,7 +360,7 @@ function partsOf(
             ...placing,
             style: `Heading${block.level}`,
             alignment: block.align,
-            ...(isOfficial && isAnnexMark(before) && ANNEX_TITLE),
+            ...(titles.has(block) && TITLE_BELOW_LETTER),
           },
           around,
         ),
@@ -346,6 +369,8 @@ function partsOf(
       const text = plainText(block.spans);
       const numbered = numberedFormula(block.spans, manuscript);
       if (numbered) return [new Paragraph({ ...placing, ...numbered })];
+      if (titles.has(block))
+        return [paragraph(block.spans, { ...placing, ...TITLE_BELOW_LETTER, style: "Normal" }, around)];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
       const annexes = isOfficial && annexesIndent(block, manuscript.size);
@@ -357,14 +382,18 @@ function partsOf(
       // An entry of a list of references: its number or its author stands out.
       if (/^\[\d+\]\s/.test(text) || references.has(block))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0, manuscript.size) }, around)];
-      const words = plainText(block.spans.filter(({ formula, code }) => !formula && !code));
-      const isChinese = isLineOfFormulas(block.spans)
-        ? isChineseText(manuscript.text)
-        : isChineseText(words) && !isMostlyLatin(words);
-      // Whom a letter addresses stands at the margin.
-      const isAddress = (!before || before.kind === "pageBreak" ? /[：:,]$/ : /,$/).test(text);
-      const isIndented = isChinese && !isAddress && !isAnnexMark(block);
-      return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" }, around)];
+      if (!indented.has(block) || isAnnexMark(block) || CUT_LINE.test(text))
+        return [paragraph(block.spans, { ...placing, style: "Normal" }, around)];
+      const isOpening = !before || before.kind === "pageBreak";
+      // Each line begins two characters in, as those of a poem do.
+      return linesOf(block.spans).map((spans, line, { length }) => {
+        // Whom a letter addresses stands at the margin.
+        const isAddress = isOpening && line === 0 && /[：:,]$/.test(plainText(spans));
+        const place = line === 0 ? placing : {};
+        const isLast = line === length - 1;
+        const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
+        return paragraph(spans, { ...place, spacing, style: isAddress ? "Normal" : INDENTED }, around);
+      });
     }
     case "quote":
       return [
@@ -479,16 +508,26 @@ function referencesIn(blocks: readonly Block[]): ReadonlySet<Block> {
   return new Set(sections.filter(isList).flat());
 }
 
-const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOfLines(text) === "ltr";
-
-/** Such as an English letter's sentence that names a Chinese person. What a Chinese text names begins with a capital. */
-const isMostlyLatin = (text: string) =>
-  (text.match(/(?<!\p{L})\p{Ll}{2,}/gu) ?? []).length >= (text.match(/\p{Script=Han}/gu) ?? []).length;
-
-/** Such as the choices of a question. It is in the language of the text around it. */
-const isLineOfFormulas = (spans: readonly Span[]) =>
-  spans.some(({ formula }) => formula && !formula.isDisplayed) &&
-  !/\p{L}{2}/u.test(plainText(spans.filter(({ formula }) => !formula)));
+/**
+ * On a Chinese page each paragraph begins two characters in, also a sum or an English sentence among them: they have one
+ * edge. An English letter may name a Chinese person.
+ */
+function indentedIn(blocks: readonly Block[]): ReadonlySet<Block> {
+  const pages: Block[][] = [[]];
+  for (const block of blocks)
+    if (block.kind === "pageBreak") pages.push([]);
+    else pages.at(-1)?.push(block);
+  const isChinese = (page: readonly Block[]) => {
+    const words = page
+      .flatMap((block) => (block.kind === "paragraph" || block.kind === "heading" ? [block.spans] : []))
+      .map((spans) => plainText(spans.filter(({ formula, code }) => !formula && !code)))
+      .join("\n");
+    const chinese = words.match(/\p{Script=Han}/gu) ?? [];
+    const latin = words.match(/\p{Script=Latin}{2,}/gu) ?? [];
+    return chinese.length > latin.length && directionOfLines(words) === "ltr";
+  };
+  return new Set(pages.filter(isChinese).flat());
+}
 
 /** On the outer side of the sheet, between dashes. */
 function officialFooter(alignment: "left" | "right"): Footer {

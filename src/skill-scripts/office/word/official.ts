@@ -44,10 +44,11 @@ const ANNEXES = /^附\s*件\s*[：:]/;
 
 /** Where an annex begins. */
 export const isAnnexMark = (block: Block | undefined): boolean =>
-  block?.kind === "paragraph" && /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(plainText(block.spans).trim());
+  (block?.kind === "paragraph" || block?.kind === "heading") &&
+  /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(plainText(block.spans).trim());
 
-/** Of an annex, below its mark. */
-export const ANNEX_TITLE: IParagraphOptions = {
+/** Of an annex or a slip. */
+export const TITLE_BELOW_LETTER: IParagraphOptions = {
   alignment: "center",
   indent: { firstLine: 0, firstLineChars: 0 },
   spacing: { after: twips(LINE_POINTS / 2) },
@@ -62,7 +63,7 @@ export const annexesIndent = (
     ? { indent: { left: twips(5 * size), hanging: twips(3 * size) }, spacing: { before: twips(LINE_POINTS) } }
     : null;
 
-function linesOf(spans: readonly Span[]): Span[][] {
+export function linesOf(spans: readonly Span[]): Span[][] {
   const lines: Span[][] = [[]];
   for (const span of spans)
     for (const [index, text] of (span.formula ? [span.text] : span.text.split("\n")).entries()) {
