@@ -326,6 +326,52 @@ test.each([
   expect((await copied(".katex-html .mord")).plain).toBe(plain);
 });
 
+test("a sum is set in the words that schoolbooks use, with its digits close together", async () => {
+  const rows = "& 9 & 0 & 5 \\\\ - & 4 & 6 & 7 \\\\ \\cline{1-4} & 4 & 3 & 8";
+  await render(
+    `$$\\begin{array}{*{3}{c@{}}c}${rows}\\end{array}$$\n\n$\\require{enclose}7\\enclose{longdiv}{61}$`,
+  );
+  expect(await host().locator(".katex-error").count()).toBe(0);
+  expect(await host().locator(".markdown-math-inline .katex-overline").textContent()).toContain("61");
+  const places = await host()
+    .locator(".markdown-math-block .katex-html .mord:not(:has(*))")
+    .evaluateAll((all) =>
+      all
+        .filter((one) => /^\d$/.test(one.textContent))
+        .map((one) => one.getBoundingClientRect())
+        .map(({ left, width }) => left / width),
+    );
+  // The digits stand in the page by their columns.
+  const [first = 0] = places;
+  expect(places.map((left) => Math.round(left - first))).toEqual([0, 0, 0, 1, 1, 1, 2, 2, 2]);
+});
+
+test("pinyin is large enough to read, and touches neither its neighbours nor the line above", async () => {
+  const line = "<ruby>床<rt>chuáng</rt></ruby><ruby>前<rt>qián</rt></ruby>";
+  await render(`${line}\n${line}`);
+  const [one, next, below] = await host()
+    .locator("rt")
+    .evaluateAll((all) =>
+      all.map((rt) => {
+        const words = document.createRange();
+        words.selectNodeContents(rt);
+        const { left, right, top } = words.getBoundingClientRect();
+        const base = document.createRange();
+        base.selectNode(rt.parentElement?.firstChild ?? rt);
+        return {
+          left,
+          right,
+          top,
+          end: base.getBoundingClientRect().bottom,
+          size: getComputedStyle(rt).fontSize,
+        };
+      }),
+    );
+  expect(Number.parseFloat(one?.size ?? "")).toBeGreaterThanOrEqual(12);
+  expect((next?.left ?? 0) - (one?.right ?? 0)).toBeGreaterThan(3);
+  expect((below?.top ?? 0) - (one?.end ?? 0)).toBeGreaterThan(1);
+});
+
 test("code is open while it grows, and afterwards as its reader left it, wherever it is shown", async () => {
   const grow = (lines: number) =>
     bench.page.evaluate(

@@ -12,3 +12,38 @@ export const isSummand = (source: string): boolean => LISTED.test(source);
 
 /** Whether what looks like a heading with a line below it is one. */
 export const isUnderlinedSum = (source: string): boolean => UNDERLINED.test(source);
+
+const COLUMNS = /(\\begin\s*\{d?array\}\s*)\{((?:[^{}]|\{(?:[^{}]|\{[^{}]*\})*\})*)\}/g;
+/** What stands between two columns, or around them, when it only sets their distance. */
+const GAP = /[@!]\{(?:\s|~|\\[,:;! ]|\\q?quad|\\hspace\*?\{[^{}]*\})*\}/g;
+const REPEATED = /\*\{(\d)\}\{([lcr|]*)\}/g;
+
+const ENCLOSED: Readonly<Record<string, string>> = {
+  longdiv: "\\overline{)",
+  bottom: "\\underline{",
+  top: "\\overline{",
+  updiagonalstrike: "\\cancel{",
+  downdiagonalstrike: "\\bcancel{",
+  horizontalstrike: "\\sout{",
+};
+
+/**
+ * A formula in words that KaTeX knows, which lacks some that written sums are usually set with. `isTight` when the columns
+ * of digits stand close together.
+ */
+export function sumNotation(formula: string): { tex: string; isTight: boolean } {
+  let isTight = false;
+  const tex = formula
+    .replace(COLUMNS, (_, begin: string, columns: string) => {
+      const known = columns.replace(GAP, "");
+      isTight ||= known !== columns;
+      return `${begin}{${known.replace(REPEATED, (_, count, repeated) => repeated.repeat(Number(count)))}}`;
+    })
+    .replace(/\\require\s*\{[^{}]*\}/g, "")
+    .replace(/\\cline\s*\{[^{}]*\}/g, "\\hline ")
+    .replace(
+      /\\enclose\s*\{([^{}]*)\}\s*(?:\[[^\]]*\]\s*)?\{/g,
+      (_, name: string) => ENCLOSED[name.trim()] ?? "\\boxed{",
+    );
+  return { tex, isTight };
+}

@@ -15,6 +15,7 @@ import { countNotesOfSections } from "./word/notes.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
+import { keepSums } from "./word/printed-sums.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
@@ -90,6 +91,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   if (!file?.has(MAIN_TEXT)) return { content };
   const text = await file.text(MAIN_TEXT);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
+  await keepSums(file);
   const { isDraft, unknown } = await writeRunningHeads(
     file,
     draft && pagesOfText(await pagesOfPlaces(draft)),

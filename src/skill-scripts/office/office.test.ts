@@ -560,7 +560,7 @@ test.each([
   ["5\\,\\mathrm{kg}", /m:lit.*>kg</],
   ["\\begin{aligned}a&=5\\end{aligned}", /"right".*"left".*m:lit.*>=</],
   ["\\underline{\\qquad}", /<m:bar>.*"bot".*\u2003/],
-  ["\\underline{\\phantom{0}}", /<m:bar>.*"bot".*\u2003/],
+  ["\\underline{\\phantom{0}}", /<m:bar>.*"bot".*\u2007/],
   ["\\rule{1cm}{0.4pt}", /<m:bar>.*"bot".*\u2003/],
   ["\\boxed{\\phantom{0}}\\times 3", />□<.*>3</],
   ["\\boxed{5}", /<m:borderBoxPr\/>.*>5</],
@@ -1835,7 +1835,7 @@ test("a figure among numbers is one in any digits, and a date that stays text is
 
 test("a table that printed on one page's width still does with more columns, and another keeps its pages", async () => {
   const workbook = new ExcelJS.Workbook();
-  const widths = { Narrow: 20, Wide: 40, Scaled: 20 };
+  const widths = { Narrow: 20, Wide: 40, Scaled: 20, Close: 10, Parted: 10 };
   for (const [name, width] of Object.entries(widths)) {
     const added = workbook.addWorksheet(name, { pageSetup: { paperSize: 9 } });
     added.addRows([
@@ -1846,6 +1846,7 @@ test("a table that printed on one page's width still does with more columns, and
   }
   const scaled = workbook.getWorksheet("Scaled");
   if (scaled) scaled.pageSetup.scale = 50;
+  workbook.getWorksheet("Parted")?.getRow(1).addPageBreak();
   const more = [
     ["July", "Sum", "Average", "Rank", "Grade"],
     [3, 6, 2, 1, "A"],
@@ -1856,7 +1857,7 @@ test("a table that printed on one page's width still does with more columns, and
   });
   await run(setCells, "a.xlsx c.json b.xlsx");
   const pages = await Promise.all(
-    [1, 2, 3].map(async (number) => {
+    [1, 2, 3, 4, 5].map(async (number) => {
       const xml = await part("b.xlsx", `xl/worksheets/sheet${number}.xml`);
       return [/fitToPage="1"/.test(xml), /<pageSetup [^>]*fitToWidth="1" fitToHeight="0"\/>/.test(xml)];
     }),
@@ -1864,6 +1865,9 @@ test("a table that printed on one page's width still does with more columns, and
   expect(pages).toEqual([
     [true, true],
     [false, false],
+    [false, false],
+    // Another typeface may need more room than there is left.
+    [true, true],
     [false, false],
   ]);
 });

@@ -1,4 +1,5 @@
 import type { Formula } from "../../../shared/formulas/index.ts";
+import { sumNotation } from "../../../shared/written-sums/index.ts";
 import { escapeHtml } from "./escape.ts";
 
 export interface MathRenderer {
@@ -9,9 +10,11 @@ const OPTIONS = { throwOnError: false, trust: false, strict: "ignore", maxSize: 
 
 function drawFormula({ text, isDisplayed }: Formula, renderer: MathRenderer): string {
   try {
-    const markup = renderer.renderToString(text.trim(), { ...OPTIONS, displayMode: isDisplayed });
+    const { tex, isTight } = sumNotation(text.trim());
+    const markup = renderer.renderToString(tex, { ...OPTIONS, displayMode: isDisplayed });
     // The source, which the markup carries for other programs, would leave the sanitizer as loose text.
-    return markup.replace(/<annotation[\s\S]*?<\/annotation>/g, "");
+    const shown = markup.replace(/<annotation[\s\S]*?<\/annotation>/g, "");
+    return isTight ? shown.replace(/(?<=class="arraycolsep" style="width:)[^;"]*/g, "0") : shown;
   } catch {
     return escapeHtml(text);
   }

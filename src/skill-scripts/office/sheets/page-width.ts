@@ -35,22 +35,32 @@ export function widthBefore(xml: string, column: number): number {
   return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
 }
 
-/** The parts of those sheets that print on pages of one width, by their own columns. */
-export async function partsOnePageWide(workbook: OfficePackage, parts: readonly string[]): Promise<string[]> {
-  const found: string[] = [];
+/** The parts of those sheets that print on pages of one width, by their own columns, with that of the columns. */
+export async function partsOnePageWide(
+  workbook: OfficePackage,
+  parts: readonly string[],
+): Promise<Map<string, number>> {
+  const found = new Map<string, number>();
   for (const part of parts) {
     const { isFixed, width, page } = printOf(await workbook.text(part));
-    if (!isFixed && width <= TOLERANCE * page) found.push(part);
+    if (!isFixed && width <= TOLERANCE * page) found.set(part, width);
   }
   return found;
 }
 
-/** Sets those on one page's width that have become wider. */
-export async function keepOnePageWide(workbook: OfficePackage, parts: readonly string[]): Promise<void> {
-  for (const part of parts) {
+/**
+ * Sets those on one page's width that have become wider. Where they still fit, that changes nothing but a scale or page
+ * breaks of their own, and a typeface or a text that runs on behind the last column can take more room than is known here.
+ */
+export async function keepOnePageWide(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, number>,
+): Promise<void> {
+  for (const [part, before] of parts) {
     const xml = await workbook.text(part);
     const print = printOf(xml);
-    if (print.width > print.page) workbook.write(part, edited(xml, fittingEdits(print)));
+    if (print.width > (print.isSetUp ? print.page : before))
+      workbook.write(part, edited(xml, fittingEdits(print)));
   }
 }
 
@@ -82,6 +92,8 @@ function printOf(xml: string) {
   return {
     /** Somebody has said how it is to be parted. */
     isFixed: found.has("colBreaks") || isOn(pageProperties && attributeOf(pageProperties, "fitToPage")),
+    /** It has what a fitted page would lose. */
+    isSetUp: found.has("rowBreaks") || Number(ofSetup("scale") ?? 100) !== 100,
     width: widthBefore(xml, last + 1),
     page: (room * 100) / Number(ofSetup("scale") ?? 100),
     ...{ setup, pageProperties, sheetProperties: found.get("sheetPr"), worksheet: found.get("worksheet") },

@@ -8,6 +8,7 @@ import {
   equationFromTheRight,
   hasReversedWord,
 } from "../../../shared/text-direction/index.ts";
+import { sumNotation } from "../../../shared/written-sums/index.ts";
 import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 import type { Span } from "../text/manuscript.ts";
@@ -68,11 +69,17 @@ export function lettersOf(tex: string): Span[] | null {
   return add(rootOf(tex, false)) ? spans : null;
 }
 
+/** Marks a table whose columns of digits stand close together. */
+const TIGHT = "data-tight";
+
 function rootOf(tex: string, displayMode: boolean): Element {
   try {
-    const markup = katex.renderToString(tex, { output: "mathml", displayMode, strict: false });
+    const known = sumNotation(tex);
+    const markup = katex.renderToString(known.tex, { output: "mathml", displayMode, strict: false });
     const [, math = ""] = /(<math.*<\/math>)/s.exec(markup) ?? [];
-    return new DOMParser().parseFromString(math, "text/xml").documentElement as Element;
+    const root = new DOMParser().parseFromString(math, "text/xml").documentElement as Element;
+    if (known.isTight) for (const table of root.getElementsByTagName("mtable")) table.setAttribute(TIGHT, "");
+    return root;
   } catch (error) {
     throw refusal(
       "INVALID_FORMULA",
@@ -174,8 +181,11 @@ function partOf(element: Element): Part[] {
       return [];
     case "mphantom":
       // KaTeX sets them so where they keep a height, or the place of letters that are written over them.
-      return element.parentNode?.localName === "mpadded" ? [] : [room(textOf(element).length / 2)];
+      return element.parentNode?.localName === "mpadded"
+        ? []
+        : [literal(digitsWide(Math.max(1, textOf(element).length)))];
     case "menclose":
+      if (first?.localName === "mtable") return framed(first, element.getAttribute("notation") ?? "");
       return [enclosed(children, element.getAttribute("notation") ?? "")];
     case "mpadded":
       return /border/.test(element.getAttribute("style") ?? "")
@@ -257,6 +267,9 @@ function partOf(element: Element): Part[] {
 /** Of an em each, as a digit and a half are wide. */
 const room = (width: number) => words("\u2003".repeat(Math.max(1, Math.round(width))));
 
+/** Exactly, so that the other digits of a sum stay below each other. */
+const digitsWide = (count: number) => "\u2007".repeat(count);
+
 /** In the order that Word wants. An edge is drawn unless its setting hides it. */
 const BOX = ["hideTop", "hideBot", "hideLeft", "hideRight"];
 const ENCLOSING = [...BOX, "strikeH", "strikeBLTR", "strikeTLBR"];
@@ -286,6 +299,17 @@ function enclosed(content: readonly Element[], notation: string): Part {
   );
 }
 
+/** KaTeX calls the lines above and below a table left and right, and those at its sides top and bottom. */
+function framed(table: Element, notation: string): Part[] {
+  const hasLine = (name: string) => notation.split(" ").includes(name);
+  const above = hasLine("left") ? line("top", part("e", matrix(table))) : matrix(table);
+  // As below a sum that somebody is to solve.
+  const all = hasLine("right") ? line("bot", part("e", above)) : above;
+  if (!hasLine("top") && !hasLine("bottom")) return [all];
+  const [before, behind] = ["top", "bottom"].map((name) => (hasLine(name) ? "|" : ""));
+  return [bracketed(before ?? "", behind ?? "", [all])];
+}
+
 const holdsSigns = (element: Element): boolean =>
   element.localName !== "mphantom" &&
   (element.localName === "menclose" ||
@@ -311,14 +335,24 @@ function matrix(table: Element): Part {
   // Word draws no lines there. That of a sum stands below the numbers above it, and one between columns is a sign.
   const isDrawn = (lines: readonly string[], index: number) => /solid|dashed/.test(lines[index] ?? "");
   const [below, behind] = [listOf("rowlines"), listOf("columnlines")];
+  const underlined = (cell: Part, place: number) =>
+    isDrawn(below, place) ? part("e", line("bot", cell)) : cell;
+  const isTight = table.hasAttribute(TIGHT);
+  const hasAny = (lines: readonly string[]) => lines.some((_, index) => isDrawn(lines, index));
+  const cells = rows.map((row) => columns.flatMap((index) => row[index] ?? []));
+  const lines =
+    (isTight || hasAny(below)) && !hasAny(behind) ? linesOfSum(cells, sides, isTight ? 0 : 2) : null;
+  if (lines)
+    return part(
+      "m",
+      part("mPr", part("mcs", column("right"))),
+      ...lines.map((parts, place) => part("mr", underlined(part("e", ...parts), place))),
+    );
   const withLines = (partOfColumn: (index: number) => Part, sign: () => Part) =>
     columns.flatMap((index) => [partOfColumn(index), ...(isDrawn(behind, index) ? [sign()] : [])]);
   const cellsOf = (row: readonly Element[], place: number) =>
     withLines(
-      (index) => {
-        const cell = filled("e", childrenOf(row[index]));
-        return isDrawn(below, place) ? part("e", line("bot", cell)) : cell;
-      },
+      (index) => underlined(filled("e", childrenOf(row[index])), place),
       () => part("e", words("|")),
     );
   return part(
@@ -328,16 +362,97 @@ function matrix(table: Element): Part {
   );
 }
 
+interface Figures {
+  /** In digits. */
+  readonly width: number;
+  readonly parts: readonly (string | Part)[];
+}
+
+const NOTHING: Figures = { width: 0, parts: [] };
+
+const beside = (one: Figures, other: Figures): Figures => ({
+  width: one.width + other.width,
+  parts: [...one.parts, ...other.parts],
+});
+
+const asFigures = (text: string): Figures => ({ width: text.length, parts: [text] });
+
+/** Null for what may have any width. */
+function figuresIn(element: Element): Figures | null {
+  const [first, ...others] = childrenOf(element);
+  const text = textOf(element);
+  const name = element.localName ?? "";
+  if (name === "mphantom") return asFigures(digitsWide(text.length));
+  if (name === "mspace") {
+    const width = Math.round(2 * Number.parseFloat(element.getAttribute("width") ?? ""));
+    return width >= 0 && !element.hasAttribute("mathbackground") ? asFigures(digitsWide(width)) : null;
+  }
+  if (!first) {
+    // A wide space of TeX's is about as wide as a digit.
+    const figures = text.replace(/\u2005\u200a|\u00a0/g, digitsWide(1)).replace(/[\u2005\u2009\u2063]/g, "");
+    return /^[\d.,()□\p{Sm}\u2007]*$/u.test(figures) ? asFigures(figures) : null;
+  }
+  // A line or a mark above or below them.
+  if (/^m(?:over|under)$/.test(name)) {
+    const base = figuresIn(first);
+    return base && textOf(others[0]).length === 1 ? { ...base, parts: partOf(element) } : null;
+  }
+  if (!/^(?:mtd|mstyle|mrow|m[ino])$/.test(name)) return null;
+  return [first, ...others].reduce<Figures | null>((sum, one) => {
+    const next = sum && figuresIn(one);
+    return next && beside(sum, next);
+  }, NOTHING);
+}
+
+/**
+ * The rows of a sum with a line below one. As several columns, they would have a line below each cell apart, and that of
+ * a short row would be short. Null when a cell holds more than figures.
+ */
+function linesOfSum(
+  cells: readonly (readonly Element[])[],
+  sides: readonly string[],
+  gap: number,
+): Part[][] | null {
+  const rows = cells.map((row) => row.map(figuresIn));
+  if (rows.flat().includes(null)) return null;
+  const widths = Array.from({ length: Math.max(...rows.map((row) => row.length)) }, (_, index) =>
+    Math.max(...rows.map((row) => row[index]?.width ?? 0)),
+  );
+  return rows.map((row) => {
+    const line = widths.map((width, index) => {
+      const figures = row[index] ?? NOTHING;
+      const free = width - figures.width;
+      const behind = { left: free, right: 0 }[sides[index] ?? ""] ?? Math.floor(free / 2);
+      const room = (count: number) => asFigures(digitsWide(count));
+      return [room(free - behind + (index ? gap : 0)), figures, room(behind)].reduce(beside);
+    });
+    return joined(line.reduce(beside, NOTHING).parts);
+  });
+}
+
+function joined(parts: Figures["parts"]): Part[] {
+  const all: Part[] = [];
+  let text = "";
+  for (const one of [...parts, null]) {
+    if (typeof one === "string") {
+      text += one;
+      continue;
+    }
+    if (text) all.push(literal(text));
+    text = "";
+    if (one) all.push(one);
+  }
+  return all;
+}
+
 /** Brackets that grow with what stands between them. The second one may be left out. */
 function between([first, ...others]: readonly Element[]): Part {
   const last = isFence(others.at(-1)) ? others.pop() : undefined;
-  const brackets = part(
-    "dPr",
-    setting("begChr", textOf(first).trim()),
-    setting("endChr", textOf(last).trim()),
-  );
-  return part("d", brackets, part("e", ...partsOf(others)));
+  return bracketed(textOf(first).trim(), textOf(last).trim(), partsOf(others));
 }
+
+const bracketed = (before: string, behind: string, parts: readonly Part[]) =>
+  part("d", part("dPr", setting("begChr", before), setting("endChr", behind)), part("e", ...parts));
 
 const LINE = /^[ˉ¯‾―_]$/;
 

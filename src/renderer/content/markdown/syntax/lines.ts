@@ -5,14 +5,18 @@ const WIDEST = 120;
 /** Chinese and Japanese have no blanks, one of which a joined line would put into a sentence. */
 const UNSPACED_END = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65][*_~]*\n/u;
 
+const TAG = /<\/?[a-z][^<>\n]*>/gi;
+
 const SENTENCE_END = /[.!?؟:…][\p{Pe}\p{Pf}"'*_]*$/u;
 
 /**
  * Whether the lines of a paragraph are meant as lines, as those of an address, a poem or a signature are. Lines that
  * were only wrapped are full: the next word would not have fitted. Hardly ever do they all end with a sentence.
  */
-export function endsLinesOnPurpose(paragraph: string): boolean {
-  if (!paragraph.includes("\n")) return false;
+export function endsLinesOnPurpose(source: string): boolean {
+  if (!source.includes("\n")) return false;
+  // Tags take no room on the page, and pinyin has two for each character.
+  const paragraph = source.replace(TAG, "");
   if (UNSPACED_END.test(paragraph)) return true;
   const lines = paragraph.split("\n").map((line) => line.trim());
   if (lines.slice(0, -1).every((line) => SENTENCE_END.test(line))) return true;
