@@ -3,9 +3,10 @@
  * and by its content where somebody copies it or saves it anew.
  */
 import { createHash } from "node:crypto";
-import type { Dirent, Stats } from "node:fs";
+import { type Dirent, lstatSync, type Stats } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { z } from "zod";
 import { isOnlyWhileOpen, isShipIgnoredEntry, JsonDocument, type ZipEntry } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
@@ -107,16 +108,18 @@ export interface ListedPlace extends NamedPlace {
   /** When it came on the list. */
   readonly since: number;
 }
+/** Of many thousands of files the rest would fill the memory. */
+type FileStats = Pick<Stats, "dev" | "ino" | "size" | "birthtimeMs" | "ctimeMs" | "mtimeMs">;
 export interface FoundFile {
   readonly place: string;
-  readonly stats: Stats;
+  readonly stats: FileStats;
 }
 
 /** The number of a deleted file goes to a new one, which is younger. */
-export const identityIn = ({ dev, ino, birthtimeMs }: Stats): string => `${dev}:${ino}:${birthtimeMs}`;
+export const identityIn = ({ dev, ino, birthtimeMs }: FileStats): string => `${dev}:${ino}:${birthtimeMs}`;
 
 /** Of what has become private. */
-export const contentOf = (stats: Stats, digest: string, since: number): Content => {
+export const contentOf = (stats: FileStats, digest: string, since: number): Content => {
   return {
     size: stats.size,
     changedAt: stats.ctimeMs,
@@ -128,7 +131,7 @@ export const contentOf = (stats: Stats, digest: string, since: number): Content 
 };
 
 /** On Windows, what is saved under an earlier name is as old as that. */
-export const bornAt = ({ ctimeMs, birthtimeMs }: Stats): number =>
+export const bornAt = ({ ctimeMs, birthtimeMs }: FileStats): number =>
   process.platform === "win32" ? ctimeMs : birthtimeMs;
 
 /** When each private place came on its list, by its path. */
@@ -186,21 +189,38 @@ export async function lookIntoPlaces(
 const isOfPrograms = (place: string): boolean =>
   isOnlyWhileOpen(place) || isShipIgnoredEntry(path.basename(place), false);
 
+/** Null for whatever keeps it from being looked at. */
+function statsOf(place: string): Stats | null {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false }) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Takes a few milliseconds. */
+const FILES_A_ROUND = 500;
+
+/**
+ * Each turn waits for this, and 20,000 files looked at one by one in the background take five times as long. What may not answer, as
+ * a server that is away, shows by its folder, which is read in the background.
+ */
 export async function filesIn(
   places: readonly string[],
   { skipped, isLeftOut }: { readonly skipped: readonly string[]; isLeftOut?(place: string): boolean },
 ): Promise<FoundFile[]> {
-  const found = new Map<string, Stats>();
+  const found = new Map<string, FileStats>();
   const seen = new Set(places);
   let budget = MOST_LOOKED_AT;
-  const take = async (place: string) => {
-    const stats = isOfPrograms(place) ? null : await lstat(place).catch(() => null);
-    if (stats?.isFile()) found.set(place, stats);
+  const take = (place: string, stats: Stats | null) => {
+    if (!stats?.isFile() || isOfPrograms(place)) return;
+    const { dev, ino, size, birthtimeMs, ctimeMs, mtimeMs } = stats;
+    found.set(place, { dev, ino, size, birthtimeMs, ctimeMs, mtimeMs });
   };
   for (const folder of seen) {
     const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
     // It may be a file itself.
-    if (entries.length === 0) await take(folder);
+    if (entries.length === 0) take(folder, await lstat(folder).catch(() => null));
     const open = entries
       .slice(0, budget)
       .map((entry) => ({ entry, place: path.join(folder, entry.name) }))
@@ -208,7 +228,10 @@ export async function filesIn(
     budget -= entries.length;
     for (const { entry, place } of open)
       if (entry.isDirectory() && !skipped.includes(entry.name)) seen.add(place);
-    await Promise.all(open.map(({ entry, place }) => entry.isFile() && take(place)));
+    for (const [index, { place }] of open.filter(({ entry }) => entry.isFile()).entries()) {
+      if (index > 0 && index % FILES_A_ROUND === 0) await nextRound();
+      take(place, statsOf(place));
+    }
     if (budget <= 0) break;
   }
   return [...found].map(([place, stats]) => ({ place, stats }));
@@ -221,7 +244,7 @@ export class Reader {
   #left = MOST_READ_BYTES;
 
   /** Empty for what can't be read now. */
-  digestOf(place: string, { size, mtimeMs }: Stats): Promise<string> {
+  digestOf(place: string, { size, mtimeMs }: FileStats): Promise<string> {
     return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
       const file = await open(place);
       const block = Buffer.alloc(BLOCK_BYTES);

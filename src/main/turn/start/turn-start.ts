@@ -48,7 +48,6 @@ async function startTurn(
   keepWorkspaceAsItIs(turn);
   // The user may have renamed or copied what they keep private.
   const news = turn.project?.path ? await lookForPrivatePlaces(turn.project.path) : null;
-  if (turn.project?.path) void closeCopiesElsewhere(turn.project.path);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.
@@ -83,5 +82,7 @@ async function startTurn(
   const textChanged = input.payload.text !== turn.rawText;
   await askDispatchHooks(turn, input.payload);
   await dispatchTurn(turn, await runnerToDispatchTo(turn, ensured), input, textChanged);
+  // Goes through all of the user's folders. Earlier, it would hold the prompt up.
+  if (turn.project?.path) void closeCopiesElsewhere(turn.project.path);
   return { ok: true, turnId: turn.turnId, userCommitted };
 }
