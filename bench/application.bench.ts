@@ -1,6 +1,5 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { bindRuntimePaths, findBundledOpencodeBinary } from "../src/main/config/index.ts";
 import type { ApplicationFolders, RunningApplication } from "../test/bench/application.ts";
 import { DirectEngine } from "../test/bench/direct-engine.ts";
@@ -19,10 +18,8 @@ export function run(): Promise<Figure[]> {
   return withWorkbench(async (app, gateway) => {
     const { pid } = app.process;
     await untilEngineRests(app);
-    const requests: number[] = [];
-    while (requests.length < MESSAGES) requests.push(await enterToRequest(app, gateway));
-    const arrivals = gateway.turns().map(({ at }) => at);
-    const paceMs = median(arrivals.slice(1).map((at, index) => at - (arrivals[index] ?? at)));
+    const direct = await driveDirectly(app.folders, gateway, () => enterToRequest(app, gateway));
+    const requests = direct.between;
     const chunks = await chunksToScreen(app, gateway);
     const memory = [
       { name: "memory of the main process, MB", value: memoryOf(pid) },
@@ -32,7 +29,6 @@ export function run(): Promise<Figure[]> {
       },
       { name: "memory of the browser, MB", value: sumOverChildren(pid, BROWSER, memoryOf) },
     ];
-    const direct = await driveDirectly(app.folders, gateway, paceMs);
     return rounded([
       {
         name: "first Enter to the model request, after the warm-up, ms (goal: at most 200)",
@@ -41,7 +37,7 @@ export function run(): Promise<Figure[]> {
       { name: "the same with the engine driven directly, started with the prompt, ms", value: direct.first },
       { name: "later Enter to the model request, median, ms", value: median(requests.slice(1)) },
       {
-        name: "the same with the engine driven directly at the same pace, median, ms (goal: at most 30 less)",
+        name: "the same with the engine driven directly, in turns with the application, median, ms (goal: at most 30 less)",
         value: direct.later,
       },
       { name: "the same, driven directly without a rest between turns, median, ms", value: direct.restless },
@@ -79,12 +75,15 @@ async function chunksToScreen(app: RunningApplication, gateway: ScriptedGateway)
   return sent.map((at, index) => (seen[`<${String(index).padStart(3, "0")}>`] ?? Number.NaN) - at);
 }
 
-/** An engine that has rested is slower than one that has just answered, so it is asked at both paces. */
+/**
+ * In turns with something else, so that whatever else the machine does slows both down alike. An engine that has rested is slower
+ * than one that has just answered, so it is asked without a rest too.
+ */
 async function driveDirectly(
   folders: ApplicationFolders,
   gateway: ScriptedGateway,
-  paceMs: number,
-): Promise<{ first: number; later: number; restless: number }> {
+  inTurnsWith: () => Promise<number>,
+): Promise<{ first: number; later: number; restless: number; between: readonly number[] }> {
   const directory = path.join(folders.root, "direct");
   mkdirSync(directory);
   bindRuntimePaths({ userData: directory, home: folders.home, documents: folders.documents });
@@ -101,11 +100,13 @@ async function driveDirectly(
     permission: { "*": "ask" },
   });
   const waits: number[] = [];
+  const between: number[] = [];
   let idle = () => undefined as unknown;
   engine.onEvent = ({ type }) => type === "session.idle" && idle();
   try {
     let sessionID = "";
     for (let count = 0; count < 2 * MESSAGES; count += 1) {
+      if (count < MESSAGES) between.push(await inTurnsWith());
       const request = gateway.nextTurn();
       const ended = new Promise((resolve) => {
         idle = () => resolve(null);
@@ -120,7 +121,6 @@ async function driveDirectly(
       });
       waits.push(performance.timeOrigin + (await request).at - pressed);
       await ended;
-      if (count < MESSAGES - 1) await pause(Math.max(0, pressed + paceMs - now()));
     }
   } finally {
     engine.stop();
@@ -129,5 +129,6 @@ async function driveDirectly(
     first: waits[0] ?? Number.NaN,
     later: median(waits.slice(1, MESSAGES)),
     restless: median(waits.slice(MESSAGES)),
+    between,
   };
 }
