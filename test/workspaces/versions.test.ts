@@ -94,7 +94,9 @@ test("a turn's files become a version; the user goes back, and a message sent me
     .locator(".workspace-version-row", { hasText: "Saved by you" })
     .locator(".workspace-version-restore")
     .click();
-  await page.getByText("changed: 1 · removed: 1").waitFor();
+  const question = page.getByRole("alertdialog");
+  await question.getByText("Removed, since they were not there then: 1").waitFor();
+  expect(await question.innerText()).toMatch(/plan\.md[\s\S]*Changed: 1\s+.notes\.md/);
   await page.locator(".confirm-dialog-confirm").click();
   await page.locator(".workspace-version-row").first().getByText("After a restore").waitFor();
   expect([files(), readFileSync(path.join(folder, "notes.md"), "utf8")]).toEqual([["notes.md"], "mine\r\n"]);

@@ -140,13 +140,15 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
       unprotectedCount: 4,
       leftOut: ["film.mp4"],
     });
-    answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest] });
+    const others = Array.from({ length: 12 }, (_, index) => ({ ...latest, id: `local-4-${index}` }));
+    answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest, ...others] });
     const files = [
       { path: "plan.md", kind: "modified" },
       { path: "later.md", kind: "deleted" },
     ];
-    const counts = { added: 1, modified: 2, deleted: 3 };
-    answers.getProjectVersionPreview = () => ({ ok: true, counts, files, total: 6 });
+    const removed = ["later.md", ...Array.from({ length: 119 }, (_, index) => `own/${index}.xlsx`)];
+    const counts = { added: 0, modified: 2, deleted: 120 };
+    answers.getProjectVersionPreview = () => ({ ok: true, counts, files, removed, total: 122 });
     answers.compareProjectVersionFile = () => ({ ok: true, diff: [{ type: "add", content: "then" }] });
     answers.restoreProjectVersion = () => ({ ok: false, error: "WORKSPACE_BUSY" });
     const params = { maxFiles: 100_000 };
@@ -155,8 +157,17 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await header("thesis").locator(".workspace-version-entry").click();
   await page.getByText(/\(4\): .a., .b., .c., …/).waitFor();
   await page.getByText(/\(1\): .film.mp4/).waitFor();
-  await page.locator(".workspace-version-compare").click();
-  await page.getByRole("button", { name: "plan.md", exact: true }).click();
+  await page.locator(".workspace-version-compare").last().click();
+  const file = page.getByRole("button", { name: "plan.md", exact: true });
+  await file.waitFor();
+  // Playwright would scroll to it by itself.
+  const isInSight = () =>
+    file.evaluate((button) => {
+      const list = button.closest(".workspace-version-history")?.getBoundingClientRect();
+      return button.getBoundingClientRect().bottom <= (list?.bottom ?? 0);
+    });
+  await expect.poll(isInSight).toBe(true);
+  await file.click();
   await page.getByText("+ then").waitFor();
   await page.getByRole("button", { name: "Remove: later.md" }).click();
   await page.getByRole("alertdialog").getByText("“later.md” was not there on").waitFor();
@@ -169,19 +180,22 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".workspace-version-save").click();
   await toast("already in the latest version");
 
-  await page.locator(".workspace-version-restore").click();
-  await page.getByRole("alertdialog").getByText("removed: 3").waitFor();
+  await page.locator(".workspace-version-restore").last().click();
+  // Whoever agrees sees every file that goes, apart from those that stay.
+  expect(await page.getByRole("alertdialog").innerText()).toMatch(
+    /Removed, .*: 120\s+To get .*“After a restore”\.\s+.later\.md.\s[\s\S]*own\/118\.xlsx.\s+Changed: 2\s+.plan\.md.\s+More files: 1\s/,
+  );
   await page.keyboard.press("Escape");
   expect(await inPage(({ main }) => main.calls.some(([name]) => name === "restoreProjectVersion"))).toBe(
     false,
   );
-  await page.locator(".workspace-version-restore").click();
+  await page.locator(".workspace-version-restore").last().click();
   await page.locator(".confirm-dialog-confirm").click();
   await toast("Work is going on");
   await inPage(({ main: { answers } }) => {
     answers.restoreProjectVersion = () => ({ ok: true, inUse: ["data.db"] });
   });
-  await page.locator(".workspace-version-restore").click();
+  await page.locator(".workspace-version-restore").last().click();
   await page.locator(".confirm-dialog-confirm").click();
   await toast("a running job, and left as it is: data.db");
   await page.keyboard.press("Escape");

@@ -62,6 +62,8 @@ export interface VersionPreview {
   total: number;
   truncated: boolean;
   files: VersionChange[];
+  /** Every file that was not there then, and goes: whoever agrees has to see them all. */
+  removed: string[];
 }
 
 export interface RestoredVersion {

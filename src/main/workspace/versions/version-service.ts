@@ -1049,7 +1049,9 @@ export class WorkspaceVersionService {
       const counts = { added: 0, modified: 0, deleted: 0 };
       for (const { kind } of entries) counts[kind] += 1;
       const files = entries.slice(0, LISTED_PATHS);
-      return { ok: true, mode: store.mode, revision: id, counts, total: entries.length, truncated, files };
+      const removed = entries.filter(({ kind }) => kind === "deleted").map((entry) => entry.path);
+      const listed = { total: entries.length, truncated, files, removed };
+      return { ok: true, mode: store.mode, revision: id, counts, ...listed };
     });
   }
 

@@ -237,8 +237,9 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       write(name, "ODD");
     chmodSync(at("mode only"), 0o700);
     const changed = contents();
-    const { counts } = fields(await service.previewRestore(root, first));
+    const { counts, removed } = fields(await service.previewRestore(root, first));
     expect(counts).toEqual({ added: 5, modified: 3, deleted: 2 });
+    expect(removed.toSorted()).toEqual(["was-file/deep/new.txt", "was-folder"]);
 
     const { restorePoint, fileCount } = fields(await service.restore(root, first));
     expect([contents(), fileCount, await unsaved()]).toEqual([before, 12, []]);

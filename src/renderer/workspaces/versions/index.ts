@@ -1,12 +1,13 @@
 import "./versions.css";
 import { render } from "lit-html";
-import type { Refusal, RestoredVersion } from "../../../shared/channels/index.ts";
+import type { Refusal, RestoredVersion, VersionPreview } from "../../../shared/channels/index.ts";
 import type { SavedVersion, WorkspaceVersion } from "../../../shared/records/index.ts";
 import {
   client,
   confirmDialog,
   createLatest,
   el,
+  isolated,
   openLayer,
   type ProjectSummary,
   showToast,
@@ -14,11 +15,9 @@ import {
   tellNames,
 } from "../../base/index.ts";
 import { attempt, tellFailure } from "../context.ts";
-import { type ComparedVersion, formatTime, type Loaded, namesOf, versionDialogView } from "./view.ts";
+import { type ComparedVersion, formatTime, type Loaded, versionDialogView } from "./view.ts";
 
 const SAVE_FAILED = "workspaceVersion.saveFailed";
-/** So many files are named in the question before a restore. */
-const ASKED_FILES = 12;
 const FIRST_LISTED = 50;
 const RESTORE_FAILED = "workspaceVersion.restoreFailed";
 
@@ -115,6 +114,9 @@ export function showWorkspaceVersionDialog({
     await change("save", request, done, SAVE_FAILED);
   }
 
+  /** What opens below the visible part would seem not to have opened. */
+  const showWhole = (part: string) => card.querySelector(part)?.scrollIntoView({ block: "nearest" });
+
   /** A second click closes it again. */
   async function compare({ id }: WorkspaceVersion): Promise<void> {
     const asked: ComparedVersion | null =
@@ -127,6 +129,9 @@ export function showWorkspaceVersionDialog({
     compared = preview?.ok ? { ...asked, preview } : null;
     if (!preview?.ok) showToast(t("workspaceVersion.loadFailed"), "error");
     draw();
+    const row = '.workspace-version-row:has([aria-expanded="true"])';
+    showWhole(`${row} + *`);
+    showWhole(row);
   }
 
   async function showFile(file: string): Promise<void> {
@@ -139,6 +144,7 @@ export function showWorkspaceVersionDialog({
     if (compared !== asked) return;
     compared = { ...asked, diff: answer?.ok ? answer.diff : [] };
     draw();
+    showWhole('.workspace-version-files li:has([aria-expanded="true"])');
   }
 
   async function restore(version: WorkspaceVersion, file = ""): Promise<void> {
@@ -149,20 +155,18 @@ export function showWorkspaceVersionDialog({
       if (!preview.ok) return tellRefusal(RESTORE_FAILED, preview);
       if (!layer.isOpen) return;
       const time = formatTime(version.timestamp);
-      const files = preview.files.map(({ path }) => path);
       const isRemoved = preview.files.some(({ path, kind }) => path === file && kind === "deleted");
       const fileAction = isRemoved ? "removeFile" : "restoreFile";
-      const lines = [
+      const message = [
         file
           ? t(`workspaceVersion.${fileAction}Message`, { time, file })
           : t("workspaceVersion.restoreMessage", { time }),
-        ...(file ? [] : ["", t("workspaceVersion.restoreImpact", preview.counts)]),
-        ...(file || files.length === 0 ? [] : [namesOf(files, preview.total, ASKED_FILES)]),
-        ...(preview.truncated ? [t("workspaceVersion.restoreImpactTruncated")] : []),
+        ...(file ? [] : impactOf(preview)),
+        ...(preview.truncated ? [`\n\n${t("workspaceVersion.restoreImpactTruncated")}`] : []),
       ];
       const title = t(file ? `workspaceVersion.${fileAction}Title` : "workspaceVersion.restoreTitle");
       const confirmText = t(`workspaceVersion.${isRemoved ? fileAction : "restore"}`);
-      if (!(await confirmDialog({ title, message: lines.join("\n"), danger: true, confirmText }))) return;
+      if (!(await confirmDialog({ title, message, danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
       const done = (answer: { ok: true } & RestoredVersion) => {
         tellInUse(answer);
@@ -179,6 +183,24 @@ export function showWorkspaceVersionDialog({
   const layer = openLayer({ element: card, modal: true, onDismiss: close });
   card.querySelector("button")?.focus();
   void load();
+}
+
+/** The files by what becomes of them. Those that go are all named, and stand first. */
+function impactOf({ files, counts, removed }: VersionPreview): (string | Node)[] {
+  return (["deleted", "modified", "added"] as const).flatMap((kind) => {
+    const count = counts[kind];
+    if (count === 0) return [];
+    const paths =
+      kind === "deleted" ? removed : files.filter((one) => one.kind === kind).map(({ path }) => path);
+    const more = count - paths.length;
+    const lines = [
+      ...(kind === "deleted" ? [t("workspaceVersion.restoreImpact.getBack")] : []),
+      ...paths.map(isolated),
+      ...(more > 0 ? [t("workspaceVersion.moreFiles", { count: more })] : []),
+    ];
+    const heading = t(`workspaceVersion.restoreImpact.${kind}`, { count });
+    return ["\n\n", el("strong", "", { textContent: heading }), `\n${lines.join("\n")}`];
+  });
 }
 
 function tellInUse({ inUse }: RestoredVersion): void {

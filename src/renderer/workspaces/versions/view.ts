@@ -121,8 +121,8 @@ function warning({ unprotectedCount, unprotectedFiles, leftOut, unfinishedRestor
     ${named("workspaceVersion.leftOut", leftOut.length, leftOut)}`;
 }
 
-export function namesOf(files: readonly string[], count: number, most = NAMED_FILES): string {
-  const named = files.slice(0, most).map(isolated);
+function namesOf(files: readonly string[], count: number): string {
+  const named = files.slice(0, NAMED_FILES).map(isolated);
   return [...named, ...(count > named.length ? ["…"] : [])].join(t("workspaceVersion.separator"));
 }
 
