@@ -153,13 +153,20 @@ test("the work on an answer of an earlier day stands behind one line, but for wh
   expect(await slot().innerText()).toMatch(/^1 step\s+All regions[^\n]+\s+Command/);
 });
 
-test("a mail that may have gone out when the application ended is in sight among the steps", async () => {
-  await inPage((base) => {
-    const timeline = [base.tool("a", "bash"), base.tool("m", "mail_send_mail", { status: "failed" })];
-    base.show(base.ended(base.turnWith(timeline), "turn.failed"));
-  });
-  expect(await slot().innerText()).toMatch(/^2 steps\s+Command(?:.|\s)*Not confirmed/);
-});
+test.each([
+  ["failed", "Not confirmed"],
+  ["done", "Sent"],
+  ["stopped", "Not sent"],
+])(
+  "whether a mail went out when the turn broke off is in sight among the steps: %s",
+  async (status, told) => {
+    await inPage((base, mailStatus) => {
+      const timeline = [base.tool("a", "bash"), base.tool("m", "mail_send_mail", { status: mailStatus })];
+      base.show(base.ended(base.turnWith(timeline), "turn.failed"));
+    }, status);
+    expect(await slot().innerText()).toMatch(new RegExp(`^2 steps\\s+Command(?:.|\\s)*${told}`));
+  },
+);
 
 test("what leaves the section ends what it kept alive, and the rest keeps its focus", async () => {
   const released = await inPage((base) => {

@@ -42,8 +42,9 @@ const lengthOf = (text: string): number =>
 const isWork = (entry: ProcessEntry, { earlierAnswers }: ProcessRenderView): boolean =>
   entry.kind === "text" ? isRemark(entry.text) && !earlierAnswers.has(entry.id) : !isQuestionEntry(entry);
 
-/** Whoever doesn't see that a mail may have gone out asks for it again. */
-const isInDoubt = ({ status }: ProcessTool): boolean => status === "unconfirmed";
+/** Whoever doesn't see that a mail has gone out, or may have, asks for it again. */
+const staysInSight = ({ status }: ProcessTool): boolean =>
+  ["unconfirmed", "sent", "notSent"].includes(status);
 
 /** The whole section: what happened in its order, with the sub-agents first, and the files that changed. */
 export function renderProcessTimeline(view: ProcessRenderView): SectionPart[] {
@@ -102,7 +103,7 @@ function renderStretch(
       build() {
         const body = el("div", "assistant-process-group-body");
         const group = createFold("assistant-process-group", { text, body });
-        group.open = !collapsed || steps.some(isInDoubt);
+        group.open = !collapsed || steps.some(staysInSight);
         return group;
       },
       update: (element) => writeFoldText(element, text),
@@ -215,7 +216,7 @@ function renderGroupedTools(
         key: `work:${stretch}:${category}`,
         build() {
           const group = createFold("assistant-process-subgroup", { text, body: body() });
-          group.open = members.some(isInDoubt);
+          group.open = members.some(staysInSight);
           return group;
         },
         inside: rowsOf(members),

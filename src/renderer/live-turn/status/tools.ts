@@ -3,12 +3,12 @@ import { clamp, type LooseRecord, numberOf, recordOf } from "../../../shared/val
 import { t } from "../../base/index.ts";
 
 const TIMED: ReadonlySet<string> = new Set([
-  ...["done", "ended", "failed", "unconfirmed", "partial", "replied", "running"],
+  ...["done", "ended", "failed", "unconfirmed", "partial", "replied", "running", "sent"],
 ]);
 /** The others are told as done. */
 const TOLD: ReadonlySet<string> = new Set([
   ...["failed", "unconfirmed", "partial", "replied", "running", "waiting"],
-  ...["refused", "unanswered", "answered", "notTaken", "stopped"],
+  ...["refused", "unanswered", "answered", "notTaken", "stopped", "sent", "notSent"],
 ]);
 const SHORTEST_SHOWN_MS = 100;
 

@@ -71,6 +71,7 @@ const MARKS: Readonly<Record<string, string>> = {
   answered: ban,
   notTaken: ban,
   stopped: ban,
+  notSent: ban,
 };
 
 function markOf(status: string): Element[] {

@@ -131,6 +131,20 @@ test.each([
   expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);
 });
 
+test("a mail in a turn that was stopped says whether it went out", () => {
+  const mails = [
+    tool("gone", "mail_send_mail", answered({ ok: true })),
+    tool("late", "mail_send_mail", { result: JSON.stringify({ ok: true }) }),
+    tool("barred", "mail_send_mail", { status: "failed", ...answered({ ok: false, error: "SEND_FAILED" }) }),
+    tool("held", "mail_send_mail", { status: "stopped" as never, result: null }),
+    tool("open", "mail_send_mail", { status: "failed", result: null }),
+  ];
+  expect(shown(turnOf(mails, ended("turn.interrupted")))).toBe(
+    "gone:sent late:sent barred:notSent held:notSent open:unconfirmed",
+  );
+  expect(shown(turnOf(mails.slice(0, 1), ended()))).toBe("gone:done");
+});
+
 test("the steps fold away when the turn ends, unless there is only one", () => {
   const isFolded = (timeline: TimelineEntry[], sealed = true) =>
     prepareProcessRenderView(turnOf(timeline), sealed).collapsed;

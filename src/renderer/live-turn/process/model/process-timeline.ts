@@ -15,11 +15,22 @@ import {
 } from "../../model/index.ts";
 import { isNotRun, isQuestionEntry, isTodoEntry, type ProcessEntry, type ReadGroupEntry } from "./entries.ts";
 
+const SEND_MAIL = "mail_send_mail";
+
 /** What the process section shows of a turn, in its order. */
 export function timelineForProcessView(turn: LiveTurn, sealed: boolean): ProcessEntry[] {
   const timeline = getRenderableTimeline(turn);
   const entries = sealed ? finishedTimeline(turn, timeline) : runningTimeline(turn, timeline);
-  return collapseRepeatedReadTools(entries.map((entry) => withTrueStatus(entry, turn)));
+  return collapseRepeatedReadTools(entries.map((entry) => withMailEnd(withTrueStatus(entry, turn), turn)));
+}
+
+/** Whoever stops a turn, or sees it break off, asks first whether its mail went out, and no answer says it. */
+const MAIL_ENDS: Readonly<Record<string, string>> = { done: "sent", failed: "notSent", stopped: "notSent" };
+
+function withMailEnd(entry: TimelineEntry, { final }: LiveTurn): TimelineEntry {
+  if (entry.kind !== "tool" || entry.name !== SEND_MAIL) return entry;
+  if (!final || final.type === "turn.completed") return entry;
+  return { ...entry, status: MAIL_ENDS[entry.status] ?? entry.status };
 }
 
 /** By what the user said when asked about the call. */
@@ -57,7 +68,7 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
 }
 
 /** What such a call had sent when it was cut short may have arrived. */
-const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLearnedSystemTool(name);
+const reachesOthers = ({ name }: ToolEntry) => name === SEND_MAIL || isLearnedSystemTool(name);
 
 type Outcome = "failed" | "unconfirmed" | "partial" | "replied";
 
@@ -70,7 +81,7 @@ function reportedOutcome({ name, input, result }: ToolEntry): Outcome | null {
   // Only who reads the answer knows whether the system has taken what was sent.
   if (isLearnedSystemTool(name) && /^[^{]*\{"unconfirmed":/.test(answer)) return "replied";
   // The mail server took the message, but not for all addresses.
-  if (name === "mail_send_mail" && /"rejected": ?\[/.test(answer)) return "partial";
+  if (name === SEND_MAIL && /"rejected": ?\[/.test(answer)) return "partial";
   // Asked of every call at every drawing, so most answers are not parsed.
   if (!/"ok": ?false/.test(answer)) return null;
   const isOurs = name.includes("_") || runsSkillScript(readToolInput(input, "command"));
