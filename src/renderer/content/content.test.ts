@@ -1007,6 +1007,40 @@ test("each diagram shows its own source, and no two share an id", async () => {
   for (const { ids: own, used } of drawings) expect(own).toEqual(expect.arrayContaining(used));
 });
 
+test("the Arabic labels of a diagram run from the right, each of their lines by itself", async () => {
+  const labels = ["تجهيز كيك Red Velvet كبير", "العربون مدفوع؟<br>(5 ر.ع)", "هاتف 9912 3456", "Talabat"];
+  const nodes = labels.map((label, index) => `  n${index}["${label}"]`);
+  await render(`\`\`\`mermaid\nflowchart TD\n${nodes.join("\n")}\n\`\`\``);
+  /** Each line as it is seen, from its left end. */
+  const seen = await host()
+    .locator(".markdown-mermaid > svg text")
+    .evaluateAll((texts) =>
+      texts.flatMap((text) => {
+        const rows = [...text.querySelectorAll("tspan")];
+        return (rows.length > 0 ? rows : [text]).map((row) => {
+          const line = row as unknown as SVGTextContentElement;
+          const words = [...line.textContent.matchAll(/[\p{L}\p{N}.]+/gu)];
+          const placeOf = (index: number) => {
+            const { x, width } = line.getExtentOfChar(index);
+            return x + width / 2;
+          };
+          return words
+            .toSorted((one, other) => placeOf(one.index) - placeOf(other.index))
+            .map(([word]) => word)
+            .join(" ");
+        });
+      }),
+    );
+  expect(seen).toEqual([
+    "Red كيك تجهيز",
+    "كبير Velvet",
+    "مدفوع العربون",
+    "ر.ع 5",
+    "9912 3456 هاتف",
+    "Talabat",
+  ]);
+});
+
 test("nothing loads but the source of an image", async () => {
   const at = (name: string) => `${new URL(bench.page.url()).origin}/leak/${name}`;
   const asked: string[] = [];

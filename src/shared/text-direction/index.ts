@@ -1,4 +1,4 @@
-import { partsInOrder } from "./expressions.ts";
+import { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
 import { withGroupsApart } from "./numbers.ts";
 import { quotationsApart, withoutQuotations } from "./quotations.ts";
 
@@ -242,9 +242,23 @@ export const withAllDigitsInOrder = (text: string, named?: readonly string[]): s
     )
     .join("");
 
-/** For a line of a chart. Office programs take each for one from the left. */
-export const asChartLine = (text: string): string =>
-  directionOf(text) === "rtl" ? `\u202b${withAllDigitsInOrder(text)}\u202c` : text;
+const DIRECTION_SIGNS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
+/** The texts that make up a line of a drawing. Whatever draws them takes each for one from the left. */
+export function asDrawnLine(written: readonly string[], around?: Direction): string[] {
+  const texts = written.map((text) => text.replace(DIRECTION_SIGNS, ""));
+  if (directionOf(texts.join(""), around) === "ltr") return withNumbersInPlace(texts);
+  return partsOfLineInOrder(withArrowsTurned(texts, "rtl")).map((parts) => {
+    const signed = parts.map((part, index) =>
+      index % 2 ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined) : part,
+    );
+    // Some draw each part of a line as a text of its own.
+    return signed.join("").replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3");
+  });
+}
+
+/** For a label, an axis or a heading of a chart. */
+export const asChartLine = (text: string, around?: Direction): string => asDrawnLine([text], around).join("");
 
 /** Arabic digits are of that script too. */
 const REVERSED = "(?:(?!\\p{Nd})[\\p{sc=Arabic}\\p{sc=Hebrew}\u0640])";
@@ -424,12 +438,24 @@ export function directionOfPart(part: string, letter: string): Direction {
   return part.includes("\n") ? around : directionOf(part, around);
 }
 
+/**
+ * As an account number on a line of its own. People copy it into forms, which refuse a sign that nobody sees; a blank that
+ * does not break keeps its groups in order as well. A dash does not hold Arabic digits together.
+ */
+const NUMBER_ALONE = /^[ \t]*\+?(?:\d+(?:[ \u00a0.,:/-]\d+)*|[٠-٩]+(?:[ \u00a0.,:/٫٬][٠-٩]+)*)[ \t\r]*$/gm;
+
 /** Who answers a mail may quote the signs that it came with. All else that hides in a text has to be seen. */
 export const withoutOrderSigns = (text: string): string =>
-  OF_THE_RIGHT.test(text) ? asTyped(text).replace(/^[\u200e\u200f]+/gm, "") : text;
+  OF_THE_RIGHT.test(text)
+    ? asTyped(text)
+        .replace(/^[\u200e\u200f]+/gm, "")
+        .replace(NUMBER_ALONE, (number) => number.replaceAll("\u00a0", " "))
+    : text;
 
 /** For a line that runs in this direction wherever it is shown. */
 export function withSignsInLine(line: string, direction: Direction): string {
+  if (direction === "rtl" && line.search(NUMBER_ALONE) === 0)
+    return withAllDigitsInOrder(line).replace(/[\u200e\u200f]/g, "");
   const inOrder =
     direction === "rtl"
       ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})/gu, " ")
@@ -438,8 +464,8 @@ export function withSignsInLine(line: string, direction: Direction): string {
 }
 
 /**
- * For a text that other people's programs show, which go by its signs alone. Each line begins with one if it runs otherwise than
- * its first word, by which they judge it.
+ * For a text that other people's programs show, which go by its signs alone. Each line of words begins with one if it runs
+ * otherwise than its first word, by which they judge it.
  */
 export function withOrderSigns(text: string, around = directionOfPart(text, text)): string {
   if (!OF_THE_RIGHT.test(text)) return text;
@@ -448,9 +474,9 @@ export function withOrderSigns(text: string, around = directionOfPart(text, text
     .map((line) => {
       if (!/[\p{L}\p{N}]/u.test(line)) return line;
       // A telephone number alone stands where the lines around it do.
-      const isOwn = text.includes("\n") && /\p{L}/u.test(line);
-      const direction = isOwn ? directionOfLine(around, line) : around;
-      const begins = directionOfFirstWord(line) === direction ? "" : SIGNS[direction];
+      const hasWords = /\p{L}/u.test(line);
+      const direction = hasWords && text.includes("\n") ? directionOfLine(around, line) : around;
+      const begins = !hasWords || directionOfFirstWord(line) === direction ? "" : SIGNS[direction];
       return begins + withSignsInLine(line, direction);
     })
     .join("\n");

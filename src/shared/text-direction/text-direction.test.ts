@@ -261,6 +261,10 @@ test("a text for other programs has signs where they would turn it, none in an a
     "رقم الهوية: 784-1971-1305700-2، بطاقة 4567 1234 9876 5433",
     "MOT-2026-118 مركبة",
     "050 123 4567",
+    "48213377",
+    "784-1971-1305700-2",
+    "+968 9912 3456",
+    "02/01/2027 - 16:30",
     "الرابط https://pay.test/?id=2026-031 أو pay.test/12-2026/778",
     "Please pay by 15 January 2027.",
   ];
@@ -268,8 +272,11 @@ test("a text for other programs has signs where they would turn it, none in an a
   expect(signed.split("\n")).toEqual([
     "رقم الهوية: \u200e784-1971-1305700-2، بطاقة \u200e4567 1234 9876 5433",
     "\u200fMOT-2026-118 مركبة",
-    "\u200f\u200e050 123 4567",
-    ...letter.slice(3),
+    // Whoever copies a number gets nothing that a form refuses.
+    "050\u00a0123\u00a04567",
+    ...letter.slice(3, 5),
+    "+968\u00a09912\u00a03456",
+    ...letter.slice(6),
   ]);
   expect([withoutOrderSigns(signed), withOrderSigns(signed)]).toEqual([letter.join("\n"), signed]);
   const order = "Print “يُحفظ بين 2–8 °C أو < 5 °C” on 2,500 labels, for “عمر حداد” too.";
@@ -278,7 +285,8 @@ test("a text for other programs has signs where they would turn it, none in an a
   expect([withOrderSigns(order), withOrderSigns(quoted), withoutOrderSigns(quoted)]).toEqual([
     ...[quoted, quoted, order],
   ]);
-  const english = "The office writes:\nKhalid: المدفوع 2,000 من 7,500\nSalem: القسط 1,739 بدلاً من 1,850";
+  const english =
+    "The office writes:\n050 123 4567\nKhalid: المدفوع 2,000 من 7,500\nSalem: القسط 1,739 بدلاً من 1,850";
   expect(withOrderSigns(english)).toBe(english);
   expect(withOrderSigns("Call 050 123 4567\u200e")).toBe("Call 050 123 4567\u200e");
 });

@@ -1,19 +1,11 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { DOMParser, type Document, type Element, onErrorStopParsing, XMLSerializer } from "@xmldom/xmldom";
-import {
-  directionOf,
-  directionOfLines,
-  partsOfLineInOrder,
-  withArrowsTurned,
-  withDigitsInOrder,
-  withNumbersInPlace,
-} from "../../shared/text-direction/index.ts";
+import { asDrawnLine, directionOf, directionOfLines } from "../../shared/text-direction/index.ts";
 import { decodePercents } from "../../shared/values/index.ts";
 import { hasReversedLetter } from "./look.ts";
 import { elementsIn } from "./office-package.ts";
 
-const DIRECTION_SIGNS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 const ANCHOR = /(?<![\w-])text-anchor\s*:\s*(\w+)/;
 const TURNED: Readonly<Record<string, string>> = { start: "end", end: "start" };
 
@@ -65,17 +57,11 @@ function linesOf(text: Element): Words[][] {
 
 /** Answers whether the line is read from the right. */
 function setInOrder(line: readonly Words[], around: "ltr" | "rtl"): boolean {
-  const texts = line.map(({ data }) => data.replace(DIRECTION_SIGNS, ""));
-  const isReversed = directionOf(texts.join(""), around) === "rtl";
-  const inOrder = isReversed
-    ? partsOfLineInOrder(withArrowsTurned(texts, "rtl")).map((parts) => {
-        const signed = parts.map((part, index) =>
-          index % 2 ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined) : part,
-        );
-        // Each part of the line is a text of its own to the library.
-        return signed.join("").replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3");
-      })
-    : withNumbersInPlace(texts);
+  const isReversed = directionOf(wordsOf(line), around) === "rtl";
+  const inOrder = asDrawnLine(
+    line.map(({ data }) => data),
+    around,
+  );
   for (const [index, words] of line.entries()) words.data = inOrder[index] ?? "";
   return isReversed;
 }

@@ -1,4 +1,4 @@
-import { directionOf } from "../../../shared/text-direction/index.ts";
+import { type Direction, directionOfLines } from "../../../shared/text-direction/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import { fieldsOf, firstText, isPlainRecord, listOf, textOf } from "../../../shared/values/index.ts";
 
@@ -104,13 +104,18 @@ export function withFiguresIn(language: unknown, option: LooseRecord): LooseReco
   };
 }
 
+/** How the names of its series, slices and axes run. */
+export function directionOfChart({ series, xAxis, yAxis }: LooseRecord): Direction {
+  const names = [series, xAxis, yAxis].flat().flatMap((part) => {
+    const { name, data } = fieldsOf(part);
+    return [name, ...listOf(data).map((point) => (isPlainRecord(point) ? point.name : point))].map(textOf);
+  });
+  return directionOfLines(names.join("\n"));
+}
+
 /** An Arabic name has its colour on the right, where it begins. On its left, the colour would seem to be the next one's. */
 export function withColoursBeforeNames(option: LooseRecord): LooseRecord {
-  const names = [option.series].flat().flatMap((series) => {
-    const { name, data } = fieldsOf(series);
-    return [name, ...listOf(data).map((point) => fieldsOf(point).name)].map(textOf);
-  });
-  if (directionOf(names.join("\n")) === "ltr") return option;
+  if (directionOfChart(option) === "ltr") return option;
   const turned = (legend: unknown) => (isPlainRecord(legend) ? { align: "right", ...legend } : legend);
   const { legend } = option;
   return { ...option, legend: Array.isArray(legend) ? legend.map(turned) : turned(legend) };

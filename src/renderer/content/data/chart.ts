@@ -3,7 +3,9 @@ import type { LooseRecord } from "../../../shared/values/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { setDisposal } from "../disposal.ts";
+import { createCanvas } from "./chart-canvas.ts";
 import {
+  directionOfChart,
   normalizeChartOption,
   withColoursBeforeNames,
   withFiguresIn,
@@ -12,13 +14,19 @@ import {
 import { type ChartTone, chartTheme, currentTone } from "./chart-theme.ts";
 import { watchShownSize } from "./when-shown.ts";
 
+/** Drawn so from the start: else the library would draw the chart once more, on a canvas that stands nowhere. */
+const SAVED_PIXEL_RATIO = 2;
+
 type ChartLibrary = typeof import("echarts");
 
 let library: Promise<ChartLibrary> | null = null;
 
 /** One that could not be loaded is not asked for again. */
 function loadChartLibrary(): Promise<ChartLibrary> {
-  library ??= import("echarts");
+  library ??= import("echarts").then((charts) => {
+    charts.setPlatformAPI({ createCanvas });
+    return charts;
+  });
   return library;
 }
 
@@ -81,8 +89,9 @@ function createChart(
   area: HTMLElement,
   option: LooseRecord,
   tone: ChartTone,
-  size?: { width: number; height: number },
+  size?: { width: number; height: number; devicePixelRatio: number },
 ): EChartsType {
+  area.dir = directionOfChart(option);
   const chart = charts.init(area, chartTheme(tone), { renderer: "canvas", ...size });
   const isStill = size !== undefined || matchMedia("(prefers-reduced-motion: reduce)").matches;
   chart.setOption(isStill ? { ...option, animation: false } : option);
@@ -106,11 +115,11 @@ function savePicture(
   block: LooseRecord,
   { clientWidth, clientHeight }: HTMLElement,
 ): void {
-  const size = { width: clientWidth, height: clientHeight };
+  const size = { width: clientWidth, height: clientHeight, devicePixelRatio: SAVED_PIXEL_RATIO };
   const option = optionOf(block);
   const picture = createChart(charts, el("div"), option, "light", size);
   try {
-    const href = picture.getDataURL({ type: "png", pixelRatio: 2, backgroundColor: "#fff" });
+    const href = picture.getDataURL({ type: "png", pixelRatio: SAVED_PIXEL_RATIO, backgroundColor: "#fff" });
     const name = textOf(block.fileName) || textOf(block.title) || "chart";
     el("a", "", { href, download: `${name}.png` }).click();
   } catch (error) {

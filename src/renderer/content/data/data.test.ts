@@ -124,6 +124,49 @@ test("a chart is drawn once it stands in the page, and saved as a picture", asyn
   expect(await chart.locator("canvas").count()).toBe(0);
 });
 
+test("Arabic labels of a chart run from the right, also those that the library makes, and in a saved picture", async () => {
+  await bench.page.evaluate(() => {
+    const { prototype } = CanvasRenderingContext2D;
+    const draw = prototype.fillText;
+    const drawn = new Set<string>();
+    prototype.fillText = function (text, ...place) {
+      drawn.add(text);
+      draw.call(this, text, ...place);
+    };
+    Object.assign(globalThis, { drawn });
+  });
+  const takeDrawn = () =>
+    bench.page.evaluate(() => {
+      const { drawn } = globalThis as unknown as { drawn: Set<string> };
+      const texts = [...drawn];
+      drawn.clear();
+      return texts;
+    });
+  await show("renderDataChartBlock", {
+    chartType: "pie",
+    title: "مبيعات 2026",
+    rows: [
+      ["كيك Red Velvet كبير", 3],
+      ["Red Velvet وسط", 1],
+    ],
+  });
+  const labels = ["\u202bكيك Red Velvet كبير: 75%\u202c", "\u202bRed Velvet وسط: 25%\u202c"];
+  let texts: string[] = [];
+  await expect
+    .poll(async () => {
+      texts = [...texts, ...(await takeDrawn())];
+      return texts;
+    })
+    .toEqual(expect.arrayContaining(labels));
+  await Promise.all([
+    bench.page.waitForEvent("download"),
+    bench.page.locator(".assistant-renderer-chart button").click(),
+  ]);
+  const saved = (await takeDrawn()).filter((text) => text.includes("Red Velvet"));
+  expect(saved).toEqual(expect.arrayContaining(labels));
+  expect(saved.filter((text) => !text.startsWith("\u202b"))).toEqual([]);
+});
+
 test("a chart that cannot be drawn shows what it was made of", async () => {
   await show("renderDataChartBlock", {
     chartType: "bar",

@@ -1,3 +1,4 @@
+import { asDrawnLine, directionOfLines, hasReversedWord } from "../../../shared/text-direction/index.ts";
 import { el, t } from "../../base/index.ts";
 import { diagramRenderer } from "./libraries.ts";
 import { sanitizeMermaidSource } from "./mermaid-detect.ts";
@@ -57,12 +58,33 @@ export function placeDrawings(tree: ParentNode, host: HTMLElement): void {
   }
 }
 
+/** The renderer sets every label from the left. A part of one that has a place of its own is another line. */
+function keepLabelsInOrder(drawing: Element): void {
+  const lines = [...drawing.querySelectorAll("text")].flatMap((label) => {
+    const rows = [...label.querySelectorAll("tspan[x]")];
+    return rows.length > 0 ? rows : [label];
+  });
+  const around = directionOfLines(lines.map(({ textContent }) => textContent).join("\n"));
+  for (const line of lines) {
+    const texts: Text[] = [];
+    const nodes = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) texts.push(nodes.currentNode as Text);
+    const inOrder = asDrawnLine(
+      texts.map(({ data }) => data),
+      around,
+    );
+    for (const [index, text] of texts.entries()) text.data = inOrder[index] ?? "";
+  }
+}
+
 async function draw(source: string): Promise<Element | null> {
   const renderer = await diagramRenderer.load();
   if (!renderer) return null;
   try {
     const { svg } = await renderer.render(newName(), source);
-    return sanitizeDrawing(svg).firstElementChild;
+    const drawing = sanitizeDrawing(svg).firstElementChild;
+    if (drawing && hasReversedWord(drawing.textContent)) keepLabelsInOrder(drawing);
+    return drawing;
   } catch (error) {
     console.warn("[markdown] Mermaid render failed", error);
     return null;
