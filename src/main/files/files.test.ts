@@ -359,6 +359,11 @@ it("keeps private what was copied before other private things got another name, 
   writeFileSync(at(".ignore"), list.replace("backup.zip\n", ""));
   expect((await look(folder)).closed).toEqual([elsewhere]);
   expect(takeListedPlaces(folder)).toEqual([]);
+  // Nor is what was in a private folder from which one file was opened.
+  writeFileSync(at("Wages 2026/11.csv"), "Ann,4100");
+  writeFileSync(at(".ignore"), "# private\nWages 2026/12.csv\nsick.txt\n");
+  await followPrivatePlaces(folder);
+  expect(takeListedPlaces(folder)).toEqual([]);
 });
 
 /** As a spreadsheet program writes it, with all that each file has in common. */

@@ -63,7 +63,9 @@ export async function follow(workspace: string, forgets: boolean, watch: Watch):
       const before = known[folder]?.[name];
       if (identity) note(folder, name, { identity, since, isOwn, original });
       if (identity && !before && !isOwn) {
-        tellListed(path.join(folder, name), folder);
+        // Who opens one file of a private folder names the others one by one.
+        const wasPrivate = Object.keys(known[folder] ?? {}).some((place) => isPathIn(place, name));
+        if (!wasPrivate) tellListed(path.join(folder, name), folder);
         noteFresh(path.join(folder, name));
       }
       // Something new may stand there already, as this year's table in the place of last year's.
