@@ -87,7 +87,8 @@ const closedNote = (workspace: string) =>
 
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
-  'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. To ' +
+  'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. ' +
+  "Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
