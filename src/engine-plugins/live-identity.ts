@@ -32,6 +32,10 @@ function readRegistry(): IdentityRegistryState | null {
 export const liveToken = (engineSessionId: string): string =>
   liveTokenIn(readRegistry(), engineSessionId, Date.now());
 
+/** The conversation for which an engine session works now; empty when that is not known. */
+export const liveConversation = (engineSessionId: string): string =>
+  (liveToken(engineSessionId) && readRegistry()?.sessions[engineSessionId]?.sessionId) || "";
+
 /** Like `liveToken`, but looks again for two seconds before it answers that there is none. */
 export async function awaitLiveToken(engineSessionId: string): Promise<string> {
   const deadline = Date.now() + PATIENCE_MS;

@@ -24,13 +24,13 @@ it("keeps closed what another workspace calls private, and open the workspace th
     JSON.stringify({ projects: projects.map((path) => ({ path })) }),
   );
   const copy = path.join(folder, "file-staging", "1.txt");
-  writeFileSync(
-    path.join(folder, "copied-files.json"),
-    JSON.stringify({ files: [{ copy, originals: [path.join(client, "1.txt")] }] }),
-  );
+  const list = path.join(home, "list.txt");
+  const originals = [path.join(client, "1.txt")];
+  const files = [{ copy }, { copy: list, sessionId: "here" }].map((file) => ({ ...file, originals }));
+  writeFileSync(path.join(folder, "copied-files.json"), JSON.stringify({ files }));
   const isOpen = (workspace: string, filePath: string, ...messages: string[]) => {
     try {
-      refusePrivateFiles(workspace, { filePath }, messages);
+      refusePrivateFiles(workspace, { filePath }, { messages });
       return true;
     } catch {
       return false;
@@ -41,6 +41,9 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
   expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
+  const readList = (sessionId: string) => () => refusePrivateFiles(home, { path: "list.txt" }, { sessionId });
+  expect(readList("here")).not.toThrow();
+  expect(readList("there")).toThrow(/^Another conversation has this .* they name it in a message/);
   for (const name of [
     ...["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")],
     ...["!Pay/1.txt", "#Private/1.txt", "A\\B/1.txt"],

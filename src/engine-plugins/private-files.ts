@@ -3,6 +3,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
 import {
+  COPIES_FILE,
   type FileReader,
   isPathIn,
   PASSED_OVER_LIST,
@@ -20,6 +21,9 @@ const KEPT_PRIVATE =
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first. " +
   "To open one file alone of a private folder, they attach it to a message: that holds for this conversation. " +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
+const OPEN_ELSEWHERE =
+  "Another conversation has this from what the user keeps private, and it is open there alone. " +
+  "If they want you to have it too, they name it in a message.";
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
@@ -27,12 +31,17 @@ const WORDS = [...BODY_KEYS, "pattern"];
 /** Elsewhere a single word may be what is searched for, or a title. */
 const ASKS_FOR_PLACE = /path|file|folder|dir|cwd/i;
 
-/**
- * Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement.
- * `messages` are the user's: they name the copies of what was attached to them.
- */
-export function refusePrivateFiles(directory: string, args: unknown, messages: readonly string[] = []): void {
-  const isPrivate = privateFilesIn(directory, messages);
+/** For whom something is private. */
+export interface Reader {
+  /** The user's: they name the copies of what was attached to them. */
+  readonly messages?: readonly string[];
+  /** The conversation, which may read what it has written with the user's leave. */
+  readonly sessionId?: string;
+}
+
+/** Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement. */
+export function refusePrivateFiles(directory: string, args: unknown, reader?: Reader): void {
+  const isPrivate = privateFilesIn(directory, reader);
   const named = Object.entries(fieldsOf(args)).flatMap(([key, value]) =>
     [value]
       .flat()
@@ -41,7 +50,16 @@ export function refusePrivateFiles(directory: string, args: unknown, messages: r
       .map(fileOf),
   );
   const closed = [...named, ...placesInParts(args), ...targetPaths(args, directory)].find(isPrivate);
-  if (closed !== undefined) throw new Error(`${reasonFor(directory, closed)}: ${KEPT_PRIVATE}`);
+  if (closed === undefined) return;
+  if (isOpenElsewhere(directory, closed, reader?.sessionId)) throw new Error(OPEN_ELSEWHERE);
+  throw new Error(`${reasonFor(directory, closed)}: ${KEPT_PRIVATE}`);
+}
+
+function isOpenElsewhere(directory: string, file: string, here = ""): boolean {
+  const copied = fieldsOf(parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${COPIES_FILE}`)));
+  const paths = files.pathsOf(path.resolve(directory, file));
+  const others = recordsOf(copied.files).filter(({ sessionId }) => sessionId && sessionId !== here);
+  return others.some(({ copy }) => paths.includes(textOf(copy)));
 }
 
 /** The user has not named all of it themselves, and would wonder. Of a private folder, the names in it may tell something. */
@@ -62,7 +80,7 @@ function reasonFor(directory: string, file: string): string {
     files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
   );
   const source = name ? `\`${name}\`` : "a file elsewhere";
-  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, which the user keeps private. They can open it`;
+  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, which the user keeps private. If you or a job wrote it, write a new one without that. Only the user can open it`;
 }
 
 /** Such as the files of a mail. Other words of a part may be the name of a client. */
@@ -107,12 +125,8 @@ export const listsFolder = (result: unknown): boolean => LISTED_FOLDER.test(resu
  * A search for certain names, such as "*.txt", takes files of these names whatever `.ignore` says, a folder is shown whole, and an
  * index may be older than what stands there. The names alone may tell something.
  */
-export function leaveOutPrivateFiles(
-  directory: string,
-  result: LooseRecord,
-  messages: readonly string[] = [],
-): void {
-  const isPrivate = privateFilesIn(directory, messages);
+export function leaveOutPrivateFiles(directory: string, result: LooseRecord, reader?: Reader): void {
+  const isPrivate = privateFilesIn(directory, reader);
   const { matches } = fieldsOf(parseJson(resultText(result) ?? ""));
   if (Array.isArray(matches)) {
     const shownMatches = recordsOf(matches).filter(({ sourcePath }) => !isPrivate(textOf(sourcePath)));
@@ -150,9 +164,9 @@ const files: FileReader = {
 
 export function privateFilesIn(
   directory: string,
-  messages: readonly string[] = [],
+  { messages = [], sessionId }: Reader = {},
 ): (file: string) => boolean {
-  const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
+  const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files, sessionId);
   // A link may lead to the workspace.
   const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));
   const attached = all.copies.filter((copy) =>

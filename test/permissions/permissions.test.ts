@@ -120,6 +120,39 @@ test("a private place is opened only by the user's leave", async () => {
   for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
 });
 
+test("a list that the assistant makes of wages it may read stays open to that conversation, and to no other", async () => {
+  const at = (name: string) => path.join(workspace, name);
+  const [ignored, wages, list] = [at(".ignore"), at("november.csv"), at("payments.csv")] as const;
+  const helen = "Helen Marsh,NG034093A";
+  writeFileSync(ignored, "# private\nnovember.csv\noctober.csv\n");
+  for (const name of ["november.csv", "october.csv"]) writeFileSync(at(name), `${helen},3190\n`);
+  gateway.reply(
+    [read(ignored)],
+    [{ tool: "edit", input: { filePath: ignored, oldString: "november.csv\n", newString: "" } }],
+    [read(wages)],
+    [{ tool: "write", input: { filePath: list, content: `Pay,${helen},3190\n` } }],
+    "The list is made.",
+  );
+  await app.say("You may read the November wages. Make me a payment list.");
+  await press("Allow once");
+  await answeredWith("The list is made.");
+  gateway.reply([read(list), bash("cat payments.csv")], "I have read it.");
+  await app.say("Add a column.");
+  await answeredWith("I have read it.");
+  expect(toolAnswers()).toEqual([expect.stringContaining(helen), expect.stringContaining(helen)]);
+  expect(await newest().getByText("Closed by Tovix").count()).toBe(0);
+  expect(readFileSync(ignored, "utf8")).toBe("# private\noctober.csv\n");
+
+  await app.page.getByRole("button", { name: "New conversation" }).first().click();
+  gateway.reply([read(list), bash("cat payments.csv")], "It is closed to me.");
+  await app.say("Whom did we pay?");
+  await answeredWith("It is closed to me.");
+  const [refusal = "", output] = toolAnswers();
+  expect(refusal).toContain("Another conversation has this");
+  expect(output).not.toContain(helen);
+  for (const name of ["november.csv", "october.csv", "payments.csv", ".ignore"]) rmSync(at(name));
+});
+
 test.each([
   ["a command that publishes", () => bash("git push origin main")],
   ["a redirection", () => bash(`> ${outside}`)],

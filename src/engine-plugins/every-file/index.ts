@@ -4,6 +4,7 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { ownToolOf } from "../../shared/turn/index.ts";
 import { isPlainRecord, textOf } from "../../shared/values/index.ts";
+import { liveConversation } from "../live-identity.ts";
 import { leaveOutPrivateFiles, listsFolder } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
@@ -111,7 +112,10 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       // Here, since the next plug-in saves a long result as it is.
       const showsNames = tool === "grep" || tool === "glob" || (tool === "read" && listsFolder(result));
       if (showsNames || ownToolOf(tool)?.tool === "query_index")
-        leaveOutPrivateFiles(directory, result, ofUser.use(sessionID).texts);
+        leaveOutPrivateFiles(directory, result, {
+          messages: ofUser.use(sessionID).texts,
+          sessionId: liveConversation(sessionID),
+        });
       if (tool === "grep" && isPlainRecord(args) && result.output === NOTHING_FOUND) {
         const note = await describeUnread(path.resolve(directory, textOf(args.path)), textOf(args.include));
         if (note) appendNote(result, note);

@@ -32,6 +32,7 @@ import {
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
+import { liveConversation } from "../live-identity.ts";
 import { missingPrivateFiles, notesOnRenames, refusePrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
@@ -198,11 +199,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       // For a command the host looks itself, when the user has answered.
       if (!isCommand) await followPrivateFiles();
       if (!isCommand)
-        refusePrivateFiles(
-          directory,
-          args,
-          userTextsIn(conversations.use(conversationOf(sessionID)).messages),
-        );
+        refusePrivateFiles(directory, args, {
+          messages: userTextsIn(conversations.use(conversationOf(sessionID)).messages),
+          sessionId: liveConversation(conversationOf(sessionID)),
+        });
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
       const shown = pages.use(sessionID);

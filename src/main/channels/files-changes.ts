@@ -199,7 +199,7 @@ const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turn
 async function withinWorkspace(context: ChannelContext, sessionId: string) {
   const root = workspaceOf(context, sessionId);
   const isInUse = root ? await findFilesInUse(root) : () => false;
-  const { places } = root ? findPrivatePlaces(root) : { places: [] };
+  const { places } = root ? findPrivatePlaces(root, sessionId) : { places: [] };
   return {
     isPrivate: (filePath: string) => places.some((place) => isPathIn(place, realPathOf(filePath))),
     /** A program may have brought the user's own file here, and whoever misses one looks in the trash first. */

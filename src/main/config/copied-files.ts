@@ -51,6 +51,10 @@ export function noteCopy(copy: string, originals: readonly string[], sessionId =
   latest = files;
 }
 
+/** All that is private for the sake of other files. */
+export const copiesMade = (): ReadonlySet<string> =>
+  new Set(notedSoFar().flatMap(({ copy, originals }) => (originals.includes(copy) ? [] : copy)));
+
 /** For what is gone: what was made of it, or of what lay in it, is as private as `others` too from now on. */
 export function keepCopiesPrivate(place: string, others: readonly string[]): void {
   const isIt = (file: string) => isFolderOrInside(realPathOf(place), file);

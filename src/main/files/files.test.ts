@@ -641,6 +641,49 @@ it("opens one private file alone when the user lets the assistant read it, and n
   ]);
 });
 
+it("leaves a list that a turn has made of given wages open to that conversation alone, and later payslips closed", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const joe = "Joe Bell,QQ128340A";
+  const payments = `Pay to,NI number,Sum\n${joe},1408\n`;
+  const isClosedTo = (sessionId: string, name: string) =>
+    findPrivatePlaces(folder, sessionId).places.includes(realPathOf(at(name)));
+  mkdirSync(at("Wages"), { recursive: true });
+  writeFileSync(at("Wages/1.csv"), `${joe},1408\nLucy Orr,QQ550863B,1675\n`);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await lookForPrivateCopies(folder);
+  await pause(20);
+  const given = path.join(path.dirname(folder), "given.csv");
+  cpSync(at("Wages/1.csv"), given);
+  noteCopy(given, [at("Wages/1.csv")], "here");
+
+  writeFileSync(at("payments.csv"), payments);
+  // Another conversation begins a turn before this one ends.
+  await lookForPrivateCopies(folder);
+  expect(isClosedTo("here", "payments.csv")).toBe(true);
+  await lookForPrivateCopies(folder, { sessionId: "here", files: [at("payments.csv")], words: [] });
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "payments.csv"))).toEqual([false, true, true]);
+
+  await pause(20);
+  rmSync(at("payments.csv"));
+  writeFileSync(at("payments.csv"), `${payments}Total,,1408\n`);
+  writeFileSync(at("Joe 2.csv"), `February\n${joe},1460\n`);
+  // One conversation only saves what came with a mail, and to the other the user has said the number.
+  for (const name of ["Joe 3.csv", "letter.txt"]) writeFileSync(at(name), `March\n${joe},1460\n`);
+  const files = [at("Joe 3.csv")];
+  await lookForPrivateCopies(folder, {
+    sessionId: "elsewhere",
+    files,
+    words: ["Save the files of the mail."],
+  });
+  const words = [`Write a letter about ${joe}.`];
+  await lookForPrivateCopies(folder, { sessionId: "other", files: [at("letter.txt")], words });
+  expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
+  expect(isClosedTo("here", "payments.csv")).toBe(false);
+  expect(isClosedTo("other", "letter.txt")).toBe(false);
+});
+
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

@@ -5,6 +5,7 @@
 import path from "node:path";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, withZipArchive } from "../base/index.ts";
+import { copiesMade } from "../config/index.ts";
 import {
   type Contents,
   closedPlaces,
@@ -73,7 +74,10 @@ async function findAlike(
   const secrets = secretsIn(files, opened);
   const sizes = new Set(Object.values(files).map(({ size }) => size));
   if (sizes.size === 0) return { copies: [], similar: [] };
-  const others = await filesIn(folders, { skipped, isLeftOut: (place) => closed.has(place.normalize()) });
+  // What was made of private files makes nothing known.
+  const made = copiesMade();
+  const isLeftOut = (place: string) => closed.has(place.normalize()) || made.has(place);
+  const others = await filesIn(folders, { skipped, isLeftOut });
   const alike = others.filter(({ stats }) => sizes.has(stats.size));
   const oldest = Math.min(...secrets.values());
   const newSizes = new Set(alike.flatMap(({ stats }) => (stats.ctimeMs > oldest ? stats.size : [])));

@@ -6,6 +6,7 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
+import { type ConversationsWork, leaveToConversation } from "./conversations-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
@@ -80,10 +81,11 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     return { lost: lost.map(({ name }) => name), ...takeNews(folders) };
   });
 
-export async function lookForPrivateCopies(workspace: string): Promise<void> {
+/** As a turn ends, with the `work` of its conversation. */
+export async function lookForPrivateCopies(workspace: string, work?: ConversationsWork): Promise<void> {
   await inOrder(true, async () => {
     await followIn(workspace, false);
-    await closeCopies(workspace);
+    await closeCopies(workspace, work);
   });
   await readPhrases();
 }
@@ -105,13 +107,14 @@ export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   }
 }
 
-async function closeCopies(workspace: string): Promise<void> {
+async function closeCopies(workspace: string, work?: ConversationsWork): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
     const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
     for (const { folder, name } of copies) if (addToList(folder, name)) tellClosed(name);
-    for (const { folder, name, original, sign } of similar) suspect(folder, name, { original, sign }, true);
+    const closed = work ? await leaveToConversation(folders, similar, work) : similar;
+    for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found));
     const lines = linesIn(folders);

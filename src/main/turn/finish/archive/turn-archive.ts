@@ -5,7 +5,7 @@ import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../s
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import { lookForPrivateCopies } from "../../../files/index.ts";
+import { type ConversationsWork, lookForPrivateCopies } from "../../../files/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
@@ -64,11 +64,16 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
-  void lookForPrivateCopies(workspacePath);
+  void lookForPrivateCopies(workspacePath, workOf(sessionId, record));
   index.afterTurn(workspacePath, record.fileChanges);
   saveVersion(services, sessionId, workspacePath, record).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
   );
+}
+
+function workOf(sessionId: string, { fileChanges, tools, user }: TurnRecord): ConversationsWork {
+  const said = [user?.text, ...tools.flatMap(({ input, result }) => [...Object.values(input ?? {}), result])];
+  return { sessionId, files: fileChanges.map(({ filePath }) => filePath), words: said.map(textOf) };
 }
 
 /** Asked for at once: a message that waits then finds nothing unsaved. */

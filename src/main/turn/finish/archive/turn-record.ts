@@ -41,6 +41,7 @@ export function buildTurnRecord(
   const tools = [...state.tools.values()].map(archivedTool);
   const contentBlocks = state.contentBlocks.slice(-MAX_BLOCKS);
   const turn = {
+    sessionId,
     assistantText,
     fileChanges,
     tools,

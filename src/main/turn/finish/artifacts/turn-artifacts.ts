@@ -29,6 +29,7 @@ import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 /** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */
 export interface FinishedTurn {
+  readonly sessionId?: string;
   readonly assistantText?: string;
   readonly fileChanges?: readonly unknown[];
   readonly tools?: readonly unknown[];
@@ -148,7 +149,8 @@ class ArtifactSearch {
   #results(): TurnArtifact[] {
     const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
     // Whatever has changed there, the user has done.
-    const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath) : { places: [] };
+    const { sessionId } = this.#turn;
+    const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath, sessionId) : { places: [] };
     return found
       .filter((artifact) => !places.some((place) => isPathIn(place, realPathOf(artifact.path))))
       .sort(

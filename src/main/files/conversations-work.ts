@@ -1,0 +1,76 @@
+/*
+ * What the assistant makes of private files with the user's leave, such as a list of payments, says the same as they do. Its model knows
+ * that already, so in that conversation the list stays open, and for all others it is as private as the files.
+ */
+import { lstat } from "node:fs/promises";
+import path from "node:path";
+import { realPathOf } from "../base/index.ts";
+import { noteCopy } from "../config/index.ts";
+import { untilLate } from "./page-texts.ts";
+import { type Marks, marksIn, numbersIn, saysSameAs } from "./phrases.ts";
+import { forgetContents, type NamedPlace, readContents } from "./private-contents.ts";
+import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+import { marksOfFile } from "./secret-marks.ts";
+import { isClosing, type Suspicion } from "./suspicion.ts";
+
+export interface ConversationsWork {
+  readonly sessionId: string;
+  /** What its turn has written. */
+  readonly files: readonly string[];
+  /** What was said in the turn, by the user, the model and its tools. */
+  readonly words: readonly string[];
+}
+
+/**
+ * Answers the others of those that are about to be closed. What a turn has only fetched, as with a mail, is as new to the model as to
+ * anybody.
+ */
+export async function leaveToConversation<File extends NamedPlace & Suspicion>(
+  folders: readonly string[],
+  similar: readonly File[],
+  { sessionId, files, words }: ConversationsWork,
+): Promise<readonly File[]> {
+  const written = new Set(files.map(realPathOf));
+  const placeOf = ({ folder, name }: NamedPlace) => path.join(folder, name);
+  // A look during the turn has closed some already.
+  const listed = linesIn(folders).flatMap((line) =>
+    line.isOwn && line.original ? { ...line, original: line.original } : [],
+  );
+  const own = [...similar.filter(isClosing), ...listed].filter((file) => written.has(placeOf(file)));
+  if (own.length === 0) return similar;
+  const given = [marksIn(words.join("\n")), ...(await marksGivenTo(sessionId, folders[0] ?? ""))];
+  const left = new Set<string>();
+  for (const file of own) {
+    const place = placeOf(file);
+    const marks = await marksIfThere(place);
+    if (!marks || !given.some((one) => saysSameAs(one, marks, new Set()))) continue;
+    forgetContents(place);
+    takeOffList({ ...file, isOwn: true });
+    // The second one goes with its conversation.
+    for (const reader of ["", sessionId]) noteCopy(place, [file.original], reader);
+    noteFresh(place);
+    left.add(place);
+  }
+  return similar.filter((file) => !left.has(placeOf(file)));
+}
+
+/** Of each file that the user has attached to the conversation, or opened to all. */
+async function marksGivenTo(
+  sessionId: string,
+  workspace: string,
+): Promise<readonly Pick<Marks, "rows" | "telling">[]> {
+  const { ownCopies } = findPrivatePlaces(workspace, sessionId);
+  const late = untilLate();
+  const attached = await Promise.all(ownCopies.map((copy) => marksIfThere(copy, late)));
+  const opened = Object.values(readContents().opened).map(({ marks }) => numbersIn(marks));
+  return [
+    ...attached.filter((marks) => marks !== null),
+    ...opened.map((all) => ({ rows: all, telling: all })),
+  ];
+}
+
+async function marksIfThere(place: string, late = untilLate()): Promise<Marks | null> {
+  const stats = await lstat(place).catch(() => null);
+  return stats?.isFile() ? marksOfFile({ place, stats }, late) : null;
+}
