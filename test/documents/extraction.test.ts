@@ -786,6 +786,19 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "an amount among Chinese signs keeps the 1 behind its currency (needs fonts-noto-cjk)",
+  async () => {
+    const lines = ["今借到人民币¥180000.00，用于建材店进货", "借款人应于六月三十日前还清全部借款"];
+    const texts = lines.map(
+      (line, index) =>
+        `<text x="60" y="${100 + 80 * index}" font-family="Noto Serif CJK SC" font-size="32">${line}</text>`,
+    );
+    const read = await extract("receipt.png", pictureOf([], texts.join("")));
+    expect(read.match(/\S\d[\d,]*\.\d\d/g)).toEqual(["¥180000.00"]);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "figures and minus signs behind a Chinese page are not read as Chinese (needs fonts-noto-cjk)",
   async () => {
     const rows = [

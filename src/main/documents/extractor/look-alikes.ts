@@ -14,21 +14,32 @@ const WIDTH_RANGE = 0.2;
 
 /** For a digit that stands alone. Undefined where it looks like the page's other digits. */
 export function likelyLetter(digit: Sign, words: readonly Word[], picture: GreyPicture): string | undefined {
-  const shape = shapeOf(digit.bbox, picture);
-  const differenceTo = (signs: readonly Sign[]) =>
-    signs
-      .filter(({ bbox }) => isAsLarge(bbox, digit.bbox))
-      .map(({ text, bbox }) => ({ text, difference: differenceOf(shape, shapeOf(bbox, picture)) }))
-      .toSorted((one, other) => one.difference - other.difference)[0];
   const isLetters = ({ text }: Word) => /^\p{L}{3,}$/u.test(text);
-  const letter = differenceTo(words.filter(isLetters).flatMap(({ symbols }) => symbols));
+  const letter = likeliest(
+    digit,
+    words.filter(isLetters).flatMap(({ symbols }) => symbols),
+    picture,
+  );
   // The last digit of a figure may be such a letter too.
-  const digits = words
-    .flatMap(({ symbols }) => symbols.slice(0, -1))
-    .filter(({ text }) => text === digit.text);
-  const same = differenceTo(digits);
-  const isLike = (sign: typeof letter) => sign !== undefined && sign.difference < SAME_SHAPE;
-  return isLike(letter) && !isLike(same) ? letter?.text : undefined;
+  const digits = words.flatMap(({ symbols }) => symbols.slice(0, -1));
+  return letter && !isLikeOthers(digit, digits, picture) ? letter.text : undefined;
+}
+
+/** Whether another of them that was read as the same digit looks like it. */
+export const isLikeOthers = (digit: Sign, signs: readonly Sign[], picture: GreyPicture): boolean =>
+  likeliest(
+    digit,
+    signs.filter(({ text }) => text === digit.text),
+    picture,
+  ) !== undefined;
+
+function likeliest(sign: Sign, signs: readonly Sign[], picture: GreyPicture): Sign | undefined {
+  const shape = shapeOf(sign.bbox, picture);
+  const [best] = signs
+    .filter(({ bbox }) => isAsLarge(bbox, sign.bbox))
+    .map((other) => ({ other, difference: differenceOf(shape, shapeOf(other.bbox, picture)) }))
+    .toSorted((one, other) => one.difference - other.difference);
+  return best && best.difference < SAME_SHAPE ? best.other : undefined;
 }
 
 function isAsLarge(one: Bbox, other: Bbox): boolean {

@@ -8,6 +8,7 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isPhonePhoto } from "../document-format.ts";
 import { tellScanProgress } from "../scan-progress.ts";
 import { adjacentPapers } from "./adjacent-papers.ts";
+import { withAmountsReadAlone } from "./amounts-alone.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
 import { withoutDamagedFigures } from "./damaged-figures.ts";
@@ -37,6 +38,7 @@ import {
 import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
 import {
   compared,
+  LAST_COMPARISON_SECONDS,
   LEAST_CONFIDENCE,
   type ReadWord,
   secondReadings,
@@ -51,6 +53,7 @@ import { isWithin, unreadCells } from "./unread-cells.ts";
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
 /** English takes "Müller" for "Muller" with certainty where it comes first, and German reads figures worse. */
 const GERMAN_FIRST = ["deu", "eng", "chi_sim"];
+const ENGLISH = ["eng"];
 /** Reads Chinese better and loses English. */
 const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
@@ -394,6 +397,20 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     const { data } = await worker.recognize(greymap(pictureOfLines(lost, upright)), {}, { blocks: true });
     return linesOf(data);
   };
+  const readAmountAlone = async (page: GreyPicture, bbox: Bbox): Promise<Word[]> => {
+    // What has no time for it is not told.
+    if (process.uptime() > LAST_COMPARISON_SECONDS) return [];
+    await prepare(ENGLISH, SINGLE_LINE, USUAL_DPI, false);
+    const { piece, placeOf } = await pieceAlone(page, bbox);
+    const { data } = await worker.recognize(greymap(piece), {}, { blocks: true });
+    return linesOf(data).flatMap(({ words }) =>
+      words.map((word) => ({
+        ...word,
+        bbox: placeOf(word.bbox),
+        symbols: word.symbols.map((sign) => ({ ...sign, bbox: placeOf(sign.bbox) })),
+      })),
+    );
+  };
   const recognize = async (
     given: Buffer,
     dotsPerInch: number,
@@ -432,7 +449,10 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       );
       const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
       const placed = withPlacesOfSigns(complete, upright);
-      const whole = withSignsOfFigures(placed, upright);
+      const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
+      const amounts =
+        languages === CHINESE_FIRST ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
+      const whole = withSignsOfFigures(amounts, upright);
       const all = withoutDamagedFigures(whole, upright);
       const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
@@ -728,6 +748,29 @@ async function pieceOf({ data, width, height }: GreyPicture, { x0, y0, x1, y1 }:
   const sized = drawn.resize({ height: PIECE_HEIGHT }).greyscale().raw();
   const { data: piece, info } = await sized.toBuffer({ resolveWithObject: true });
   return { data: piece, width: info.width, height: info.height };
+}
+
+/** Nothing else within its rim: a stroke of the sign before it would be read too. */
+async function pieceAlone({ data, width }: GreyPicture, { x0, y0, x1, y1 }: Bbox) {
+  const rim = Math.round((y1 - y0) / 4);
+  const alone = { width: x1 - x0 + 2 * rim, height: y1 - y0 + 2 * rim };
+  const rows = Array.from({ length: y1 - y0 }, (_, row) =>
+    data.subarray((y0 + row) * width + x0, (y0 + row) * width + x1),
+  );
+  const drawn = new Uint8Array(alone.width * alone.height).fill(
+    Math.max(...rows.map((row) => Math.max(...row))),
+  );
+  for (const [row, shades] of rows.entries()) drawn.set(shades, (row + rim) * alone.width + rim);
+  const inner = { x0: rim, y0: rim, x1: alone.width - rim, y1: alone.height - rim };
+  const piece = await pieceOf({ data: drawn, ...alone }, inner);
+  const scale = alone.height / PIECE_HEIGHT;
+  const placeOf = (bbox: Bbox): Bbox => ({
+    x0: Math.round(x0 - rim + scale * bbox.x0),
+    y0: Math.round(y0 - rim + scale * bbox.y0),
+    x1: Math.round(x0 - rim + scale * bbox.x1),
+    y1: Math.round(y0 - rim + scale * bbox.y1),
+  });
+  return { piece, placeOf };
 }
 
 /** With the paper's shade where the pieces stand. */

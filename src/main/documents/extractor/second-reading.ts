@@ -21,7 +21,7 @@ interface ReadLines {
 }
 
 /** Of a scan with many pages: the shell tool ends after two minutes. */
-const LAST_COMPARISON_SECONDS = 75;
+export const LAST_COMPARISON_SECONDS = 75;
 /** In percent, of a word that is read alone. Wrong ones reach 88. */
 const LEAST_CERTAIN = 90;
 

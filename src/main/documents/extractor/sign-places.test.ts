@@ -6,6 +6,7 @@ const [HEIGHT, TOP] = [30, 5];
 const WIDTHS = new Map([
   [" ", 12],
   ["1", 8],
+  [".", 5],
 ]);
 const widthOf = (sign: string) => WIDTHS.get(sign) ?? (/\d/.test(sign) ? 14 : 27);
 
@@ -17,7 +18,8 @@ function read(printed: string, text: string, gapAt = (_: number) => 3) {
   for (const [index, sign] of Array.from(printed).entries()) {
     const end = x + widthOf(sign);
     if (sign !== " ") {
-      for (let y = TOP; y < TOP + HEIGHT; y++) data.fill(20, y * 400 + x, y * 400 + end);
+      const top = sign === "." ? TOP + HEIGHT - 5 : TOP;
+      for (let y = top; y < TOP + HEIGHT; y++) data.fill(20, y * 400 + x, y * 400 + end);
       places.push([x, end]);
     }
     x = end + gapAt(index);
@@ -47,6 +49,11 @@ test.each([
 ])("a figure that has lost a digit is not told, also when that %s", (_, gapAt, next) => {
   const { found } = read("年11月28日", "年 1 月 28 日", gapAt);
   expect(found.map(([text]) => text)).toEqual(["年", "[?]", "月", next, "日"]);
+});
+
+test("a figure that was read with one digit too many is not told", () => {
+  const { found } = read("金40000.00整", "金 440000.00 整");
+  expect(found.map(([text]) => text)).toEqual(["金", "[?]", "整"]);
 });
 
 test("a text that is not that of the ink keeps its places", () => {

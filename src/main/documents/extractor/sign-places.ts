@@ -80,14 +80,18 @@ function withPlaces(line: Line, picture: GreyPicture): Line {
     if (symbols.length === 0) return word;
     const bbox = symbols.map((sign) => sign.bbox).reduce(around);
     const isBeside = ({ x0, x1 }: Bbox) => Math.max(x0 - bbox.x1, bbox.x0 - x1) < WIDEST_GAP * height;
-    if (/\p{N}/u.test(word.text) && passedOver.some(isBeside))
+    // One digit too many comes to lie on a point.
+    const isMadeUp = symbols.some(
+      (sign) => /^\d$/.test(sign.text) && sign.bbox.y1 - sign.bbox.y0 < LOWEST_DIGIT * height,
+    );
+    if (/\p{N}/u.test(word.text) && (isMadeUp || passedOver.some(isBeside)))
       return { ...word, symbols: [], text: UNREAD_FIGURE, bbox };
     return { ...word, symbols, bbox };
   });
   return { ...line, words };
 }
 
-const around = (one: Bbox, other: Bbox): Bbox => ({
+export const around = (one: Bbox, other: Bbox): Bbox => ({
   x0: Math.min(one.x0, other.x0),
   y0: Math.min(one.y0, other.y0),
   x1: Math.max(one.x1, other.x1),

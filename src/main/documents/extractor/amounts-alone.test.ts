@@ -1,0 +1,62 @@
+import type { Line } from "tesseract.js";
+import { expect, test } from "vitest";
+import { withAmountsReadAlone } from "./amounts-alone.ts";
+
+const [WIDTH, HEIGHT, TOP, FOOT, STEP] = [400, 80, 10, 26, 12];
+
+/** Each sign has a pattern of its own. In `read`, "_" goes on with the sign before it. Chinese ones are printed higher. */
+async function amountOf(printed: string, read: string, alone: string, confidence = 92) {
+  const data = new Uint8Array(WIDTH * HEIGHT).fill(240);
+  const draw = (text: string, row: number) =>
+    Array.from(text, (sign, index) => {
+      const isHigh = /\p{sc=Han}/u.test(sign);
+      const box = { x0: 10 + index * STEP, x1: 20 + index * STEP, y0: row + TOP, y1: row + FOOT };
+      const bbox = isHigh ? { ...box, y0: box.y0 - 2, y1: box.y1 + 2 } : box;
+      for (let y = bbox.y0; y < bbox.y1; y++)
+        for (let x = bbox.x0; x < bbox.x1; x++) {
+          const place = ((x - bbox.x0) >> 1) + 5 * ((y - bbox.y0) >> 1);
+          const isEdge = y === bbox.y0 || y === bbox.y1 - 1;
+          if (isEdge || Math.sin(sign.charCodeAt(0) * (place + 1)) > 0) data[y * WIDTH + x] = 20;
+        }
+      return bbox;
+    });
+  const wordOf = (text: string, boxes: ReturnType<typeof draw>, sure = 92) => {
+    const symbols = Array.from(text, (sign, index) => {
+      const next = text[index + 1] === "_" ? boxes[index + 1] : undefined;
+      return { text: sign, bbox: { ...boxes[index], ...(next && { x1: next.x1 }) } };
+    }).filter((sign) => sign.text !== "_");
+    return { text: symbols.map((sign) => sign.text).join(""), symbols, bbox: boxes[0], confidence: sure };
+  };
+  const others = [wordOf("11620835749", draw("11620835749", 40))];
+  const words = [wordOf(read, draw(printed, 0), 40)];
+  const picture = { data, width: WIDTH, height: HEIGHT };
+  let looks = 0;
+  const [line] = await withAmountsReadAlone(
+    [{ words }, { words: others }] as unknown as Line[],
+    picture,
+    async () => {
+      looks += 1;
+      return [wordOf(alone, draw(alone, 0), confidence)] as unknown as Line["words"];
+    },
+  );
+  return [line?.words.map(({ text }) => text).join(" "), looks];
+}
+
+test.each([
+  ["a 1 that was taken for one sign with the currency's", "¥180", "翌_80", "¥180", "¥180"],
+  ["a currency's sign that was taken for a digit", "€200", "6200", "€200", "€200"],
+  ["a single digit that is left", "¥15", "翌_5", "¥15", "¥15"],
+])("an amount is read again by itself for %s", async (_, printed, read, alone, text) => {
+  expect(await amountOf(printed, read, alone)).toEqual([text, 1]);
+});
+
+test("an amount is not told where the second look is unsure of other digits, or leaves out what stood before them", async () => {
+  expect(await amountOf("¥180", "翌_80", "¥130", 40)).toEqual(["[?]", 1]);
+  expect(await amountOf("¥180", "翌_80", "80")).toEqual(["[?]", 1]);
+  expect(await amountOf("¥280", "圣280", "¥280", 40)).toEqual(["圣280", 1]);
+});
+
+test("figures behind a real Chinese sign, or with a first digit like the page's others, take no second look", async () => {
+  expect(await amountOf("约620", "约620", "")).toEqual(["约620", 0]);
+  expect(await amountOf("620", "620", "")).toEqual(["620", 0]);
+});
