@@ -157,6 +157,18 @@ test("a name or an address that is misread on a scan is black all the same, and 
   expect(named(answer.notBlack).sort()).toEqual(["昊刚: 吴刚", "等洗: 孙浩"].sort());
 });
 
+test("a Chinese given name that stands alone is told as a part that is left", async () => {
+  const { answer, seen } = await blackenScan(
+    [
+      { text: "被告陈大伟到庭参加诉讼", x: 100, y: 100 },
+      { text: "附言写明还大伟的钱", x: 100, y: 130 },
+    ],
+    ["陈大伟"],
+  );
+  expect(seen).toEqual(["被告■■■到庭参加诉讼", "附言写明还大伟的钱"]);
+  expect(answer.partsLeft).toEqual({ 大伟: 1 });
+});
+
 test("what may be a name is open in a copy that looks unfinished, until each place is decided by its number", async () => {
   const lines = [
     { text: "原告高明要求归还74000元", x: 100, y: 100 },

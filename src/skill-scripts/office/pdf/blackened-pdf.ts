@@ -40,7 +40,7 @@ import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
-import { unreadText } from "./unread-ink.ts";
+import { inkInSight, unreadText } from "./unread-ink.ts";
 
 /** In points from the top left of the page as it is shown. */
 const boxSchema = z
@@ -200,9 +200,6 @@ export async function blacken(call: OfficeCall) {
     );
     decide(namesOnScans(scans, phrases, unread));
     askAbout(readings.flatMap(([page, words]) => placesOnScan(page, words, phrases)));
-    for (const { place } of onScans) for (const word of place) hiddenSigns.add(word);
-    for (const words of scans.values())
-      readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
     const readingMs = Date.now() - startedAt;
     const refuseEmpty = (candidates: number) => {
       if (boxes.length || onScans.length || candidates) return;
@@ -217,6 +214,10 @@ export async function blacken(call: OfficeCall) {
       ...boxes.filter(({ page }) => page === number),
       ...onScans.filter(({ page }) => page === number).flatMap(coversOf),
     ];
+    const placeInSight = (page: number, text: string, sign: Box): Box => {
+      const ink = inks.get(page);
+      return (ink && inkInSight(text, sign, blacksOn(page), ink)) ?? sign;
+    };
     const pictures: Picture[] = [];
     const prints = new Map<number, { print: PagePrint; scale: number }>();
     const draw = async (number: number, pixelsPerPoint: number) => {
@@ -271,11 +272,17 @@ export async function blacken(call: OfficeCall) {
     decide({ found: [], unsure: likeMeant.unsure });
     await add({ found: takeMeant(), unsure: [] });
     // Whatever signs the caller names, such as one that is left of a name.
-    const named = toBlack.flatMap((number) => {
-      const one = placeAt(number, readings, phrases);
-      return one && !isBlack(one.page, one.place[0] as Box, onScans) ? one : [];
-    });
-    await add({ found: named, unsure: [] });
+    const named = toBlack.flatMap((number) => placeAt(number, readings, phrases) ?? []);
+    // A later reading may have placed what it sees beside a black on that black.
+    const beside = named.flatMap(({ page, place: [sign, ...others] }) =>
+      sign && !others.length && !scans.get(page)?.includes(sign)
+        ? [{ page, ...placeInSight(page, sign.text, sign) }]
+        : [],
+    );
+    boxes.push(...beside);
+    for (const page of new Set(beside.map((one) => one.page))) await paintPage(page);
+    const notBlackYet = named.filter(({ page, place }) => !isBlack(page, place[0] as Box, onScans));
+    await add({ found: notBlackYet, unsure: [] });
     refuseEmpty(0);
     const pdf = await pdfOf(pictures);
 
@@ -315,7 +322,14 @@ export async function blacken(call: OfficeCall) {
         !black.some((other) => other.includes(plain(phrase))) &&
         !isReadBelowBox(phrase),
     );
-    const partsLeft = partsIn(readable, phrases);
+    const isHidden = (page: number, word: Box) => isBoxed(page, word) || isBlack(page, word, onScans);
+    const openWords = (reading: ReadonlyMap<number, readonly ScannedWord[]>) =>
+      [...reading]
+        .map(([page, words]) => words.map((word) => (isHidden(page, word) ? "" : word.text)).join(" "))
+        .join("\n");
+    readable += openWords(scans);
+    // Either reading of a scan may see what the other has misread.
+    const partsLeft = { ...partsIn(openWords(readAgain), phrases), ...partsIn(readable, phrases) };
     const answer = {
       pdf,
       draft: inLanguageOf(readable, DRAFT),
@@ -327,7 +341,6 @@ export async function blacken(call: OfficeCall) {
     if (!phrases.length || !scannedPages.length) return { ...(await toLookAt()), ...answer };
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
-    const isHidden = (page: number, word: Box) => isBoxed(page, word) || isBlack(page, word, onScans);
     // Each reading may see other signs. What was to be black and is not would be open without a word.
     const isHit = (number: string) =>
       scans.has(Number(number)) ||
@@ -379,7 +392,8 @@ export async function blacken(call: OfficeCall) {
     const open = [
       ...notRead.map(({ page, ...line }) => ({ page, boxes: [line] })),
       ...[...notBlack, ...bared].map(({ page, place }) => ({ page, boxes: boxesByLine(place) })),
-      ...[...parts, ...through, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
+      ...parts.map(({ page, text, word }) => ({ page, boxes: [placeInSight(page, text, word)] })),
+      ...[...through, ...figures].map(({ page, word }) => ({ page, boxes: [word] })),
     ];
     const isAnywhere = unanswered.length + notHit.length > 0;
     const [unchecked, unrecognised] = [[...notChecked], notRecognised].map((pages) =>
@@ -567,9 +581,12 @@ function inLanguageOf(text: string, words: Readonly<Record<"Han" | "Arabic" | "L
 /** Shorter ones stand for many things. */
 const LEAST_DIGITS = 6;
 
+/** Of a Chinese name, without its surname. One sign alone stands in many words. */
+const GIVEN_NAME = /^\p{sc=Han}{1,2}(\p{sc=Han}{2})$/u;
+
 /**
- * Single words of a name that stand by themselves, such as the surname alone, and the digits of a telephone or account
- * number in another grouping: whoever hides the whole means them.
+ * Single words of a name that stand by themselves, such as the surname or a Chinese given name alone, and the digits of a
+ * telephone or account number in another grouping: whoever hides the whole means them.
  */
 function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
   const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
@@ -577,10 +594,13 @@ function partsIn(text: string, phrases: readonly string[]): Record<string, numbe
     const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
     return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
   });
-  const counts = parts.map((part) => {
+  const given = phrases.flatMap((phrase) => GIVEN_NAME.exec(plain(phrase))?.[1] ?? []);
+  const counts = [...new Set([...parts, ...given])].map((part) => {
     // A line end may part it.
     const letters = [...plain(part)].join("[\\s\\p{Pd}\u00ad]*");
-    const places = unmarked.match(new RegExp(`(?<!\\p{L})${letters}(?!\\p{L})`, "giu"));
+    // No blanks part Chinese words.
+    const whole = given.includes(part) ? letters : `(?<!\\p{L})${letters}(?!\\p{L})`;
+    const places = unmarked.match(new RegExp(whole, "giu"));
     return [part, places?.length ?? 0] as const;
   });
   const numbers = phrases.map((phrase) => {

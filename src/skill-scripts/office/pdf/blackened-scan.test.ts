@@ -56,3 +56,56 @@ test("a Chinese name on a scan is black from its first to its last stroke, and o
   const isBlack = [...text].map((_sign, index) => darkShare(index) > 0.97);
   expect(isBlack).toEqual([...text].map((sign) => "张一鸣".includes(sign)));
 });
+
+test("a digit that stays readable beside its black goes with the number under which it is told", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const [number, left, step, top] = ["13509163482", 100, 7, 100];
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([300, 180]);
+  // The last digit stands a little apart.
+  const lastAt = left + 10 * step + 4;
+  for (const index of [...number].keys())
+    page.drawRectangle({
+      x: index === 10 ? lastAt : left + index * step,
+      y: 180 - top - 11,
+      width: 5,
+      height: 10,
+    });
+  writeFileSync(at("scan.pdf"), await pdf.save());
+  const wordAt = (text: string, from: number, to: number) => ({
+    text,
+    // Another number may differ by one digit, and is not black where it was read with certainty.
+    confidence: 70,
+    left: 3 * (left + from * step),
+    right: 3 * (left + to * step - 2),
+    top: 3 * top,
+    bottom: 3 * (top + 12),
+  });
+  // The first reading passes over the last digit, and the second one places it on the black before it.
+  const readings = [[wordAt(number.slice(0, -1), 0, 10)], [wordAt("2", 9, 10)], []];
+  writeFileSync(
+    at("reader.cjs"),
+    `const fs = require("fs"), count = ${JSON.stringify(at("count"))};
+    const run = fs.existsSync(count) ? fs.readFileSync(count, "utf8").length : 0;
+    fs.writeFileSync(count, "x".repeat(run + 1));
+    console.log(JSON.stringify(${JSON.stringify(readings)}[run]));`,
+  );
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const run = async (...options: string[]) => {
+    const args = ["blacken", "scan.pdf", number, "b.pdf", ...options];
+    const answer = JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
+    const made = await openPdf(readFileSync(answer.output ?? answer.unfinishedCopy));
+    const { context } = await made.paint(await made.document.getPage(1), 2);
+    await made.document.destroy();
+    // Below the last digit's ink only a black is dark.
+    const [shade] = context.getImageData(2 * (lastAt + 2), 2 * (top + 11) + 1, 1, 1).data;
+    return { answer, isLastBlack: (shade ?? 255) < 100 };
+  };
+  const first = await run();
+  expect(first.answer.stillReadable).toEqual([{ number: expect.any(String), text: "2" }]);
+  expect(first.isLastBlack).toBe(false);
+  const second = await run("--black", first.answer.stillReadable[0].number);
+  expect(second.answer).not.toHaveProperty("stillReadable");
+  expect(second.isLastBlack).toBe(true);
+});

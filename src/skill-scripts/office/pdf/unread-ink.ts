@@ -1,5 +1,5 @@
 import { DOUBTFUL, isUnread, type ScannedWord } from "./scanned-words.ts";
-import { type Box, type Ink, inkAt } from "./signs-in-ink.ts";
+import { type Box, type Ink, inkAt, isChinese } from "./signs-in-ink.ts";
 
 /** In heights of a line: a cell of the grid in which ink is looked for. */
 const CELL = 1 / 12;
@@ -25,6 +25,10 @@ const MOST_BESIDE = 0.3;
 const [USUAL_HEIGHT, LEAST_USUAL] = [12, 6];
 /** Of its line's height: what is higher was taken for one sign together with the lines or the seal around it. */
 const MOST_OF_SIGN = 1.7;
+/** In heights of its line, what a sign's ink has at least. */
+const [CHINESE_SIGN, DIGIT] = [0.7, 0.3];
+/** In heights of its line, beside it and above. */
+const [SIDE_RIM, LINE_RIM] = [0.03, 0.08];
 
 interface Place {
   readonly left: number;
@@ -123,6 +127,59 @@ export function unreadText(words: readonly ScannedWord[], ink: Ink): Box[] {
     width: (width + 2) * cell,
     height: (height + 2) * cell,
   }));
+}
+
+/**
+ * Where a sign beside a black stands in truth, since the recogniser may place it on the black: the nearest ink that can be seen, as
+ * wide as its text.
+ */
+export function inkInSight(
+  text: string,
+  { x, y, width, height }: Box,
+  blacks: readonly Box[],
+  ink: Ink,
+): Box | undefined {
+  const { scale } = ink;
+  const isSeen = (column: number, row: number) =>
+    inkAt(ink, column, row) === 1 &&
+    !blacks.some(
+      (black) =>
+        column / scale >= black.x &&
+        column / scale <= black.x + black.width &&
+        row / scale >= black.y &&
+        row / scale <= black.y + black.height,
+    );
+  const runs: [start: number, end: number][] = [];
+  const [first, end] = [Math.max(0, x - height), x + width + height].map((at) => Math.floor(at * scale)) as [
+    number,
+    number,
+  ];
+  for (let column = first; column < Math.min(ink.width, end); column += 1) {
+    let row = Math.max(0, Math.floor(y * scale));
+    const foot = Math.min(ink.height, Math.ceil((y + height) * scale));
+    while (row < foot && !isSeen(column, row)) row += 1;
+    if (row === foot) continue;
+    const last = runs.at(-1);
+    if (last?.[1] === column) last[1] += 1;
+    else runs.push([column, column + 1]);
+  }
+  const middle = (x + width / 2) * scale;
+  const distance = ([start, stop]: readonly [number, number]) => Math.max(start - middle, middle - stop);
+  const least =
+    [...text].reduce((sum, one) => sum + (isChinese(one) ? CHINESE_SIGN : DIGIT), 0) * height * scale;
+  let [left, right] = [Number.POSITIVE_INFINITY, 0];
+  for (const [start, stop] of runs.toSorted((one, other) => distance(one) - distance(other))) {
+    if (right - left >= least) break;
+    [left, right] = [Math.min(left, start), Math.max(right, stop)];
+  }
+  if (right === 0) return undefined;
+  const [side, line] = [SIDE_RIM * height, LINE_RIM * height];
+  return {
+    x: left / scale - side,
+    y: y - line,
+    width: (right - left) / scale + 2 * side,
+    height: height + 2 * line,
+  };
 }
 
 function heightOfMost(words: readonly ScannedWord[]): number {
