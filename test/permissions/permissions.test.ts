@@ -258,6 +258,23 @@ test("the model learns that a command has cost a file of the user, and brings it
   expect(left).toEqual(["one", "two"]);
 });
 
+test("a file outside of the workspace stays as a command has changed it, and whoever rejects that is told so", async () => {
+  await useMode("ask");
+  gateway.reply(
+    [bash(`TOVIX_ASK='${outside}' sh -c 'echo raised > "${outside}"'`)],
+    "The prices are raised.",
+  );
+  await app.say("Raise the prices in my list.");
+  await press("Allow once");
+  await answeredWith("The prices are raised.");
+  expect(contents()).toEqual(["kept", "raised\n"]);
+  await app.page.locator("#diffToggleBtn").click();
+  const changed = app.page.locator("#diffPanel .diff-file-header", { hasText: "file.txt" });
+  await changed.locator(".diff-reject-btn").click();
+  await app.page.getByText("Outside the workspace, and left as it is").first().waitFor();
+  expect(contents()).toEqual(["kept", "raised\n"]);
+});
+
 test("a secret that a program has deleted comes back from its copy, since no version holds it", async () => {
   const secret = path.join(workspace, ".env");
   writeFileSync(secret, "KEY=1");

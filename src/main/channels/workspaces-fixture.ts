@@ -114,6 +114,7 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
+          committedSince: async () => null,
           writtenTimes: async () => new Map(),
           findAtStake: async () => new Set(),
           takeStagedBack: async () => new Set<string>(),

@@ -1,16 +1,20 @@
 import path from "node:path";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+import { errorMessage, getLogger, isInsideFolder, isOnlyWhileOpen } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { lastChangeOf, mayHaveMade, namesFile, readCommand } from "./changing-call.ts";
+import { lastChangeOf, leftTimeToWrite, mayHaveMade, namesFile, readCommand } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
+import { factsOf } from "./file-change.ts";
+import { digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
-import type { VersionFiles } from "./found-files.ts";
-import { isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
+import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { type Command, isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
+import type { ChangedOutside } from "./versions/index.ts";
+import { workIn } from "./work-places.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
@@ -58,9 +62,10 @@ export class CommandChanges {
     for (const place of places)
       if (!isInsideFolder(folder, place)) this.#parts.records.foldersOf(sessionId, turnId).noteOutside(place);
     const letGo = await this.#parts.versions
-      .holdUnkept(folder, places, starting, (touched) =>
-        this.#parts.others.take({ ...starting, folder }, touched),
-      )
+      .holdUnkept(folder, places, starting, {
+        othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
+        noteOutside: (changed) => this.#recordOutside(folder, command, changed),
+      })
       .catch((error) => {
         end();
         throw error;
@@ -111,6 +116,22 @@ export class CommandChanges {
       const news = [await told, describeUnclear(folder, unclear), this.#tellTakenBack(folder, starting)];
       return news.filter(Boolean).join("\n");
     };
+  }
+
+  /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */
+  #recordOutside(folder: string, command: Command, changed: readonly ChangedOutside[]): void {
+    const { sessionId, turnId, id: toolId } = command;
+    const mayBeWork = workIn(folder, sessionId);
+    for (const { file: location, before } of changed) {
+      // The user may work there too.
+      const isItsWork = namesFile(command, location) || !leftTimeToWrite(command, location);
+      if (!isItsWork || !mayBeWork(location) || isOnlyWhileOpen(location)) continue;
+      const known = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
+      const facts = known
+        ? { ...factsOf(known), before: known.original?.content }
+        : { turnId, location, original: null, originalDigest: digestOf(before), accepted: undefined, before };
+      this.#parts.records.record(sessionId, { ...facts, toolId, after: contentIfReadable(location) });
+    }
   }
 
   /** For a model at work, which would go on with lines that are gone. The next message tells those that have ended. */

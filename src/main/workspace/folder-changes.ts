@@ -233,9 +233,15 @@ export class FolderChanges {
     const { workedSince = 0 } = this.#parts.records.foldersOf(sessionId, work.turnId);
     const found = await this.#parts.versions.putAside(folder, present, workedSince);
     const aside = new Set(found.map(({ change }) => change));
+    const asFound = await this.#findAsFound(folder, work, changed);
     for (const { change, call, after } of changed) {
       const { rewritten } = change;
       if (aside.has(change)) continue;
+      if (asFound.has(change)) {
+        this.#parts.records.drop(sessionId, change);
+        this.#parts.records.tell(sessionId, change, { isUndone: true });
+        continue;
+      }
       const facts = factsOf(change);
       const original = (await this.#parts.earlier.of(sessionId, [change])).get(change);
       // Lines of what git ignores would be stored with the turn.
@@ -249,6 +255,23 @@ export class FolderChanges {
         ...{ originalDigest, toolId: call.id, before: before?.content, after },
       });
     }
+  }
+
+  /** Those whose file holds again what the turn has found there, as when a stash around its work has come back. */
+  async #findAsFound(
+    folder: string,
+    { baseline }: Pick<EndedWork, "baseline">,
+    changed: readonly { readonly change: Change; readonly after: FileContent }[],
+  ): Promise<ReadonlySet<Change>> {
+    // What the user has accepted or written meanwhile would be gone without a word.
+    const whole = changed.filter(({ change, after }) => after && !change.rewritten && !change.accepted);
+    const { revisionId } = (whole.length > 0 && baseline()) || {};
+    if (!revisionId) return new Set();
+    const names = whole.map(({ change }) => nameIn(folder, change));
+    const found = await this.#parts.versions.readFiles(folder, revisionId, names).catch(() => null);
+    const isAsFound = ({ change, after }: (typeof whole)[number]) =>
+      digestOf(found?.get(nameIn(folder, change))?.content) === digestOf(after);
+    return new Set(whole.filter(isAsFound).map(({ change }) => change));
   }
 
   /** The new places of files that are gone, which hold what the turn had left in them. Null where git has taken one away. */

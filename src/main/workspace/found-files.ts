@@ -28,6 +28,7 @@ export type VersionFiles = Pick<
   | "takeOthersWork"
   | "committed"
   | "settled"
+  | "committedSince"
   | "putAside"
   | "heldByGit"
   | "findAtStake"

@@ -45,7 +45,7 @@ export class JobLosses {
     const { versions } = this.#parts;
     const isOfJob = turnId === undefined;
     const notLost = isOfJob ? new Set([...(meant ?? []), ...this.#meantSince(folder, since)]) : meant;
-    const told = await versions.describeLossSince(folder, since, notLost, turnId);
+    const told = await versions.describeLossSince(folder, since, notLost, turnId, this.#outsideOf(turnId));
     const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
     const jobs = findJobs();
     if (jobs.length > 0) void versions.saveBesideJobs(folder, () => findJobs().length > 0);
@@ -56,6 +56,16 @@ export class JobLosses {
     const ofJobs = await withinTime(looking, LOOK_WAIT_MS, () => null);
     if (ofJobs !== null) this.#looks.delete(folder);
     return [told, ofJobs].filter(Boolean).join("\n");
+  }
+
+  /** Where the turn's commands may have moved something. */
+  #outsideOf(turnId = "") {
+    const conversations = this.#parts.records.conversations();
+    const outside = conversations.flatMap(([, { folders }]) => [...(folders.get(turnId)?.outside ?? [])]);
+    return {
+      folders: outside.map(([folder]) => folder),
+      older: new Set(outside.flatMap(([, files]) => files)),
+    };
   }
 
   async #look(folder: string, jobs: readonly JobAtWork[]): Promise<string> {

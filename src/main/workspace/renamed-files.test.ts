@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, expect, it } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -56,8 +57,10 @@ async function turn(turnId: string, ...work: (string | (() => unknown) | { file:
     } else {
       const input = { command: one };
       const end = await changes.holdUnkept(folder, [], { sessionId: "s1", turnId, turnStartedAt, id, input });
+      const since = Date.now();
       sh(one);
-      told.push(await end());
+      const lost = changes.describeLossSince(folder, since, new Set(), turnId);
+      told.push(`${await end()}${await lost}`);
       calls.push({ id, startedAt, endedAt: Date.now(), input });
       changes.emitDiffForTool("s1", id, turnId, { calls: calls.slice(-1) });
     }
@@ -302,3 +305,110 @@ it.each([
   expect([read(file), read("runbook.md")]).toContain(found);
   expect(trashed).toEqual([]);
 });
+
+type Work = Parameters<typeof turn>[1];
+
+/** Several turns, each with the version that its end saves. Git and versions tell whole seconds. */
+async function turns(all: readonly (readonly Work[])[]) {
+  const told: string[] = [];
+  for (const work of all) {
+    const [turnId, second] = [`turn ${Date.now()}`, () => pause(1000)];
+    told.push(...(await turn(turnId, second, ...work.flatMap((one) => [one, second]))));
+    const changed = changes.getDiffsForTurn("s1", turnId).map(({ filePath }) => filePath);
+    await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "", changed });
+  }
+  return told.filter(Boolean);
+}
+
+const halting = { file: "runbook.md", text: text({ "Stop the loader.": "Halt the loader." }) };
+const trial = { file: "runbook.md", text: text({ "Look at the log.": "Look at no log." }) };
+
+it.each<[string, Work[][]]>([
+  [
+    "of another line, thrown away in the same task",
+    [
+      [
+        "git stash -q; git switch -qc try",
+        halting,
+        "git checkout -q .; git switch -q main; git stash pop -q",
+      ],
+    ],
+  ],
+  [
+    "of the same line, committed on a branch",
+    [
+      ["git stash -q; git switch -qc try"],
+      [trial, "git commit -qam try"],
+      ["git switch -q main; git stash pop -q"],
+    ],
+  ],
+  [
+    "of the same line, thrown away in a later task",
+    [["git stash -q"], [trial], ["git checkout -q .; git stash pop -q"]],
+  ],
+])("lists no line of the user's that a stash brings back after a trial %s", async (_, work) => {
+  const found = text({ "Look at the log.": "Look at the new log." });
+  put("runbook.md", found);
+  expect(await turns(work)).toEqual([]);
+  expect([listed(), read("runbook.md")]).toEqual([[], found]);
+});
+
+it.each<[string, string[]]>([
+  [
+    "a branch",
+    ["git switch -qc notes; git add .; git commit -qm notes; git switch -q main", "git switch -q notes"],
+  ],
+  ["a stash", ["git stash -qu", "git stash pop -q"]],
+])(
+  "tells of no loss where %s takes away what a task has just corrected",
+  async (_, [away = "", back = ""]) => {
+    const draft = (words: string) => ({ file: "notes.md", text: `The new release ${words}.\n` });
+    const corrected = draft("needs half the memory, and asks before it deletes");
+    expect(await turns([[draft("brings a faster loader")], [corrected, away], [back]])).toEqual([]);
+    expect(read("notes.md")).toBe(corrected.text);
+    // No commit has this one, neither as it was nor as it was corrected.
+    put("letter.md", "Dear Niamh,\nthe loader has to rest on Sundays.\n");
+    const told = await turns([
+      [{ file: "letter.md", text: "Dear Ruud,\nit rests on Mondays.\n" }, "rm letter.md"],
+    ]);
+    expect(told).toEqual([expect.stringContaining('"letter.md"')]);
+  },
+);
+
+const settled = text(
+  { "Stop the loader.": "Halt and empty the loader.", "Look at the log.": "Read the log." },
+  mine,
+);
+
+it.each<[string, boolean, (pull: string, settle: string) => Work[][]]>([
+  ["in the next task", false, (pull, settle) => [[pull, { file: "runbook.md", text: settled }, settle]]],
+  ["by a command", false, (pull, settle) => [[`${pull}; cp ../settled runbook.md; ${settle}`]]],
+  [
+    "in the task after that",
+    false,
+    (pull, settle) => [[pull], [{ file: "runbook.md", text: settled }, settle]],
+  ],
+  [
+    "but not where the user has gone on in between",
+    true,
+    (pull, settle) => [[`${pull}; cp ../settled runbook.md; ${settle}`]],
+  ],
+])(
+  "takes its own lines out of a file whose conflict the assistant has settled: %s",
+  async (_, isEdited, later) => {
+    push("sed -i 's/Stop the/Halt the/; s/Look at/Read/' runbook.md");
+    put("runbook.md", text({}, mine));
+    put("../settled", settled);
+    await turns([["sed -i 's/Stop the/Empty the/' runbook.md"]]);
+    if (isEdited) put("runbook.md", `${read("runbook.md")}Ask Ruud.\n`);
+    await turns(later("git pull -q --rebase --autostash || true", "git reset -q; git stash drop -q"));
+    expect(read("runbook.md")).toBe(settled);
+    const pulled = text(
+      { "Stop the loader.": "Halt the loader.", "Look at the log.": "Read the log." },
+      mine,
+    );
+    if (!isEdited) expect(listed()).toEqual([["runbook.md", "", 1, 1]]);
+    await rejectAll();
+    expect(read("runbook.md")).toBe(isEdited ? settled : pulled);
+  },
+);

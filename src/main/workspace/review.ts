@@ -6,7 +6,7 @@ import { digestOf, type FileContent, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { standsSince } from "./makers.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import { hasLines, standingOf } from "./standing.ts";
+import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
 import { byPlace, findUndone, isNext, withLinked } from "./undone-changes.ts";
 import { CLOCK_STEP_MS } from "./versions/index.ts";
@@ -104,18 +104,30 @@ export class Review {
   }
 
   /**
-   * What the user had in a file is back: ends the review of what has taken it away. Answers whether no other change is left
-   * there.
+   * What the user had in a file is back: ends the review of what has taken it away, and of what is not there any more. Answers
+   * whether no other change is left.
    */
   endTaken(sessionId: string, location: string, users: Change["originalDigest"]): boolean {
     const { changes } = this.#parts.records.of(sessionId);
     const open = changes.filter((change) => change.location === location && isOpen(change));
-    if (open.length > 0 && open[0]?.originalDigest !== users) return false;
-    this.#endAll(sessionId, open);
+    const present = contentIfReadable(location) ?? null;
+    const isLeft = ({ entry }: Change) => !hasLines(entry) || isPartlyIn(entry, present);
+    if (open.length > 0 && open[0]?.originalDigest !== users && open.some(isLeft)) return false;
+    // A commit has these, perhaps on another branch. The user's lines in their place would pass for them.
+    const committed = changes.filter(
+      (change) =>
+        change.location === location &&
+        !change.isAccepted &&
+        change.isSettled &&
+        change.lastLook?.standing === "committed" &&
+        !isLeft(change),
+    );
+    this.end(sessionId, [...open, ...committed]);
     return true;
   }
 
-  #endAll(sessionId: string, changes: readonly Change[]): void {
+  /** They stay with their turns. */
+  end(sessionId: string, changes: readonly Change[]): void {
     for (const change of changes) {
       change.isAccepted = true;
       this.#parts.records.tell(sessionId, change, { isBack: true });
@@ -187,7 +199,7 @@ export class Review {
       if ((standsSince(place) ?? since) < since - CLOCK_STEP_MS) continue;
       const present = digestOf(contentIfReadable(place));
       const left = changes.findLastIndex(({ entry }) => entry.digest === present);
-      this.#endAll(sessionId, changes.slice(left + 1));
+      this.end(sessionId, changes.slice(left + 1));
     }
     const { rejected } = this.#parts.records.of(sessionId);
     const back = [...rejected].filter(([place, { stood }]) => digestOf(contentIfReadable(place)) === stood);
@@ -212,7 +224,7 @@ export class Review {
         const digest = last && isEditedMove(last) ? last.originalDigest : left;
         const both = [...(open.get(movedFrom) ?? []), ...changes];
         const isBack = both.length === 2 && movedFrom && standsSince(place) === null;
-        if (isBack && digestOf(contentIfReadable(movedFrom)) === digest) this.#endAll(sessionId, both);
+        if (isBack && digestOf(contentIfReadable(movedFrom)) === digest) this.end(sessionId, both);
         continue;
       }
       // Most stand as they were left, and are not read.

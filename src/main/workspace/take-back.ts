@@ -141,6 +141,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
       const { filePath, digest, leftAt, movedTo } = change.entry;
       const error = await errorOf(async () => {
         refuseOthersWork(change);
+        const target = targetOf(filePath, options);
         const earlier = earlierOf(change, originals.get(change));
         if (!earlier || needed.has(change.location) || contents.has(digest) || endsConflict(change.entry))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
@@ -149,7 +150,6 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           throw new Error("FILE_CHANGED_SINCE");
         if (movedTo) mayLeave(movedTo, change.location);
         if (movedTo) folders.noteMove(change.location, movedTo);
-        const target = targetOf(filePath, options);
         const isLarge = leftAt !== undefined;
         const mayReplace = () => {
           const isAsLeft = isLarge

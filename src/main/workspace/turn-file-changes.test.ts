@@ -259,6 +259,8 @@ it("says where a file is now that a command has moved out of the workspace, and 
   renameSync(at("report.txt"), path.join(stick, "letters/2026.txt"));
   rmSync(at("old.txt"));
   await end();
+  const told = await changes.describeLossSince(folder, startedAt, new Set(), "t1");
+  expect([told.includes('"old.txt"'), told.includes('"report.txt"')]).toEqual([true, false]);
   const calls = [{ id: "mv", startedAt, endedAt: Date.now() }];
   const work = { turnId: "t1", baseline: () => baseline, calls, names: () => true };
   await changes.takeFolderChanges("s1", work);
@@ -266,6 +268,40 @@ it("says where a file is now that a command has moved out of the workspace, and 
   expect(now).toEqual({ "report.txt": path.join(stick, "letters/2026.txt"), "old.txt": undefined });
   await changes.rejectChange("s1", at("report.txt"), anywhere);
   expect(read("report.txt")).toBe("all of report.txt");
+});
+
+it("says that a file outside of the workspace stays as a command has left it, until somebody puts it back", async () => {
+  const [desk, prices] = [folderForTest(), Buffer.from([0x50, 0x4b, 0, 1])];
+  const place = path.join(desk, "prices.xlsx");
+  for (const name of ["prices.xlsx", "letter.odt"]) writeFileSync(path.join(desk, name), prices);
+  put("list.txt", "old");
+  const command = async (turnId: string, content: string | Buffer) => {
+    const baseline = await versions.captureBaseline(folder);
+    const started = { id: turnId, input: { command: "node raise.cjs prices.xlsx > list.txt" } };
+    const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() + 20 };
+    const end = await changes.holdUnkept(folder, [desk], { ...turn, ...started });
+    await pause(1100);
+    writeFileSync(place, content);
+    put("list.txt", turnId);
+    // The user is at work beside it.
+    writeFileSync(path.join(desk, "letter.odt"), `Mine ${turnId}`);
+    await end();
+    const calls = [{ ...started, startedAt: turn.turnStartedAt, endedAt: Date.now() }];
+    const work = { turnId, baseline: () => baseline, calls, names: () => true };
+    await changes.takeFolderChanges("s1", work);
+  };
+  await command("t1", "new prices");
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  expect(files.sort()).toEqual([place, at("list.txt")].sort());
+  const resolvePath = (file: string) => (file.startsWith(folder) ? file : null);
+  const results = await changes.rejectChanges("s1", files, { ...anywhere, resolvePath });
+  expect(results.map(({ filePath, error }) => [filePath, error])).toEqual(
+    files.map((file) => [file, file === place ? "PATH_OUTSIDE_PROJECT" : undefined]),
+  );
+  expect([readFileSync(place, "utf8"), read("list.txt")]).toEqual(["new prices", "old"]);
+  expect(changes.openChanges("s1").map(({ filePath }) => filePath)).toEqual([place]);
+  await command("t2", prices);
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["list.txt"]);
 });
 
 it("never throws away what the user has renamed: private, ignored by git, or with two conversations at work", async () => {

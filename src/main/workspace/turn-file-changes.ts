@@ -11,6 +11,7 @@ import type { EndedWork, VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
 import { Makers, type StartingCommand } from "./makers.ts";
+import { MergedWork } from "./merged-work.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import { RecordedChanges, type RecordedChangesOptions } from "./recorded-changes.ts";
@@ -45,6 +46,7 @@ export class TurnFileChanges {
   readonly #jobs: JobChanges;
   readonly #jobLosses: JobLosses;
   readonly #folders: FolderChanges;
+  readonly #merged: MergedWork;
   readonly #rejects: Rejects;
 
   constructor({
@@ -66,6 +68,7 @@ export class TurnFileChanges {
     this.#records = records;
     this.#review = review;
     this.#folders = folders;
+    this.#merged = new MergedWork({ records, earlier, review, versions });
     this.#tools = new ToolChanges({ records, others, review, beforeJobs });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, versions, order },
@@ -144,6 +147,7 @@ export class TurnFileChanges {
     try {
       await this.#folders.look(sessionId, folder, work);
       await this.#review.completeDigests(sessionId);
+      await this.#merged.take(sessionId, folder, work);
       this.#review.endUndone(sessionId, this.#records.ofTurn(sessionId, turnId));
     } finally {
       tellAll();

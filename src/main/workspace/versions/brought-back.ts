@@ -24,8 +24,8 @@ export const usersContentsIn = (contents: readonly FoundContent[]): string[] =>
   distinct(contents.flatMap(({ digest, isUsers }) => (isUsers ? digest : []))).slice(0, MOST_STATES);
 
 /**
- * By the file. Only where the turn has found what the user had begun with: an older text of theirs that was copied over a
- * newer one has cost something.
+ * By the file. Only where the turn has found what the user had begun with, or the assistant's text and git has all newer ones
+ * of theirs: an older text that was copied over a newer one has cost something.
  */
 export async function findUsersContents(
   store: VersionStore,
@@ -44,12 +44,15 @@ export async function findUsersContents(
     const back = others.find(({ digest }) => digest === now);
     const latest = back ?? others[0];
     if (!latest) return [];
+    const newer = all.slice(0, all.indexOf(latest));
+    const isOfTask = contents.get(relative)?.some(({ digest, isUsers }) => digest === before && !isUsers);
     const isOnTop =
       before === undefined || all.slice(all.indexOf(latest)).some(({ digest }) => digest === before);
+    const fromTask = back && isOfTask && newer.map(({ digest }) => ({ file: relative, content: digest }));
     // What they have gone back to themselves they mean, unless git has their work.
     const isLeft = before !== undefined && all[0]?.digest === before;
     const asked = [
-      ...(isOnTop ? [] : [{ file: relative, content: before, time: latest.foundAt }]),
+      ...(isOnTop ? [] : fromTask || [{ file: relative, content: before, time: latest.foundAt }]),
       ...(isLeft ? [{ file: relative, content: latest.digest }] : []),
     ];
     const users = { usersIn: latest.version, isBack: latest === back };

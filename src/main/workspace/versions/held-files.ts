@@ -4,7 +4,7 @@ import path from "node:path";
 import { distinct, firstNames, pathsLike } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, isFolderOrInside, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
-import { examine, freeBytesAt, mapFew } from "./disk.ts";
+import { contentOf, examine, freeBytesAt, mapFew } from "./disk.ts";
 import { beginsWith } from "./ignored-files.ts";
 import { COPIES, isEmptied } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES } from "./policy.ts";
@@ -19,6 +19,14 @@ interface FilesAtStake {
   readonly places: readonly string[];
   /** What is younger, the assistant has made. */
   readonly turnStartedAt: number;
+  /** Gets what the command has changed outside of the workspace, or taken away from there, as it ends. */
+  readonly noteOutside?: ((changed: readonly ChangedOutside[]) => void) | undefined;
+}
+
+export interface ChangedOutside {
+  readonly file: string;
+  /** What it held. Undefined where nothing could be copied of it in time. */
+  readonly before: Buffer | undefined;
 }
 
 /** Each costs a command some time. */
@@ -47,7 +55,7 @@ const HELD_AT_LEAST_MS = 60 * 60 * 1000;
  */
 export async function holdFiles(
   root: string,
-  { uncopied, places, turnStartedAt }: FilesAtStake,
+  { uncopied, places, turnStartedAt, noteOutside }: FilesAtStake,
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
   // Of the workspace's own there are versions or copies.
@@ -67,6 +75,7 @@ export async function holdFiles(
   const isOutside = (file: string) => !isFolderOrInside(root, file);
   const outside = files.filter(isOutside);
   if (outside.length > 0) await copyInTime(root, outside, wholeOf);
+  const found = await mapFew(outside, examine);
 
   async function isSpoilt(file: string, made: readonly Stats[]): Promise<boolean> {
     const [now, held, whole] = await mapFew([file, copyOf(file), wholeOf(file)], examine);
@@ -91,11 +100,22 @@ export async function holdFiles(
     return !isChanged || isEmptied(copy, successor);
   }
 
+  async function findChangedOutside(made: readonly Stats[]): Promise<ChangedOutside[]> {
+    const changed = await mapFew([...outside.entries()], async ([index, file]) => {
+      const [then, now] = [found[index], await examine(file)];
+      // One that has only moved is as it was.
+      if (!then || (now ? isSameAge(now, then) : isAmong(made, then))) return [];
+      return { file, before: (await contentOf(wholeOf(file))) ?? undefined };
+    });
+    return changed.flat();
+  }
+
   return async () => {
     // The clock for files may be behind the system's own.
     const startedAt = (await examine(folder))?.birthtimeMs ?? 0;
     const present = await mapFew(await filesAt(places, root), examine);
     const made = present.flatMap((stats) => (stats && stats.birthtimeMs >= startedAt ? stats : []));
+    if (noteOutside && outside.length > 0) noteOutside(await findChangedOutside(made));
     const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
     const gone = files.filter((_, index) => areGone[index]);
     await mapFew(gone, takeWhole);

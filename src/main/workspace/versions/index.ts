@@ -1,5 +1,6 @@
 export type { LosingFile } from "./at-stake.ts";
 export { VersionFailure } from "./failure.ts";
+export type { ChangedOutside } from "./held-files.ts";
 export { isCopyOfIgnored } from "./ignored-files.ts";
 export { linesOfAll } from "./lost-files.ts";
 export { placeIn, readPlace } from "./moved-folders.ts";

@@ -18,8 +18,9 @@ export interface PastContent {
 /**
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
+ * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back.
  */
-type Kind = "users" | "tasks" | "excused";
+type Kind = "users" | "tasks" | "excused" | "replaced";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;

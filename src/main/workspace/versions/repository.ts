@@ -48,6 +48,8 @@ const MOST_MADE = 10;
 const LATEST_TIPS = 10;
 /** Each names a commit with the user's changes, which is in no stash yet. */
 const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
+/** Stand there as long as somebody has to resolve a conflict, or to commit what was merged. */
+const UNFINISHED = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge", "rebase-apply"];
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -451,6 +453,18 @@ export class RepositoryCopies {
       return isSame || (held.isPartlyIn?.(await this.#contentOf(id)) ?? false);
     });
     return contents.filter((_, index) => isHeld[index]);
+  }
+
+  /** What the last commit had of a file by then and has of it now, where that differs. */
+  async committedSince(file: string, since: number) {
+    const waiting = await mapFew(UNFINISHED, (name) => examine(path.join(this.#live, name)));
+    const former = tipAt(await this.#tips(), secondsBefore(since));
+    // What is to be merged is in no commit yet.
+    if (!former || waiting.some(Boolean)) return null;
+    const ids = await this.#contentsIn(this.#live, [`${former.id}:${file}`, `HEAD:${file}`]);
+    const contents = await this.read(distinct(ids).filter(Boolean));
+    const [before, now] = ids.map((id) => contents.get(id));
+    return before && now && before !== now ? { before, now } : null;
   }
 
   /**

@@ -34,7 +34,7 @@ import { isPicture, withDocumentTexts } from "./document-texts.ts";
 import { takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
-import { forgetHeldFiles, holdFiles } from "./held-files.ts";
+import { type ChangedOutside, forgetHeldFiles, holdFiles } from "./held-files.ts";
 import { IgnoredFiles } from "./ignored-files.ts";
 import {
   areVersionsClosed,
@@ -61,7 +61,7 @@ import {
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
-import { noteHeld, notePast } from "./past-contents.ts";
+import { noteHeld, notePast, readPast, recordOf } from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -174,6 +174,11 @@ export interface FileSinceTurn extends ProtectedFile {
 
 type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
 
+interface CommandWatch {
+  readonly othersOf?: OthersOf;
+  readonly noteOutside?: (changed: readonly ChangedOutside[]) => void;
+}
+
 interface Mutation {
   readonly kind: "asked" | "automatic";
   ended: Promise<unknown>;
@@ -277,13 +282,14 @@ export class WorkspaceVersionService {
   /**
    * After a command or a background job: which of the user's files were lost since it began, in words for the model;
    * empty for none. Each is told once. What `meant` names is no loss. Of a command's turn it is known what the user has
-   * written since that began, so the command is held against that too.
+   * written since that began, so the command is held against that too. What stands `outside` now has only moved.
    */
   async describeLossSince(
     folder: string,
     begun: number,
     meant: ReadonlySet<string> = new Set(),
     turnId?: string,
+    outside: Omit<PlacesOutside, "since"> = { folders: [], older: new Set() },
   ): Promise<string> {
     const workspace = this.#workspace(folder);
     const since = Math.max(begun, workspace.restoredAt);
@@ -294,8 +300,11 @@ export class WorkspaceVersionService {
       await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
-      const found = workspace.baselines.findLast(({ revisionId }) => revisionId === version.id);
-      const savedAt = found?.capturedAt ?? version.timestamp;
+      // Nobody knows how a job has found the files.
+      const beforeJob = { found: { revisionId: version.id, capturedAt: since }, texts: [] };
+      const baseline = turnId === undefined ? beforeJob : workspace.turns.get(turnId);
+      const saved = workspace.baselines.findLast(({ revisionId }) => revisionId === version.id);
+      const savedAt = saved?.capturedAt ?? version.timestamp;
       const findGoneWork = () =>
         findLost(store, root, { listing, savedAt }, async (files) => {
           const held = await this.#askRepositories(root, files, (project, own) =>
@@ -303,14 +312,20 @@ export class WorkspaceVersionService {
           );
           const excused = held.map((one) => ({ ...one, version: version.id }));
           await notePast(store, "excused", excused);
-          return held;
+          return [...held, ...(await this.#findReplaced(store, root, files, foundBy(baseline, since)))];
         });
       const goneWork = gone.length > 0 ? await findGoneWork() : [];
-      const untold = goneWork.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
+      const held = goneWork.flatMap((file) => {
+        const one = listing.stored.get(file);
+        return one ? [[file, one] as const] : [];
+      });
+      const elsewhere = await findOutside(store, root, new Map(held), { ...outside, since }).catch(
+        without(new Map<string, string>()),
+      );
+      const untold = goneWork.filter(
+        (file) => !elsewhere.has(file) && !workspace.listings.some(({ told }) => told.has(file)),
+      );
       for (const file of untold) listing.told.add(file);
-      // Nobody knows how a job has found the files.
-      const beforeJob = { found: { revisionId: version.id, capturedAt: since }, texts: [] };
-      const baseline = turnId === undefined ? beforeJob : workspace.turns.get(turnId);
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
         : [];
@@ -362,6 +377,28 @@ export class WorkspaceVersionService {
   }
 
   /**
+   * Those of the files on which the turn had gone on before the command took that away, and git has what stood there then: what
+   * they had held before is no loss of this command.
+   */
+  async #findReplaced<Missing extends { readonly file: string; readonly before: string }>(
+    store: VersionStore,
+    root: string,
+    files: readonly Missing[],
+    found: ReadonlyMap<string, Buffer> | undefined,
+  ): Promise<Missing[]> {
+    const ids = await mapFew(files, async (one) =>
+      (await idsOf(found?.get(one.file))).map((before) => ({ file: one.file, before, one })),
+    );
+    const held = await this.#askRepositories(root, ids.flat(), (project, own) =>
+      project.committedBefore(own),
+    );
+    const replaced = distinct(held.map(({ one }) => one));
+    const past = replaced.map(({ file, before }) => ({ file, before, version: "" }));
+    await notePast(store, "replaced", past);
+    return replaced;
+  }
+
+  /**
    * The files where a command has written over work that stands nowhere else: in no other file of the workspace, and in no
    * commit or stash. Whatever has taken its place, and whatever git did meanwhile.
    */
@@ -378,7 +415,10 @@ export class WorkspaceVersionService {
     const touched = await store.touchedSince(id);
     const rewritten = await findRewritten(store, root, { id, stored }, touched, (_, file) => isNew(file));
     // What these held may have stood elsewhere until now.
-    const back = await findRewrittenBack(store, root, listing, touched);
+    const replaced = await readPast(store, "replaced");
+    const back = (await findRewrittenBack(store, root, listing, touched)).filter(
+      ({ file, before }) => !replaced.has(recordOf({ file, before, version: "" })),
+    );
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
     const held = await this.#askRepositories(root, [...rewritten, ...back], async (project, files) => {
@@ -395,7 +435,10 @@ export class WorkspaceVersionService {
     });
     const excused = held.map(({ file, before, version }) => ({ file, before, version: version.id }));
     await notePast(store, "excused", excused);
-    const open = [...rewritten, ...back].filter((one) => !held.includes(one));
+    const found = foundBy(baseline, since);
+    const unheld = [...rewritten, ...back].filter((one) => !held.includes(one));
+    const gone = await this.#findReplaced(store, root, unheld, found);
+    const open = unheld.filter((one) => !gone.includes(one));
     if (open.length === 0) return [];
     const files = new Set(open.map(({ file }) => file));
     // These are compared as a whole.
@@ -408,7 +451,6 @@ export class WorkspaceVersionService {
     ]);
     const others = present.filter((file) => isNew(file) && !files.has(file.relative));
     const committed = linesOfAll(commits);
-    const found = baseline.texts.findLast(({ at }) => at <= since)?.files;
     const isLost = await withDocumentTexts(async (asText) => {
       const texts = await mapFew([...(await readTexts(others)).values()], (content) => asText(content));
       const elsewhere = linesOfAll(texts.filter((text) => text !== undefined));
@@ -441,13 +483,13 @@ export class WorkspaceVersionService {
    * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
    * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that there is no room to
    * copy, and what stands at `places` outside. Call the answer when the command has ended. It says in words for the model
-   * which of the files are gone; empty for none. For `othersOf` see `takeOthersWork`.
+   * which of the files are gone; empty for none. For `othersOf` see `takeOthersWork`, for `noteOutside` `holdFiles`.
    */
   async holdUnkept(
     folder: string,
     places: readonly string[],
     turn: TurnOfCommand,
-    othersOf: OthersOf = () => [],
+    { othersOf = () => [], noteOutside }: CommandWatch = {},
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
@@ -456,7 +498,7 @@ export class WorkspaceVersionService {
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
-    const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
+    const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
     const endTime = workspace.commandTimes.begin();
     return async () => {
       endTime();
@@ -607,6 +649,16 @@ export class WorkspaceVersionService {
   /** Which of these files hold what git had as the last turn began. None where that is not known. */
   heldByGit<Present extends PresentContent>(folder: string, files: readonly Present[]): Promise<Present[]> {
     return this.#askRepositories(folder, files, (repository, own) => repository.heldFiles(own));
+  }
+
+  /** What the last commit had of a file by then and has of it now, where that differs. Null while git waits for somebody. */
+  async committedSince(folder: string, file: string, since: number) {
+    const found: Awaited<ReturnType<RepositoryCopies["committedSince"]>>[] = [];
+    await this.#askRepositories(folder, [{ file }], async (repository, own) => {
+      for (const one of own) found.push(await repository.committedSince(one.file, since));
+      return [];
+    });
+    return found[0] ?? null;
   }
 
   #asking(folder: string): AskRepositories {
@@ -1191,6 +1243,10 @@ export class WorkspaceVersionService {
     return result;
   }
 }
+
+/** What stood in the files that had changed since the turn began, as its command did. */
+const foundBy = (baseline: Pick<Baseline, "texts"> | undefined, since: number) =>
+  baseline?.texts.findLast(({ at }) => at <= since)?.files;
 
 function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfCommand): Baseline | undefined {
   const { baselines, turns } = workspace;

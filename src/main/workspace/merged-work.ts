@@ -1,0 +1,92 @@
+import { isInsideFolder } from "../base/index.ts";
+import type { EarlierFiles } from "./earlier-files.ts";
+import { type Change, endsConflict, factsOf, isOpen, nameIn, textLeft } from "./file-change.ts";
+import { digestOf, type FileContent } from "./file-content.ts";
+import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
+import { mergeTexts } from "./merge.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+import type { Review } from "./review.ts";
+import { isNext } from "./undone-changes.ts";
+import { linesOfAll } from "./versions/index.ts";
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly earlier: EarlierFiles;
+  readonly review: Review;
+  readonly versions: VersionFiles;
+}
+
+/**
+ * The assistant's work where others have committed something else for the same lines, and a turn has put the two together. What
+ * the file would hold without that work stood there at no time: it is what the user had before, with the others' commits.
+ */
+export class MergedWork {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** At a turn's end: holds the work in each such file against that, as one change of the task that had begun it. */
+  async take(sessionId: string, folder: string, { turnId, baseline }: EndedWork): Promise<void> {
+    const { records, versions } = this.#parts;
+    const { revisionId } = baseline() ?? {};
+    for (const change of revisionId ? records.ofTurn(sessionId, turnId) : []) {
+      const open = this.#openWith(sessionId, folder, change);
+      const [first] = open;
+      const isUnclear = change.original === null || endsConflict(change.entry);
+      if (!first || (first === change && !isUnclear)) continue;
+      const name = nameIn(folder, change);
+      const since = records.foldersOf(sessionId, first.entry.turnId).workedSince ?? first.changedAt;
+      const commits = await versions.committedSince(folder, name, since);
+      if (!commits) continue;
+      const files = await versions.readFiles(folder, revisionId ?? "", [name]).catch(() => null);
+      const found = files?.get(name)?.content;
+      const before = open.at(-2);
+      // What the user has written between the tasks would go with the assistant's work.
+      const isTheirs = before && before.entry.digest !== digestOf(found);
+      if (!found || (isTheirs && !isConflictOf(found, [textLeft(before.entry), commits.now]))) continue;
+      // Git has merged it by itself.
+      if (!isUnclear && mergeTexts(commits.before, found, commits.now)) continue;
+      const begun = first === change ? found : await this.#readBefore(sessionId, first);
+      const original = begun && mergeTexts(commits.before, begun, commits.now);
+      const after = contentIfReadable(change.location);
+      if (!original || !after || digestOf(after) !== change.entry.digest) continue;
+      this.#parts.review.end(sessionId, open.slice(1));
+      records.record(sessionId, {
+        ...{ ...factsOf(first), original: { content: original }, originalDigest: digestOf(original) },
+        ...{ accepted: undefined, before: original, after },
+      });
+    }
+  }
+
+  /** All of the file that is up for review, where the change is the last of it and nobody else has written in between. */
+  #openWith(sessionId: string, folder: string, change: Change): readonly Change[] {
+    const { changes, mixed } = this.#parts.records.of(sessionId);
+    const open = changes.filter((one) => one.location === change.location && isOpen(one));
+    const isWhole =
+      open.at(-1) === change &&
+      isInsideFolder(folder, change.location) &&
+      !mixed.has(change.location) &&
+      open.every(
+        (one, index) =>
+          !(one.entry.movedFrom ?? one.entry.movedTo) &&
+          one.entry.userWork !== "between" &&
+          (index === 0 || one === change || isNext(one, open[index - 1])),
+      );
+    return isWhole ? open : [];
+  }
+
+  async #readBefore(sessionId: string, change: Change): Promise<FileContent | undefined> {
+    const original = (await this.#parts.earlier.of(sessionId, [change])).get(change);
+    return (change.accepted ?? original)?.content;
+  }
+}
+
+/** Git has put it together from these, and nobody else has written a line of it. */
+function isConflictOf(content: Buffer, sides: readonly FileContent[]): boolean {
+  const known = linesOfAll(sides.flatMap((side) => side ?? []));
+  const lines = [...linesOfAll([content])];
+  const own = lines.filter(([, line]) => !/^(?:<{7}|\|{7}|>{7}) /.test(line));
+  return own.length < lines.length && own.every(([letters]) => known.has(letters));
+}
