@@ -293,6 +293,26 @@ test("a suggestion to remember takes neither focus nor Enter, and is made once",
   expect(await page.locator(".proposal-message").count()).toBe(0);
 });
 
+test("the conversation's latest suggestion to remember, if nobody has answered it, is made again after a start", async () => {
+  await inPage(({ main }) => {
+    const proposals = ["a early proposed", "a late proposed", "b other proposed", "b done dismissed"].map(
+      (one) => {
+        const [sessionId, key, status] = one.split(" ");
+        return { sessionId, key, status, text: `Always ${key}` };
+      },
+    );
+    main.answers.listMemoryProposals = () => ({ ok: true, proposals });
+  });
+  await refresh();
+  await expect.poll(() => text(".proposal-message")).toBe("Always late");
+  await bench.page.getByRole("button", { name: "Remember" }).click();
+  await expect.poll(() => bench.calls("approveMemoryProposal")).toEqual([["a", "late"]]);
+  await inPage((base) => base.store.set("activeSessionId", "b"));
+  await expect.poll(() => bench.calls("listMemoryProposals")).toHaveLength(2);
+  await bench.settle();
+  expect(await bench.page.locator(".proposal-message").count()).toBe(0);
+});
+
 test("only the newest answer can be tried again", async () => {
   await inPage(({ main, turns }) => {
     main.messages.a = turns(2, "a").map((message) => ({ ...message, failed: message.role === "assistant" }));

@@ -17,10 +17,31 @@ export function handleMemoryProposalEvents(events: readonly RuntimeEvent[]): voi
   for (const { type, sessionId, payload } of events) {
     if (type !== "memory.proposal") continue;
     const { key, text } = payload.proposal;
-    if (!key || prompted.has(key)) continue;
-    prompted.add(key);
-    const asked = { sessionId, key, text };
-    lastAnswer = lastAnswer.then(() => ask(asked));
+    askOnce({ sessionId, key, text });
+  }
+}
+
+function askOnce(proposal: MemoryProposal): void {
+  if (!proposal.key || prompted.has(proposal.key)) return;
+  prompted.add(proposal.key);
+  lastAnswer = lastAnswer.then(() => ask(proposal));
+}
+
+const lookedUp = new Set<string>();
+
+/**
+ * Asks again what was open when the application ended. Whoever has left earlier ones unanswered finds these in the settings.
+ */
+export async function askLatestProposal(sessionId: string | null): Promise<void> {
+  if (!sessionId || lookedUp.has(sessionId)) return;
+  lookedUp.add(sessionId);
+  try {
+    const answer = await client.listMemoryProposals(sessionId, { includeDismissed: true });
+    const latest = answer.ok && answer.proposals.findLast((one) => one.sessionId === sessionId);
+    if (latest && latest.status === "proposed") askOnce({ ...latest, sessionId });
+  } catch (error) {
+    lookedUp.delete(sessionId);
+    console.error("[memory] what is open to be remembered is not known:", error);
   }
 }
 

@@ -10,7 +10,7 @@ import { pageParts } from "../page-parts.ts";
 import { hasSessionView, renderRuntimeForSession, renderRuntimeSession } from "../view/index.ts";
 import { syncComposerForActiveSession } from "./composer-sync.ts";
 import { manageHeartbeat } from "./heartbeat.ts";
-import { handleMemoryProposalEvents } from "./memory-proposals.ts";
+import { askLatestProposal, handleMemoryProposalEvents } from "./memory-proposals.ts";
 import { handleSelfHealRetryEvents } from "./self-heal-toasts.ts";
 
 /** Connects conversations to what the main process pushes. */
@@ -23,6 +23,7 @@ export function wireMessageIpc(): void {
   client.onConnection((isConnected) => isConnected && void refreshState());
   onDiffEntriesChange(showChangedFiles);
   runtimeStore.subscribeRuntime(showRuntimeChange);
+  store.on("activeSessionId", (sessionId) => void askLatestProposal(sessionId));
 }
 
 const changesCount = ({ type }: RuntimeEventBatch["events"][number]): boolean =>

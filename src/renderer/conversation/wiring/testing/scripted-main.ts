@@ -83,6 +83,7 @@ const answers: Answers = {
   getFullState: () => structuredClone(main.state),
   getSessionConversation: pageOf,
   openChanges: () => ({ ok: true, changes: [] }),
+  listMemoryProposals: () => ({ ok: true, proposals: [] }),
   getRuntimeSnapshot: () => ({ ok: false, error: "SESSION_ID_REQUIRED" }),
   switchSession: (id: string) => {
     main.state.activeSessionId = id;
