@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
@@ -17,6 +17,7 @@ import { jobFiles } from "../../src/main/process-jobs/index.ts";
 import { issueScopeToken } from "../../src/main/process-jobs/scope-token.ts";
 import { openLaunches } from "../../src/main/runtime/confinement/index.ts";
 import { openJobBench, SCOPE } from "../../src/main/store/long-tasks/jobs-fixture.ts";
+import { startWords } from "../../src/shared/engine-plugins/index.ts";
 
 /* The built launcher with real commands and real kills, without the application. */
 
@@ -127,6 +128,44 @@ test.skipIf(process.platform !== "linux")(
     await expect.poll(() => isPidInUse(relay)).toBe(false);
   },
 );
+
+test.skipIf(process.platform !== "linux").each([
+  ["", ""],
+  [" among private files", "# private\npay.txt\n"],
+])("commands reach a job%s that has outlived the application, and later jobs too", async (_where, list) => {
+  const { call, folder } = await serve();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const workspace = path.join(folder, "desk");
+  mkdirSync(workspace);
+  for (const [name, text] of Object.entries({ "pay.txt": "4200", ".ignore": list }))
+    writeFileSync(path.join(workspace, name), text);
+  const program = `const [port, word] = process.argv.slice(1);
+    require("http").createServer((_, answer) => answer.end(word)).listen(port, "127.0.0.1", () => console.log("up"));`;
+  const ports: number[] = [];
+  for (const word of ["first", "second", "third"]) {
+    const launches = await openLaunches();
+    const launch = launches.launchFor({ reach: "confined", workspace });
+    const ask = (port: number) => `curl -s 127.0.0.1:${port}; echo`;
+    const [shell = "", ...words] = startWords(launch, [
+      "/bin/sh",
+      "-c",
+      [...ports.map(ask), "cat pay.txt"].join("\n"),
+    ]);
+    const { stdout } = spawnSync(shell, words, { cwd: workspace, encoding: "utf8" });
+    expect(stdout.split("\n")).toEqual([...["first", "second"].slice(0, ports.length), list ? "" : "4200"]);
+    const port = await freePort();
+    const args = ["-e", program, String(port), word];
+    const job = { command: process.execPath, args, cwd: workspace, jobId: word, ...untilLogged("up") };
+    expect(await call("start", { ...job, launch: JSON.stringify(launch) })).toMatchObject({ ok: true });
+    // As the browser does.
+    await expect
+      .poll(() => fetch(`http://127.0.0.1:${port}`).then((answer) => answer.text(), String))
+      .toBe(word);
+    ports.push(port);
+    launches.close();
+  }
+});
 
 test("a conversation learns of the server that another one runs in its workspace", async () => {
   const { call } = await serve();

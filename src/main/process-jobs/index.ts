@@ -8,6 +8,7 @@ export * from "./disk-policy.ts";
 export * from "./environment.ts";
 export * from "./job-files.ts";
 export * from "./job-logs.ts";
+export * from "./job-network.ts";
 export * from "./log-policy.ts";
 export * from "./process-identity.ts";
 export * from "./protocol-guidance.ts";

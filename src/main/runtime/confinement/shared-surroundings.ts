@@ -8,6 +8,7 @@ import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
 import type { MachinePrograms } from "./machine.ts";
+import { wayToRunningJobs } from "./running-network.ts";
 
 const log = getLogger("confinement");
 
@@ -64,30 +65,40 @@ export function lineFor(deed: "file" | "folder" | "open", place: string): string
   return place.includes("\n") ? "" : `${deed}\n${place}\n${cover}\n`;
 }
 
-/** Both live as long as a process in them: one that waits for its input to end, and so ends with this process and its jobs. */
+/**
+ * Both live as long as a process in them: one that waits for its input to end, and so ends with this process and its jobs. Where jobs
+ * still run, the network is theirs.
+ */
 export async function openSharedSurroundings(programs: MachinePrograms): Promise<SharedSurroundings> {
   const { nsenter, isRoot } = programs;
-  // Some systems have a `bwrap` that gives no rights. Then there is the network alone.
-  const withView = await hold(programs, ["--cap-add", "CAP_SYS_ADMIN"]);
-  const { holder, speaker, pid } = withView.pid ? withView : await hold(programs, []);
+  const { holder, speaker, pid, hasView, isJoined } = await holdBest(
+    programs,
+    nsenter ? wayToRunningJobs() : [],
+  );
   let isGone = !nsenter || !pid;
   holder.on("exit", () => {
     isGone = true;
   });
-  const user = isRoot ? [] : ["--preserve-credentials", `--user=/proc/${pid}/ns/user`];
-  const network = `--net=/proc/${pid}/ns/net`;
-  const enter = (...places: readonly string[]) => (isGone ? [] : [nsenter, ...user, ...places, "--"]);
+  const enter = (process: number | undefined, ...kinds: readonly (keyof typeof PLACES)[]) => {
+    const user = isRoot ? [] : ["--preserve-credentials", `--user=/proc/${process}/ns/user`];
+    const places = kinds.map((kind) => `--${kind}=/proc/${process}/ns/${PLACES[kind]}`);
+    return isGone ? [] : [nsenter, ...user, ...places, "--"];
+  };
+  // Only who is outside the view has the rights to a network that was there before it. `bwrap` itself waits there.
+  const enterNetwork = () => enter(isJoined ? holder.pid : pid, "net");
   const tell = (...deed: Parameters<typeof lineFor>) => void speaker.stdin?.write(lineFor(...deed));
   const begun = mounts();
   let opening: readonly string[] = [];
   return {
     get enterNetwork() {
-      return enter(network);
+      return enterNetwork();
     },
     enterView(withNetwork) {
       // Where the system doesn't share what it mounts, a disk that was connected since then is missing there.
-      const isWhole = withView.pid && (/ \/ \/ \S+ shared:/.test(begun) || begun === mounts());
-      return isWhole ? enter(...(withNetwork ? [network] : []), `--mount=/proc/${pid}/ns/mnt`) : [];
+      const isWhole = hasView && (/ \/ \/ \S+ shared:/.test(begun) || begun === mounts());
+      if (!isWhole) return [];
+      if (!withNetwork) return enter(pid, "mount");
+      return isJoined ? [...enterNetwork(), ...enter(pid, "mount")] : enter(pid, "net", "mount");
     },
     cover: (place, isFolder) => tell(isFolder ? "folder" : "file", place),
     uncover(place) {
@@ -107,6 +118,7 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
   };
 }
 
+const PLACES = { net: "net", mount: "mnt" } as const;
 const UNCOVERING_MS = 5;
 const LONGEST_UNCOVERING_MS = 2000;
 
@@ -116,20 +128,35 @@ const mounts = (process: number | "self" = "self") => readFileSync(`/proc/${proc
 const asMount = (place: string) =>
   place.replace(/[ \t\\]/g, (sign) => `\\${sign.charCodeAt(0).toString(8).padStart(3, "0")}`);
 
-async function hold({ bwrap, isRoot }: MachinePrograms, rights: readonly string[]) {
-  const own = isRoot ? [] : ["--unshare-user"];
-  const around = ["--unshare-net", "--dev-bind", "/", "/", "--info-fd", "3"];
-  const words = [...own, ...rights, ...around, "--setenv", "BARE", BARE, "--", "/bin/sh", "-c", HOLD];
+/** Some systems have a `bwrap` that gives no rights. Then there is the network alone. */
+async function holdBest(programs: MachinePrograms, running: readonly string[]) {
+  const isAnyRunning = running.length > 0;
+  let held = isAnyRunning ? await hold(programs, running, true) : null;
+  if (!held?.pid) held = await hold(programs, [], true);
+  if (!held.pid && isAnyRunning) held = await hold(programs, running, false);
+  return held.pid ? held : hold(programs, [], false);
+}
+
+/** `way` leads into the network that it is to be in; empty for a new one. */
+async function hold({ bwrap, isRoot }: MachinePrograms, way: readonly string[], hasView: boolean) {
+  const isJoined = way.length > 0;
+  const own = [...(isRoot ? [] : ["--unshare-user"]), ...(isJoined ? [] : ["--unshare-net"])];
+  const rights = hasView ? ["--cap-add", "CAP_SYS_ADMIN"] : [];
+  const around = ["--dev-bind", "/", "/", "--info-fd", "3", "--setenv", "BARE", BARE];
+  const [program = "", ...words] = [...way, bwrap, ...own, ...rights, ...around, "--", "/bin/sh", "-c", HOLD];
   const speaker = startSpeaker();
   // In a group of its own, as the jobs are: what ends the application from its terminal must not open anything to them.
-  const holder = spawn(bwrap, words, { stdio: [speaker.stdout, "ignore", "ignore", "pipe"], detached: true });
+  const holder = spawn(program, words, {
+    stdio: [speaker.stdout, "ignore", "ignore", "pipe"],
+    detached: true,
+  });
   speaker.stdout?.destroy();
   holder.on("error", (error) => log.warn("commands share no network: %s", errorMessage(error)));
   const told = await text(holder.stdio[3] as Readable).catch(() => "");
   const pid = Number(fieldsOf(parseJson(told))["child-pid"]) || 0;
   if (pid) speaker.stdin?.write(`${pid}\n`);
   else speaker.stdin?.end();
-  return { holder, speaker, pid };
+  return { holder, speaker, pid, hasView, isJoined };
 }
 
 function startSpeaker(): ChildProcess {

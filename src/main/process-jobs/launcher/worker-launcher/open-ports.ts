@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { processInside, wayInto } from "../../job-network.ts";
 
 const LISTENS = "0A";
 const PRIVILEGED_PORTS = 1024;
@@ -26,18 +27,6 @@ function serversIn(pid: number): InnerServer[] {
       return state === LISTENS && port >= PRIVILEGED_PORTS ? [{ host, port }] : [];
     });
   });
-}
-
-const networkOf = (process: number | "self"): string => readlinkSync(`/proc/${process}/ns/net`);
-
-/**
- * The process of a job that is in a network of its own. On a busy machine it stays outside for a while, and it may be the
- * child of a shell that waits for it there.
- */
-function processInside(pid: number): number | undefined {
-  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ");
-  const outside = networkOf("self");
-  return [pid, ...children.filter(Boolean).map(Number)].find((each) => networkOf(each) !== outside);
 }
 
 /**
@@ -87,9 +76,7 @@ export class OpenPorts {
     this.#folder ||= mkdtempSync(path.join(tmpdir(), "tovix-ports-"));
     const socketPath = path.join(this.#folder, "relay");
     const script = path.join(path.dirname(fileURLToPath(import.meta.url)), "port-relay.js");
-    // The job is in that network too, and stays there when the application has ended.
-    const enter = this.#enter.map((word) => word.replace(/(?<=^--\w+=\/proc\/)\d+/, String(pid)));
-    const [program = "", ...args] = [...enter, process.execPath, script, socketPath];
+    const [program = "", ...args] = [...wayInto(pid, this.#enter), process.execPath, script, socketPath];
     this.#relay ??= spawn(program, args, { stdio: ["pipe", "ignore", "ignore"] }).on(
       "error",
       () => undefined,
