@@ -14,7 +14,13 @@ export { evaluateAnswerEvidenceWithJudge, whenToCheck } from "./finalizer/answer
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
 export { findSecretMarks } from "./judge/secret-marks.ts";
 export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
-export { hidesFailedCheck, possibleChecksOf, wordsOfCommand } from "./ledger/check-commands.ts";
+export {
+  type FailedTests,
+  failedTestsIn,
+  hidesFailedCheck,
+  possibleChecksOf,
+  wordsOfCommand,
+} from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";

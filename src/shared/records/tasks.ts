@@ -32,7 +32,11 @@ export type TaskRunSummary = {
 
 export type TaskPlanStep = { id?: string; title?: string; status?: string };
 export type TaskRisk = LooseRecord & { status?: string };
-export type TaskVerification = LooseRecord & { status?: string; reason?: string };
+export type TaskVerification = LooseRecord & {
+  status?: string;
+  reason?: string;
+  failure?: { tests?: number | null; isOld?: boolean };
+};
 
 /** Where a task stands, as its stored life cycle tells. */
 export type TaskLifecycle = {

@@ -17,6 +17,30 @@ const FAILURE_SUMMARY =
   /\b[1-9]\d{0,5} (?:failed|failing)\b|^(?:# |ℹ )fail [1-9]|^FAIL(?:ED)?\b|^npm (?:ERR!|error)|\berror TS\d|\bBUILD FAIL|^make: \*\*\*|^Failed!|\b[1-9]\d{0,5} failures?\b|\bFailures: [1-9]/m;
 
 const SUMMARY_CHARS = 4000;
+/** The number stands before the word or behind it, and the sum comes last. */
+const FAILED_TESTS = /\b([1-9]\d{0,5}) fail|\bfail\w*\W{1,8}([1-9]\d{0,5})\b/gi;
+
+const MOST_LINES = 8;
+const LINE_CHARS = 120;
+
+export interface FailedTests {
+  readonly count: number;
+  /** Which they are: the first lines that tell of a failure, without figures such as the time that it took. */
+  readonly lines: readonly string[];
+}
+
+/** The tests that have failed by what their run says itself. */
+export function failedTestsIn(output: string): FailedTests | undefined {
+  const summary = output.slice(-SUMMARY_CHARS);
+  const [, before, behind] = Array.from(summary.matchAll(FAILED_TESTS)).at(-1) ?? [];
+  const count = Number(before ?? behind);
+  if (!count) return undefined;
+  const lines = summary.split("\n").filter((line) => /fail/i.test(line));
+  return {
+    count,
+    lines: lines.slice(0, MOST_LINES).map((line) => line.replace(/\d+/g, "").slice(0, LINE_CHARS)),
+  };
+}
 
 /** The calls of a shell command that may be a check. */
 export function possibleChecksOf(command: string): string[] {

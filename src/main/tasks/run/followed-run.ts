@@ -1,5 +1,6 @@
 import type { EngineNotice, TerminalEventType, ToolRecord } from "../../../shared/records/index.ts";
 import type { RuntimeEventPayload, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import type { FailedTests } from "../../evidence/index.ts";
 import { failsOpen } from "../fail-open.ts";
 import { type GraphStore, RunGraph } from "../graph/index.ts";
 import type { EmitEvent, TaskLifecycles } from "../lifecycle/index.ts";
@@ -142,10 +143,17 @@ export class FollowedRun {
     if (sign.risk) this.#addRisk(sign.risk);
   }
 
-  complete({ taskType, tools }: TaskTurn, type: TerminalEventType, facts: EndFacts): void {
+  complete(
+    { taskType, tools }: TaskTurn,
+    type: TerminalEventType,
+    facts: EndFacts,
+    failedTestsBefore?: FailedTests,
+  ): void {
     const { run } = this;
     const verification =
-      type === "turn.completed" ? assessTaskVerification({ ...run, ...facts, taskType }) : NOT_VERIFIED;
+      type === "turn.completed"
+        ? assessTaskVerification({ ...run, ...facts, taskType, failedTestsBefore })
+        : NOT_VERIFIED;
     // A lifecycle that waits can be neither verified nor left in doubt.
     this.markUserAnswered();
     completeTaskRun(run, type, verification);

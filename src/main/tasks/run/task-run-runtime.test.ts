@@ -72,6 +72,21 @@ it("makes a run at the first tool, follows it to its stored result, and forgets 
   expect([bench.run(), taken()]).toEqual([null, []]);
 });
 
+it("knows of a failing test from the turn before", () => {
+  const { runs, turn, call } = bench;
+  const failureOf = (turnId: string, summary: string) => {
+    turn.turnId = turnId;
+    call("edit", { name: "edit", input: { filePath: "fees.py" }, status: "done" });
+    const tests = { name: "bash", input: { command: "pytest" }, metadata: { exit: 1 }, result: summary };
+    call("test", { ...tests, status: "done" });
+    runs.complete(id, "turn.completed", { fileChangeCount: 1 });
+    return bench.run()?.verification.failure;
+  };
+  expect(failureOf("turn_1", "1 failed, 10 passed")).toEqual({ tests: 1, isOld: false });
+  expect(failureOf("turn_2", "1 failed, 16 passed")).toEqual({ tests: 1, isOld: true });
+  expect(failureOf("turn_3", "2 failed, 15 passed")).toEqual({ tests: 2, isOld: false });
+});
+
 it.each([
   ["turn.completed", false, "not_required", "task.completed"],
   ["turn.failed", false, "failed", "task.failed"],

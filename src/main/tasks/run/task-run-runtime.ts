@@ -4,6 +4,7 @@ import type {
   TerminalEventType,
   ToolRecord,
 } from "../../../shared/records/index.ts";
+import type { FailedTests } from "../../evidence/index.ts";
 import type { TaskTurnOf, TurnRecords } from "../task-turn.ts";
 import {
   attempt,
@@ -15,6 +16,7 @@ import {
 import type { NoticeEventType } from "./liveness.ts";
 import { createTaskRun, markTaskPhase, mergeResumeState } from "./task-run.ts";
 import type { ResumeState } from "./types.ts";
+import { failedTestsAfter } from "./verification.ts";
 
 /**
  * Follows the work of each conversation's turn as a task. A turn that did not begin with a run gets one at its first
@@ -48,6 +50,9 @@ export function createTaskRunRuntime(
   turnOf: TaskTurnOf,
   collaborators: RunCollaborators,
 ): TaskRunRuntime {
+  /** By conversation. */
+  const failedTests = new Map<string, FailedTests>();
+
   function begin(sessionId: string, objective: string, localAssistant = false): FollowedRun | null {
     const { turnId, taskContract, startedAt, ownerScope, scheduledRunId, scheduledTaskId } =
       turnOf(sessionId);
@@ -106,8 +111,11 @@ export function createTaskRunRuntime(
       attempt("TaskRun completion failed: %s", () => {
         const turn = turnOf(sessionId);
         const followed = runs.get(sessionId);
-        if (followed) followed.complete(turn, type, facts);
-        else
+        if (followed) {
+          followed.complete(turn, type, facts, failedTests.get(sessionId));
+          const failed = failedTestsAfter(followed.run.evidence);
+          if (failed) failedTests.set(sessionId, failed);
+        } else
           collaborators.lifecycles.endTaskLifecycle(turn, type, {
             outcomeUnknown: facts.outcomeUnknown === true,
           });

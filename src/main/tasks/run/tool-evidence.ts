@@ -11,6 +11,7 @@ import { firstText } from "../../../shared/values/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
 import {
   attemptsOf,
+  failedTestsIn,
   hidesFailedCheck,
   possibleChecksOf,
   toolResultText,
@@ -42,8 +43,9 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const command = readToolInput(input, "command");
   const ranProgram = runsProgram(tool, command);
   // The engine calls a shell command "done" whatever its exit code.
-  const hasFailed =
-    hasFailedExitCode(tool) || (ranProgram && hidesFailedCheck(command, toolResultText(tool.result)));
+  const output = ranProgram ? toolResultText(tool.result) : "";
+  const hasFailed = hasFailedExitCode(tool) || hidesFailedCheck(command, output);
+  const failedTests = hasFailed ? failedTestsIn(output) : undefined;
   const status = hasFailed ? "failed" : tool.status || "done";
   const isWriting = resolveToolSemantics(tool).evidenceKind === "file_write";
   const written = isWriting ? writtenPaths(input).filter(isForUser) : [];
@@ -64,6 +66,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     ...(command && { commandWords: safeText(wordsOfCommand(command), PART_CHARS) }),
     ...(ran.length > 0 && { ran }),
     ...(!ranProgram && { ranNoProgram: true }),
+    ...(failedTests && { failedTests }),
     ...(changedCode && { changedCode }),
     ...(programs.length > 0 && { programs: programs.map((file) => path.basename(file)) }),
     ...(attempted.length > 0 && { attempted }),

@@ -1,3 +1,5 @@
+import type { FailedTests } from "../../evidence/index.ts";
+
 type EndStatus = "completed" | "failed" | "interrupted" | "stalled";
 
 export type PlanStep = {
@@ -18,6 +20,8 @@ export type ToolEvidence = {
   readonly ran?: readonly string[];
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
+  /** By what a failed run of tests says. */
+  readonly failedTests?: FailedTests;
   /** Checks that ran before this call prove nothing of what it wrote. */
   readonly changedCode?: true;
   /** The names of the files with program code that the call changed. */
@@ -77,11 +81,20 @@ export type CriterionResult = {
     | "";
 };
 
+export type CheckFailure = {
+  /** How many tests failed. Null where something else did, or nothing says how many. */
+  readonly tests: number | null;
+  /** All of them failed before the turn changed anything. */
+  readonly isOld: boolean;
+};
+
 export type RunVerification = {
   /** "not_verified" for a turn that did not complete. */
   readonly status: "verified" | "observed" | "unverified" | "not_required" | "not_verified";
   readonly reason: string;
   readonly criteria: CriterionResult[];
+  /** Of the last checks. */
+  readonly failure?: CheckFailure;
 };
 
 /**

@@ -47,6 +47,43 @@ it.each<[string, ToolRecord[], boolean]>([
   );
 });
 
+const pytest = (result: string) => ({ ...bash("pytest", 1), result });
+const failed = (name: string, summary: string) =>
+  pytest(`FAILED tests/test_fees.py::${name}\n${summary} in 0.42s`);
+
+it.each<[string, ToolRecord, ToolRecord | null, object]>([
+  ["one fails", failed("test_late", "1 failed, 15 passed"), null, { tests: 1, isOld: false }],
+  [
+    "it did so before",
+    failed("test_late", "1 failed, 15 passed"),
+    failed("test_late", "1 failed, 12 passed"),
+    { tests: 1, isOld: true },
+  ],
+  [
+    "another did so before",
+    failed("test_late", "1 failed, 15 passed"),
+    failed("test_rounding", "1 failed, 15 passed"),
+    { tests: 1, isOld: false },
+  ],
+  ["more do than before", pytest("2 failed"), pytest("1 failed"), { tests: 2, isOld: false }],
+  ["the number comes last", pytest("Ran 9 tests\n\nFAILED (failures=3)"), null, { tests: 3, isOld: false }],
+  [
+    "the sum comes last",
+    pytest("Test Files  1 failed\n Tests  12 failed"),
+    null,
+    { tests: 12, isOld: false },
+  ],
+  ["nothing is counted", pytest("ImportError"), pytest("ImportError"), { tests: null, isOld: false }],
+  ["the build fails", bash("npm run build", 1), pytest("1 failed"), { tests: null, isOld: false }],
+])("says what the tests say after a change where %s", (_, run, runBefore, failure) => {
+  const change = call("edit", { filePath: "fees.py" });
+  const { failure: found } = assessTaskVerification({
+    ...{ taskType: "general", successCriteria: [], deliverables: [], fileChangeCount: 1 },
+    evidence: [...(runBefore ? [runBefore] : []), change, run].map(buildTaskToolEvidence),
+  });
+  expect(found).toEqual(failure);
+});
+
 it.each<[string, ToolRecord[], string]>([
   [
     "a push that the user refused",

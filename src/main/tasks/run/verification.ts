@@ -1,7 +1,8 @@
 import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
+import type { FailedTests } from "../../evidence/index.ts";
 import { Vocabulary } from "../../words/index.ts";
 import { safeText } from "./task-run.ts";
-import type { CriterionResult, RunVerification, ToolEvidence } from "./types.ts";
+import type { CheckFailure, CriterionResult, RunVerification, ToolEvidence } from "./types.ts";
 import WORDS from "./verification-words.json" with { type: "json" };
 
 /** What the end of a turn knows of its answer and its files. */
@@ -18,6 +19,8 @@ export interface VerificationInput extends DeliveryFacts {
   readonly evidence: readonly ToolEvidence[];
   readonly successCriteria: readonly string[];
   readonly deliverables: readonly string[];
+  /** As the conversation's earlier turns left them. */
+  readonly failedTestsBefore?: FailedTests | undefined;
 }
 
 interface Findings {
@@ -26,6 +29,7 @@ interface Findings {
   readonly isProgramUntried: boolean;
   readonly checksPassed: boolean;
   readonly checksFailed: boolean;
+  readonly failure: CheckFailure;
   readonly wasLookedAt: boolean;
   readonly hasFiles: boolean;
   readonly hasEvidence: boolean;
@@ -118,6 +122,29 @@ function extractionVerdict({
 
 const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(status);
 
+/** Those that failed in the last run of tests; undefined where nothing tells. */
+export function failedTestsAfter(evidence: readonly ToolEvidence[]): FailedTests | undefined {
+  const last = evidence.findLast((run) => !run.ranNoProgram && TESTS.occursIn(wordsOf(run)));
+  return last && (succeeded(last) ? { count: 0, lines: [] } : last.failedTests);
+}
+
+function failureOf(
+  failed: readonly ToolEvidence[],
+  { evidence, failedTestsBefore }: VerificationInput,
+): CheckFailure {
+  const areTests = failed.every((run) => TESTS.occursIn(wordsOf(run)));
+  const tests = areTests ? failedTestsAfter(evidence) : undefined;
+  const firstChange = evidence.findIndex(({ changedCode }) => changedCode);
+  const before = failedTestsAfter(evidence.slice(0, Math.max(0, firstChange))) ?? failedTestsBefore;
+  const isOld =
+    before !== undefined &&
+    tests !== undefined &&
+    tests.count > 0 &&
+    tests.count <= before.count &&
+    tests.lines.every((line) => before.lines.includes(line));
+  return { tests: tests?.count || null, isOld };
+}
+
 const wordsOf = ({ commandWords, label }: ToolEvidence): string => commandWords ?? label;
 
 function findingsOf(input: VerificationInput): Findings {
@@ -140,6 +167,10 @@ function findingsOf(input: VerificationInput): Findings {
     isProgramUntried: hasFiles && leavesProgramUntried(evidence),
     checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
     checksFailed,
+    failure: failureOf(
+      lastChecks.filter((run) => !succeeded(run)),
+      input,
+    ),
     wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
     hasFiles,
     hasEvidence: evidence.some(succeeded),
@@ -175,8 +206,9 @@ function verdict(input: VerificationInput, findings: Findings): Verdict {
   const { evidenceGateAssessment: gate } = input;
   if (findings.checksPassed && (findings.wroteProgram || gate?.claimsTests))
     return { status: "verified", reason: "test_or_build_evidence" };
-  if (findings.checksFailed || findings.isProgramUntried)
-    return { status: "unverified", reason: "missing_test_or_build_evidence" };
+  const untested = { status: "unverified", reason: "missing_test_or_build_evidence" } as const;
+  if (findings.checksFailed) return { ...untested, failure: findings.failure };
+  if (findings.isProgramUntried) return untested;
   if (input.taskType === "media_generation" && gate?.claimsWork && !findings.hasFiles)
     return { status: "unverified", reason: "missing_delivery_evidence" };
   if (gate) return gate.isPartlyChecked ? OBSERVED : { status: "verified", reason: "evidence_gate_passed" };

@@ -35,11 +35,11 @@ test("memories and task outcome show once a turn is over, in the language of the
     turn.memoryUsage = usage("workspace_digest");
     return [live, over, translated, draw(false)];
   });
-  const untested = expect.stringMatching(/^No test has passed yet/);
+  const untested = expect.stringMatching(/^Not tested since the last change/);
   expect(shown).toEqual([
     [null, 0, ""],
     ["What you asked to remember", 1, untested],
-    ["你要求记住的内容", 1, expect.stringMatching(/^尚无测试通过/)],
+    ["你要求记住的内容", 1, expect.stringMatching(/^上次修改后还没有测试/)],
     [null, 0, ""],
   ]);
 });

@@ -184,12 +184,15 @@ test("sub-agents say what they are at, and first that they wait for the user", (
 });
 
 test.each([
-  ["a program that no test has passed", "unverified", "missing_test_or_build_evidence", /^So nobody knows/],
+  ["a program that nobody has tested", { reason: "missing_test_or_build_evidence" }, /^Not tested/],
+  ["a failing test", { reason: "missing_test_or_build_evidence", failure: { tests: 1 } }, /^1 test fails$/],
+  ["a failed build", { reason: "missing_test_or_build_evidence", failure: { tests: null } }, /check failed$/],
+  ["an old fault", { reason: "missing_test_or_build_evidence", failure: { tests: 1, isOld: true } }, /^$/],
   // The answer says so, or a note below it does.
-  ["a check that found fault, or was cut off", "unverified", "evidence_gate_failed", /^$/],
-  ["a step that failed", "observed", "evidence_present", /^$/],
-  ["a good check", "verified", "test_or_build_evidence", /^$/],
-])("what came of a task tells of %s only what the user can use", (_name, status, reason, words) => {
-  const run = { status: "completed", evidence: [{}], risks: [{}], verification: { status, reason } };
-  expect(taskRunSummaryForView(run)).toMatch(words);
+  ["a check that found fault, or was cut off", { reason: "evidence_gate_failed" }, /^$/],
+  ["a step that failed", { reason: "evidence_present" }, /^$/],
+  ["a good check", { reason: "test_or_build_evidence" }, /^$/],
+])("what came of a task tells of %s only what the user can use", (_name, verification, words) => {
+  const run = { status: "completed", evidence: [{}], risks: [{}], verification };
+  expect(taskRunSummaryForView(run)[0] ?? "").toMatch(words);
 });
