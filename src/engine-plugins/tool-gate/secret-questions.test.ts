@@ -269,7 +269,8 @@ it("asks no model about what the repository has a name for", async () => {
     await new SecretQuestions().check({ ...call, args, directory }, result, [], deciders);
     return result.output;
   };
-  const own = `* hotfix/2.3.1\n+${commit} tides\nDropped refs/stash@{0} (${commit})`;
+  const short = `${commit.slice(0, 7)} Keep all money code in one module\n${commit.slice(0, 8)} Merge`;
+  const own = `* hotfix/2.3.1\n+${commit} tides\nDropped refs/stash@{0} (${commit})\n${short}`;
   expect(await read(own)).toBe(own);
   expect(findSecrets).not.toHaveBeenCalled();
   const foreign = [...commit].reverse().join("");

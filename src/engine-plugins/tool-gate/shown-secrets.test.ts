@@ -30,6 +30,7 @@ it.each([
     "mysqldump -u root -pSegel42! shop; curl -u kai:Kai7!x nas.test",
     "mysqldump -u root -p? shop; curl -u kai:? nas.test",
   ],
+  ["log.json", String.raw`"Gr\u00fcn2024 caf\u00e9"`, String.raw`"Gr\? caf\u00e9"`],
   ["a.sh", "redis-server --requirepass Mond77see", "redis-server --requirepass ?"],
   ["shop.yml", "url: postgres://shop:Kx9vT2pQ@db:5432/shop", "url: postgres://shop:?@db:5432/shop"],
   ["config.json", '{"user":"kai","password":"Segel boot 42"}', '{"user":"kai","password":"?"}'],
@@ -289,6 +290,12 @@ it.each([
   [
     "git log",
     `commit ${KEY}\nAuthor: Kai <kai@firma.test>\n  Ask for the password: it was forgotten (#1234)`,
+  ],
+  ["curl -i", "HTTP/1.1 200 OK\nServer: Werkzeug/3.1.8 Python/3.11.7"],
+  ["curl", String.raw`{"cents":650,"text":"\u20ac 6,50","city":"\u4f60\u597d"}`],
+  [
+    "job_logs",
+    String.raw`2026-12-31 02:04:59 INFO \u001b[33mPress CTRL+C\u001b[0m\n  File \"/srv/flask/app.py\", line 1511, in wsgi_app\n    rv = self.handle(e)\n  File \"/srv/api/members.py\", line 13, in create\n    return jsonify(repo.add(g.con, data[\"name\"])), 201`,
   ],
   ["npm test", " ✓ src/login.test.ts (12 tests) 340ms\n Duration 1.24s"],
   [

@@ -69,8 +69,8 @@ const COLON = String.raw`[*_]{0,2}\s{0,3}(?:=>|[:=：→])[*_]{0,2}\s{0,9}`;
 
 /** Where a value can stand, in folded text. */
 const PLACES = {
-  // Colors, words as mails encode them, and bank accounts.
-  skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=|[a-z]{2}\d\d(?: [a-z\d]{4}){3,7}(?: [a-z\d]{1,3})?(?![\p{L}\d]))`,
+  // Colors, signs and words as JSON and mails encode them, and bank accounts.
+  skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|\\u[\da-f]{4}(?![\p{L}\p{N}])|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=|[a-z]{2}\d\d(?: [a-z\d]{4}){3,7}(?: [a-z\d]{1,3})?(?![\p{L}\d]))`,
   // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
   address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
   phrase: String.raw`${NAME}${COLON}(?<phrase>[\p{L}\p{N}]+(?:,? [\p{L}\p{N}]+){1,5})(?=\s*$)`,
@@ -233,7 +233,7 @@ function changeInPart(
     if (namesCode(name) && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}-]{5,}$/u.test(value))
       return couldBePassword(value) && (namesPassword(name) || !isOneOfMany(true));
     if (!isList && !/\p{N}/u.test(value))
-      return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
+      return isShort && /^[a-z]{4,}$/.test(value) && !/^(?:":|\[)/.test(after) && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
     const isNumbered = /^\p{L}+-?\d$/u.test(value) && !/[:=：]\s*$/.test(before);
     if (isOdd(value) || isMachineMade(value)) return namesPassword(name) || !(isNumbered || isOneOfMany());

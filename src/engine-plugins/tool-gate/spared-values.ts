@@ -122,9 +122,12 @@ function repositoryAround(folder: string): string[] {
 }
 
 function idsKnownIn(folder: string, text: string): string[] {
-  const ids = distinct(text.match(/\b[\da-f]{40}(?:[\da-f]{24})?\b/g) ?? []).slice(0, MOST_IDS);
-  const found = ids.length > 0 ? askGit(folder, ["cat-file", "--batch-check"], ids.join("\n")) : [];
-  return found.flatMap((line) => /^(\w+) \w+ \d+$/.exec(line)?.[1] ?? []);
+  // Mostly Git shortens them.
+  const ids = distinct(text.match(/\b[\da-f]{7,64}\b/g) ?? []).slice(0, MOST_IDS);
+  if (ids.length === 0) return [];
+  const asked = ids.map((id) => `${id} ${id}`).join("\n");
+  const found = askGit(folder, ["cat-file", "--batch-check=%(objecttype) %(rest)"], asked);
+  return found.flatMap((line) => /^(?:commit|tag|tree|blob) (\w+)$/.exec(line)?.[1] ?? []);
 }
 
 /** The lines of its answer; none without Git. */

@@ -20,6 +20,8 @@ const KNOWN_FORMS = [
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Short hashes, also as Git prints a range, and places in memory.
   /^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
+  // Programs with their version, as they introduce themselves to each other.
+  /^[a-z][\w-]*\/v?\d+(?:\.\d+)+$/i,
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
