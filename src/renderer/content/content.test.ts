@@ -308,7 +308,7 @@ ${code}
 });
 
 test.each([
-  ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2H₂O"],
+  ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4 H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2 H₂O"],
   ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
   ["\\sqrt{x^2+1} \\le |x|+10^{-3}", "√(x² + 1) ≤ ∣x∣ + 10⁻³"],
   ["2\\dfrac{3}{4} - \\frac{1}{2}x + \\sqrt{2}3", "2 3/4 − 1/2 x + √2 3"],
@@ -324,6 +324,47 @@ test.each([
   );
   // Half a formula is marked as easily as a word.
   expect((await copied(".katex-html .mord")).plain).toBe(plain);
+});
+
+test("a copied formula says in a line of text what it shows by gaps, strokes, marks and rows", async () => {
+  const sum = (end: string) => `\\begin{array}{r}34\\\\ \\times\\quad6\\\\ \\hline ${end}\\end{array}`;
+  const formulas = {
+    "1.\\;34\\times6 = (\\;\\;),\\;\\;36\\;\\;-15": "1. 34×6 = ( ), 36 −15",
+    "1\\,250\\,\\text{kg},\\;8\\!:\\!30,\\;25\\,^\\circ\\mathrm{C}": "1 250 kg, 8:30, 25 °C",
+    "\\frac{\\cancel{6}^2}{\\cancel{9}^3} = \\frac{\\cancel{12}4}{\\overset{5}{\\cancel{15}}}":
+      "(~~6~~ 2)/(~~9~~ 3) = (~~12~~4)/(~~15~~ 5)",
+    "0.\\dot{3} + \\overline{AB} + \\overrightarrow{CD} + f'": "0.3\u0307 + A\u0305B\u0305 + CD\u20d7 + f′",
+    "\\overbrace{3+3}^{2} + \\sum_{k=1}^{3} k\\sin x": "{3 + 3}₂ + ∑_(k=1)³ k sin x",
+    "\\begin{pmatrix}1&-2\\\\3&4\\end{pmatrix}": "(1, −2; 3, 4)",
+    "\\begin{aligned}2x&=4\\\\x&=2\\end{aligned}": "2x = 4; x = 2",
+    [`${sum("204")}\\quad${sum("")}`]: "34 × 6 ── 204 34 × 6 ── ____",
+    "\\begin{array}{r@{}r}9&0\\\\-4&6\\\\\\hline4&4\\end{array}": "90 −46 ── 44",
+  };
+  await render(
+    Object.keys(formulas)
+      .map((tex) => `$${tex}$`)
+      .join("\n\n"),
+  );
+  const { plain, html } = await copied("p:first-of-type", "p:last-of-type");
+  expect(plain).toBe(Object.values(formulas).join(""));
+  // Programs that set formulas themselves draw the line of a sum, and put its digits below each other.
+  expect(html).toMatch(/<mtable(?=[^>]* columnalign="right")[^>]* rowlines="none solid"/);
+});
+
+test("copied formulas with lines of their own keep them", async () => {
+  await render("$$\na=1\n$$\n\n$$\nb=2\n$$\n\nThus\n$$c=3$$\nholds.");
+  expect((await copied(".markdown-math-block", "p:last-of-type")).html).toBe(
+    "<p>a = 1</p><p>b = 2</p><p>Thus<br>c = 3<br>holds.</p>",
+  );
+});
+
+test("a copied table keeps in a worksheet what is written in figures and is no number", async () => {
+  const texts = ["030230", "410203201706150021", "3-2", "1/2", "3:2"];
+  const figures = ["12", "-5", "1,250.50", "13800138000", "2026-12-31", "8:30", "90%", "Ada"];
+  await render(`| A |\n|--|\n${[...texts, ...figures].map((text) => `| ${text} |`).join("\n")}`);
+  const { html = "" } = await copied("table");
+  const cells = html.matchAll(/<td style="mso-number-format:'\\@'" sdnum="1033;0;@">(.*?)<\/td>/g);
+  expect([...cells].map(([, text]) => text)).toEqual(texts);
 });
 
 test("a sum is set in the words that schoolbooks use, with its digits close together", async () => {

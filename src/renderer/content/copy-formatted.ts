@@ -6,7 +6,25 @@ import { WITHOUT_SIGNS, writeOutOrder } from "./written-order.ts";
 
 /** What other programs understand; all else belongs to this page. */
 const KEPT_ATTRIBUTES = ["href", "colspan", "rowspan", "start", "dir", "align", "alt", "src"];
-const KEPT_IN_FORMULAS = ["xmlns", "mathvariant", "width", "accent", "fence", "linethickness"];
+const KEPT_IN_FORMULAS = [
+  ...["xmlns", "mathvariant", "width", "accent", "fence", "linethickness", "notation"],
+  ...["columnalign", "columnlines", "columnspacing", "rowlines"],
+];
+/** What KaTeX calls the lines around a table. */
+const SIDES: Readonly<Record<string, string>> = {
+  left: "top",
+  right: "bottom",
+  top: "left",
+  bottom: "right",
+};
+
+/** Figures and signs, such as "030230", "3-2" and "1/2". */
+const OF_FIGURES = /^[\d(+][\d\s()+/:.,e-]*$/i;
+/** A worksheet shows these as they were written: eleven digits of a number, a day with its year and a time of day. */
+const SHOWN_ALIKE = [
+  /^\+?(?:0|[1-9]\d{0,10}|[1-9]\d{0,2}(?:[\s.,]\d{3})+)(?:[.,]\d+)?$/,
+  /^(?:\d{4}([-/.])\d\d?\1\d\d?|\d\d?([-/.])\d\d?\2\d{4})?\s?(?:\d\d?:\d\d(?::\d\d)?)?$/,
+];
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table";
 
 /**
@@ -83,7 +101,12 @@ function withFrame(part: Node, within: Element): Node {
 
 function cleaned(host: HTMLElement): string {
   writeOutFormulas(host, false);
+  for (const line of host.querySelectorAll(".markdown-math-block")) setApart(line);
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
+  for (const framed of host.querySelectorAll("menclose:has(> mtable)")) {
+    const sides = framed.getAttribute("notation")?.split(" ") ?? [];
+    framed.setAttribute("notation", sides.map((side) => SIDES[side] ?? side).join(" "));
+  }
   for (const element of host.querySelectorAll("*")) clean(element);
   // Writers heed the direction of a cell, and not of a part of it.
   for (const kept of host.querySelectorAll<HTMLElement>(":is(td, th) > bdi[dir]:only-child")) {
@@ -98,6 +121,20 @@ function cleaned(host: HTMLElement): string {
     for (const block of host.children)
       if (block.matches(`:is(${BLOCKS_OF_WORDS}):not([dir])`)) block.setAttribute("dir", "rtl");
   return host.innerHTML;
+}
+
+/** A formula that has a line of its own would run into the next one. */
+function setApart(line: Element): void {
+  const { previousSibling, nextSibling, parentElement } = line;
+  if (parentElement?.matches("p")) {
+    // A line break has no text.
+    if (previousSibling?.textContent?.trim()) line.before(document.createElement("br"));
+    if (nextSibling?.textContent?.trim()) line.after(document.createElement("br"));
+    return;
+  }
+  const paragraph = document.createElement("p");
+  paragraph.append(...line.childNodes);
+  line.replaceWith(paragraph);
 }
 
 function clean(element: Element): void {
@@ -115,6 +152,12 @@ function clean(element: Element): void {
   if (element.matches("table")) {
     element.setAttribute("border", "1");
     element.setAttribute("style", "border-collapse: collapse");
+  }
+  const text = element.matches("td, th") ? element.textContent.trim() : "";
+  if (OF_FIGURES.test(text) && !SHOWN_ALIKE.some((figure) => figure.test(text))) {
+    // The one is for Excel, the other for LibreOffice.
+    element.setAttribute("style", "mso-number-format:'\\@'");
+    element.setAttribute("sdnum", "1033;0;@");
   }
   if (element.matches("div, details, span")) element.replaceWith(...element.childNodes);
 }
