@@ -175,12 +175,17 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
   const [first, second] = ["x&amp;=1", "y&amp;=2"].map((text) => `<e><r><t>${text}</t></r></e>`);
   const system = `<d><dPr><begChr val="{"/><endChr val=""/></dPr><e><eqArr>${first}${second}</eqArr></e></d>`;
   const unit = '<r><rPr><nor/></rPr><t> </t></r><r><rPr><sty val="p"/></rPr><t>V</t></r>';
+  const edges = ["Top", "Bot", "Left", "Right"].map((side) => `<hide${side} val="1"/>`).join("");
+  const struck = `<sSup><e>${math("borderBox", ["e", "6"]).replace("<e>", `<borderBoxPr>${edges}<strikeBLTR val="1"/></borderBoxPr><e>`)}</e><sup><r><t>2</t></r></sup></sSup>`;
+  const isotope = math("sPre", ["sub", "6"], ["sup", "14"], ["e", "C"]);
+  const unseen = math("phant", ["e", "0"]).replace("<e>", '<phantPr><show val="0"/></phantPr><e>');
   const lines = [
     `${sign("F0FE")}${sign("F0A8")}${sign("F0A3", "Symbol")}${sign("F021")}`,
     `${box("<checked/>")}${box()}${field(list)}`,
     `<oMath>${fraction}${sum}</oMath>`,
     `<oMath>${vector}${choices}${limit}</oMath>`,
     `<oMath>${system}${unit}</oMath>`,
+    `<oMath>${unseen}${struck}${isotope}</oMath>`,
     `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> or 10</t>")}${run("<t>6</t>", '<position val="8"/>')}`,
     `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
   ];
@@ -196,6 +201,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     "$\\frac{3}{5}(a+b)$",
     "$\\vec{AB}{{n}\\atop{k}}\\underset{n→∞}{lim}$",
     "$\\left\\{\\begin{aligned}x&=1 \\\\ y&=2\\end{aligned}\\right.\\ \\mathrm{V}$",
+    "$\\phantom{0}{\\cancel{6}}^{2}{}_{6}^{14}{C}$",
     "10⁵ or 10⁶",
     "~~900~~800",
   ]);

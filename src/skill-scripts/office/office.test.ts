@@ -1884,6 +1884,20 @@ test("hours that were written as text are counted", async () => {
   expect([...cells].map(([, value]) => Number(value) * 24)).toEqual([8.5, 25.25, 1.75]);
 });
 
+test("a scale or a score is no time of day below others", async () => {
+  const columns = ["Scale", "Score", "Begins"].map((header) => ({ header }));
+  const { run, part } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [["1:100", "3:2", "at noon"]] }] },
+    "c.json": { A3: "1:20", B3: "21:19", C3: "8:30" },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const cells = (await part("b.xlsx", "xl/worksheets/sheet1.xml")).matchAll(
+    /r="[A-C]3".*?<(?:t|v)\b[^>]*>([^<]+)/g,
+  );
+  expect([...cells].map(([, value]) => value)).toEqual(["1:20", "21:19", String(8.5 / 24)]);
+});
+
 test("a figure that was written as text is counted, and a number that names something keeps its signs", async () => {
   const columns = ["integer", "decimal", "date", "integer", "decimal"].map((format) => ({
     ...{ header: format, format },

@@ -1,4 +1,4 @@
-import { attribute, child, type XmlElement } from "./xml.ts";
+import { attribute, child, isOn, type XmlElement } from "./xml.ts";
 
 const ACCENTS: Readonly<Record<string, string>> = {
   "\u0302": "hat",
@@ -9,6 +9,14 @@ const ACCENTS: Readonly<Record<string, string>> = {
   "\u0308": "ddot",
   "\u20d7": "vec",
 };
+
+const STRIKES: readonly (readonly [settings: readonly string[], command: string])[] = [
+  [["strikeBLTR", "strikeTLBR"], "xcancel"],
+  [["strikeBLTR"], "cancel"],
+  [["strikeTLBR"], "bcancel"],
+  [["strikeH"], "sout"],
+  [["strikeV"], "cancel"],
+];
 
 /** In TeX: read one after the other, the parts of a fraction or a power would be another number. */
 export function equationText(element: XmlElement): string {
@@ -41,6 +49,21 @@ export function equationText(element: XmlElement): string {
     case "sSub":
     case "sSubSup":
       return part("e") + limits().join("");
+    case "sPre":
+      return `{}${limits().join("")}${part("e")}`;
+    case "borderBox": {
+      // What is struck out does not hold any more.
+      const settings = child(element, "borderBoxPr");
+      const has = (name: string) => isOn(settings && child(settings, name));
+      const [, strike] = STRIKES.find(([names]) => names.every(has)) ?? [];
+      const isFramed = !["hideTop", "hideBot", "hideLeft", "hideRight"].every(has);
+      const text = strike ? `\\${strike}${part("e")}` : part("e");
+      return isFramed ? `\\boxed{${text}}` : text;
+    }
+    case "phant": {
+      const shown = child(element, "phantPr", "show");
+      return shown && !isOn(shown) ? `\\phantom${part("e")}` : part("e");
+    }
     case "acc": {
       const mark = set("chr", "\u0302");
       return `\\${ACCENTS[mark] ?? `overset{${mark}}`}${part("e")}`;

@@ -65,6 +65,7 @@ import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts } from "./row-heights.ts";
+import { withScalesAsText } from "./scales-as-text.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import {
   cellName,
@@ -174,6 +175,8 @@ async function changeAll(
       const places = placesLike(await workbook.text(parts.get(sheet) ?? ""), column, like, given);
       request.changes = [...request.changes, ...places];
     }
+  for (const [sheet, request] of requests)
+    request.changes = await withScalesAsText(workbook, parts.get(sheet) ?? "", request.changes);
   const wanted = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   for (const [sheet, told] of await withResults(workbook, parts, wanted, styles))
     (requests.get(sheet) as SheetRequest).changes = told;

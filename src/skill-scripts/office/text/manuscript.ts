@@ -3,6 +3,7 @@ import { DOMParser } from "@xmldom/xmldom";
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
 import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
+import { isDrawnLine } from "../../../shared/cut-lines/index.ts";
 import {
   escapeFormulaPipes,
   formulaBlockStart,
@@ -175,7 +176,7 @@ const tagAttribute = (attributes: string, name: string) => {
 const markdown = new Marked(emphasis, {
   // "False" leaves it to the parser.
   tokenizer: {
-    list: (source) => (isSummand(source) ? undefined : false),
+    list: (source) => (isSummand(source) || isDrawnLine(source) ? undefined : false),
     lheading: (source) => (isUnderlinedSum(source) ? undefined : false),
   },
   extensions: [

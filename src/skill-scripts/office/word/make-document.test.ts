@@ -8,7 +8,11 @@ import { openPdf } from "../pdf/shown-pages.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.each([
-  { what: "a slip", text: "请填写回执。\n\n✂- - - - - - - -\n\n回执\n\n姓名：____", next: "✂" },
+  {
+    what: "a slip",
+    text: "请填写回执。\n\n- - - - ✂ - - - -\n\n回执\n\n姓名：____",
+    next: "- - - - ✂ - - - -$",
+  },
   {
     what: "a slip below a rule",
     text: "请填写回执。\n\n---\n\n**家长回执**\n\n姓名：____",
@@ -34,6 +38,9 @@ test.each([
   expect(lines[signed - 1]).toBe(text.split("\n")[0]);
   expect(lines[signed + 1]).toBe("12月31日");
   expect(lines.slice(signed + 2).find(Boolean)).toMatch(new RegExp(`^${next}`));
+  // A line to cut along stands on the page of what is cut off.
+  const kept = paragraphs.slice(signed + 2, signed + 3).map((one) => elementsIn(one, "keepNext").length);
+  expect(kept).toEqual([text.includes("pagebreak") ? 0 : 1]);
 });
 
 async function paragraphsOf(text: string) {

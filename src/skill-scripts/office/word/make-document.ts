@@ -22,6 +22,7 @@ import {
   TableRow,
   TextRun,
 } from "docx";
+import { isCutLine } from "../../../shared/cut-lines/index.ts";
 import {
   blockDirections,
   type Direction,
@@ -214,8 +215,6 @@ function documentOf(manuscript: Manuscript): Document {
   });
 }
 
-/** Scissors, or a line of dashes, also around a word such as 沿此线剪下. */
-const CUT_LINE = /^[\s✀-✄]*(?:[✀-✄]|(?:[-–—─━┄┅┈┉╌╍]\s*){6})/u;
 /** Each has a line of its own; a sentence may speak of them. */
 const SLIP_OR_ANNEX =
   /^(?:[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?|附\s*件\s*[\d一二三四五六七八九十]*)$/u;
@@ -226,7 +225,7 @@ function endOfLetter(blocks: readonly Block[]): number {
     if (block.kind !== "heading" && block.kind !== "paragraph") return false;
     const text = plainText(block.spans).trim();
     const isApart = block.kind === "heading" || blocks[index - 1]?.kind === "pageBreak";
-    return CUT_LINE.test(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text));
+    return isCutLine(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text));
   });
   if (next < 0) return blocks.length;
   return blocks[next - 1]?.kind === "rule" ? next - 1 : next;
@@ -239,7 +238,7 @@ function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
   for (const block of blocks.slice(endOfLetter(blocks))) {
     const text = wordsOf(block).trim();
     const isMark =
-      block.kind === "pageBreak" || block.kind === "rule" || isAnnexMark(block) || CUT_LINE.test(text);
+      block.kind === "pageBreak" || block.kind === "rule" || isAnnexMark(block) || isCutLine(text);
     const isTitle = block.kind === "heading" || (block.kind === "paragraph" && SLIP_OR_ANNEX.test(text));
     if (isFirst && !isMark && isTitle) titles.add(block);
     isFirst = isMark;
@@ -349,6 +348,10 @@ function partsOf(
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
+    // On the page before its slip, nobody would cut there.
+    ...((block.kind === "rule" || (block.kind === "paragraph" && isCutLine(plainText(block.spans)))) && {
+      keepNext: true,
+    }),
   };
   const isOfficial = manuscript.style === "公文";
   switch (block.kind) {
@@ -382,7 +385,7 @@ function partsOf(
       // An entry of a list of references: its number or its author stands out.
       if (/^\[\d+\]\s/.test(text) || references.has(block))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0, manuscript.size) }, around)];
-      if (!indented.has(block) || isAnnexMark(block) || CUT_LINE.test(text))
+      if (!indented.has(block) || isAnnexMark(block) || isCutLine(text))
         return [paragraph(block.spans, { ...placing, style: "Normal" }, around)];
       const isOpening = !before || before.kind === "pageBreak";
       // Each line begins two characters in, as those of a poem do.

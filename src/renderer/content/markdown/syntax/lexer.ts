@@ -1,4 +1,5 @@
 import { Hooks, Lexer, type Token, Tokenizer, type Tokens } from "marked";
+import { isDrawnLine } from "../../../../shared/cut-lines/index.ts";
 import { formulaBlockStart, readFormulaBlock } from "../../../../shared/formulas/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../../shared/written-sums/index.ts";
 import { INLINE_RULES, type InlineRule, type InlineRun } from "./inline-rules.ts";
@@ -62,7 +63,7 @@ class AnswerTokenizer extends Tokenizer {
   }
 
   override list(source: string): Tokens.List | undefined {
-    return isSummand(source) ? undefined : super.list(source);
+    return isSummand(source) || isDrawnLine(source) ? undefined : super.list(source);
   }
 
   /** A line of a formula may be a lone "=" or "-". */

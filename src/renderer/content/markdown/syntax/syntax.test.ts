@@ -52,9 +52,12 @@ test("the CommonMark examples are read as the parser reads them without our rule
 test.each([
   ["346\n+ 278\n-----", "<p>346\n+ 278</p>\n<hr>\n"],
   ["905\n- 467\n-----", "<p>905\n- 467</p>\n<hr>\n"],
+  ["Sign.\n\n- - - ✂ - - -\n\nName", "<p>Sign.</p>\n<p>- - - ✂ - - -</p>\n<p>Name</p>\n"],
   ["48 ÷ 6 + 7\n=\n=", "<p>48 ÷ 6 + 7\n=\n=</p>\n"],
   ["- 2024\n- 2025", "<ul>\n<li>2024</li>\n<li>2025</li>\n</ul>\n"],
-])("the signs of a written sum stay: %j", (text, markup) => expect(read(text)).toBe(markup));
+])("the signs of a written sum and of a line to cut along stay: %j", (text, markup) =>
+  expect(read(text)).toBe(markup),
+);
 
 test("what is settled of a growing example is read as it is in the whole", () => {
   // A definition further down changes links, which the complete render makes up for.
