@@ -117,6 +117,15 @@ test("a task that was answered again keeps its name, and what began by itself ge
   });
   await bench.page.locator("#diffToggleBtn").click();
   expect(await textsOf(".diff-task-name")).toEqual(["“make a table”", "another task"]);
+  await inPage(({ main }) => {
+    main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
+      ok: true,
+      results: filePaths.map((filePath) => ({ filePath, ok: true, became: "removed" })),
+    });
+  });
+  await press("Reject all");
+  // It may have been the same request, answered once more and stopped.
+  await expect.poll(question).toContain("created in these changes:");
 });
 
 test("one task's work goes back without that of others, and what it moved into a folder is one line", async () => {
@@ -277,12 +286,12 @@ test("the question tells each fate once with all its files, and names the tasks 
       `${before(nuts)}:\n2024.jpg\nThe old name and folder come back too.`,
       `${before(nuts)}:\nletter.md`,
       "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
-      `To the trash, new since “${nuts}…”:\na.docx`,
+      `To the trash, created in “${nuts}…”:\na.docx`,
       "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
       expect.stringMatching(
-        /^To the trash, new since “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
+        /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
       ),
-      "To the trash, new since “its 18.50 after all”:\nb.docx, c.docx",
+      "To the trash, created in “its 18.50 after all”:\nb.docx, c.docx",
       "Edited since, and left as it is:\nedited.md",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",

@@ -137,11 +137,11 @@ function requestOf(turnId: string) {
   return own ?? (isAnswered ? undefined : asked);
 }
 
-/** A task is called by the user's own words, by which it is known again. */
-export function nameTask(turnId: string | undefined): string {
+/** A task is called by the user's own words, by which it is known again. `unnamed` is the text for one without any. */
+export function nameTask(turnId: string | undefined, unnamed = "diff.otherTask"): string {
   const request = turnId && requestOf(turnId);
   const words = request && shorten(requestIn(ownText(request)), TASK_LENGTH).replace(CUT_WORD, "…");
-  return words ? t("diff.task", { words }) : t("diff.otherTask");
+  return words ? t("diff.task", { words }) : t(unnamed);
 }
 
 /** What becomes of a file in one sentence, and then whatever else there is to say. `going` are the changes that go. */
@@ -154,7 +154,8 @@ function fateOf(
   const [first] = going;
   const text = first?.userWork === "between" ? "diff.fateBetween" : FATES[became ?? "restored"];
   return [
-    t(text, { task: nameTask(first?.turnId) }),
+    // It may be the same request, answered again and stopped.
+    t(text, { task: nameTask(first?.turnId, "diff.theseChanges") }),
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
     ...(isCommitted ? [t("diff.rejectCommitted")] : []),
