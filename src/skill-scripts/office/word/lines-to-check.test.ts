@@ -260,6 +260,81 @@ test.each([
   },
 );
 
+const ES =
+  "PRIMERA SEGUNDA TERCERA CUARTA QUINTA SEXTA SÉPTIMA OCTAVA NOVENA DÉCIMA DECIMOPRIMERA DECIMOSEGUNDA";
+const RU = "ПЕРВАЯ ВТОРАЯ ТРЕТЬЯ ЧЕТВЁРТАЯ ПЯТАЯ ШЕСТАЯ СЕДЬМАЯ";
+
+test.each([
+  [
+    ES.split(" ").map((word) => `${word}.-`),
+    ["Según las cláusulas tercera y decimosegunda.", "Rige la decimoprimera.", "Véase la condición octava."],
+    ["las cláusulas tercera y decimosegunda", "la decimoprimera", "condición octava"],
+  ],
+  [
+    Array.from({ length: 42 }, (_, index) => `${index + 1}.`),
+    ["Clauses two and thirty-four apply.", "Under the thirty-first clause, notice is due."],
+    ["Clauses two and thirty-four", "thirty-first clause"],
+  ],
+  [
+    RU.split(" ").map((word) => `СТАТЬЯ ${word}.`),
+    ["Согласно статье шестой договора.", "В соответствии со статьёй седьмой."],
+    ["статье шестой", "статьёй седьмой"],
+  ],
+  [
+    Array.from({ length: 7 }, (_, index) => `Пункт ${index + 1}.`),
+    ["Согласно пункту шестому договора."],
+    ["пункту шестому"],
+  ],
+])(
+  "what may name a clause by a word that nobody can read is shown, with headings as %j",
+  async (labels, text, expected) => {
+    const names = labels.map(
+      (label, index) => `${label} N${String.fromCodePoint(0x61 + (index % 26)).repeat(2 + index / 26)}`,
+    );
+    const { change } = await desk([...names, ...text]);
+    const [fifth = ""] = names.slice(4);
+    const answer = await change("a.docx b.docx", { [fifth]: `${labels[4]} New\n${fifth}` });
+    for (const phrase of expected)
+      expect(answer.phrasesToCheck).toContainEqual(expect.stringContaining(phrase));
+    expect(answer.phrasesToCheck.length).toBeLessThan(expected.length + 3);
+    if (!/\d/.test(names[0] ?? "")) expect(answer.clausesNumberedInWords).toHaveLength(labels.length + 1);
+  },
+);
+
+test("where no word for a clause is known, the answer says that the text is to be searched", async () => {
+  const { change } = await desk([
+    "1. Аа",
+    "Текст.",
+    "2. Бб",
+    "Текст.",
+    "3. Вв",
+    "Согласно статье третьей договора.",
+  ]);
+  const answer = await change("a.docx b.docx", { "2. Бб": "2. Гг\nТекст.\n2. Бб" });
+  expect(answer.numbersInWords).toContain("search it for its word for a clause");
+});
+
+test("a heading that a correction leaves there twice is shown, also where its number can't be read", async () => {
+  const names = ES.split(" ").map((word, index) => `${word}.- N${"abcdefghijkl"[index]}`);
+  const { change } = await desk(names);
+  const answer = await change("a.docx b.docx", { "DÉCIMA.-": "DECIMOPRIMERA.-" });
+  expect(answer.clausesNumberedInWords).toContain("DECIMOPRIMERA.- Nk");
+});
+
+test("Roman numerals count on, and what names them is shown", async () => {
+  const labels = ["I", "II", "III", "IV", "V", "VI", "VII", "VIII", "IX"];
+  const names = labels.map((label, index) => `CLÁUSULA ${label}.- N${"abcdefghi"[index]}`);
+  const { change } = await desk([
+    ...names,
+    "Según la cláusula VIII, rige.",
+    "Véase el Artículo IX.",
+    "Juan V. Gil.",
+  ]);
+  const answer = await change("a.docx b.docx", { "CLÁUSULA IV.- Nd": "CLÁUSULA IV.- New\nCLÁUSULA IV.- Nd" });
+  expect(answer.numbersToRenew).toEqual({ "CLÁUSULA IV – CLÁUSULA IX": "CLÁUSULA V – CLÁUSULA X" });
+  expect(answer.linesToCheck).toEqual(["Según la cláusula VIII, rige.", "Véase el Artículo IX."]);
+});
+
 test.each([
   ["of a letterhead", ["Phone: 1", "Email: a", "Fax: 2", "Web: b", "Write to us by post."]],
   ["with titles", ["Term. A year.", "Rent. The monthly rent is due.", "Law. English.", "Notice. A week."]],

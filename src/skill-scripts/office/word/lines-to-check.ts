@@ -5,6 +5,7 @@
  */
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
+import { shortList } from "../short-list.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import {
@@ -33,6 +34,8 @@ import {
   type Texts,
   wordsForNames,
 } from "./numbers-in-lines.ts";
+import type { CountedInWords } from "./numbers-in-words.ts";
+import { phrasesToCheck } from "./phrases-to-check.ts";
 
 /** A text counts the paragraphs of an article as well, as in "第七条第二款". */
 function paragraphsOf(state: State): Map<Element, Element[]> {
@@ -118,6 +121,9 @@ const MOST_OTHERS = 8;
 const MANY =
   'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
 
+const NONE_KNOWN =
+  "None was recognised, so this may be a language that is not known here. If the text names clauses in words, search it for its word for a clause, and correct the numbers beside it.";
+
 const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
 
 /** The numbers that fields show are right already, and whoever corrects the others should not meet them. */
@@ -172,9 +178,13 @@ export interface LinesToCheck {
   readonly paragraphsChangedIn?: readonly string[];
   /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
   readonly linesToCheck?: readonly string[];
+  /** Said where the language of the text is not known. */
+  readonly numbersInWords?: string;
   /** Whole lines that others have within them, such as "图3-5" alone in a cell. */
   readonly shortLinesToCheck?: readonly string[];
   readonly moreLinesToCheck?: string;
+  /** Which may name a clause in words, each as often as it stands there. */
+  readonly phrasesToCheck?: readonly string[];
   /** In which this change itself has written numbers. */
   readonly newLinesToCheck?: readonly string[];
 }
@@ -279,7 +289,12 @@ export function linesToCheck(
   all: readonly Renumbered[],
   before: State,
   now: State,
-  { written, typed, isSettled }: { written: Texts; typed: ClauseNumbers; isSettled: boolean },
+  {
+    written,
+    typed,
+    inWords,
+    isSettled,
+  }: { written: Texts; typed: ClauseNumbers; inWords: CountedInWords; isSettled: boolean },
 ): LinesToCheck {
   const text = [...new Set([...now.texts.values()].map(({ shown }) => shown))].join("\n\n");
   const renumbered = all.some((one) => isShifted(one, before.texts, written)) ? rowsIn(all) : [];
@@ -316,9 +331,16 @@ export function linesToCheck(
   ].filter(({ count }) => count > 0);
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
+  const named = new Set([...likely, ...fresh, ...short]);
+  const ofClauses = all.filter((one) => one.before !== before.captions);
+  const areMoved = ofClauses.some((one) => isShifted(one, before.texts, written));
+  const { phrases, isUnknown } = phrasesToCheck(areMoved ? rowsIn(ofClauses) : [], { before, now, inWords });
+  const unnamed = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   return {
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
     ...(listed.length > 0 && { linesToCheck: listed }),
+    ...(unnamed.length > 0 && { phrasesToCheck: shortList(unnamed, MOST_LIKELY) }),
+    ...(isUnknown && { numbersInWords: NONE_KNOWN }),
     ...(short.size > 0 && { shortLinesToCheck: [...short].slice(0, MOST_LIKELY) }),
     ...(left.length > 0 && { moreLinesToCheck: left.map(({ count, what }) => `${count} ${what}`).join(" ") }),
     ...(fresh.size > 0 && { newLinesToCheck: [...fresh].slice(0, MOST_LIKELY) }),

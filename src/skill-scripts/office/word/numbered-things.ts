@@ -3,7 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { nearest } from "../templates/paragraphs.ts";
 import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
 import { inFigures } from "./numbers-in-words.ts";
-import { arabicOf, HAN_NUMBER, ORDINAL_SIGN } from "./typed-numbers.ts";
+import { arabicOf, HAN_NUMBER, ORDINAL_SIGN, ROMAN_NUMBER, romanOf } from "./typed-numbers.ts";
 
 export const TAKEN_OUT = "taken out";
 
@@ -23,12 +23,12 @@ export interface Thing {
 
 /** "3", "三", "iv" and "b". */
 export const NUMBER = new RegExp(
-  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|[IVX]+|(?!${ORDINAL_SIGN})\p{sc=Latin})(?![\p{sc=Latin}'’])`,
+  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|${ROMAN_NUMBER}|(?!${ORDINAL_SIGN})\p{sc=Latin})(?![\p{sc=Latin}'’])`,
   "gu",
 );
 export const arabicText = (number: string) => {
   const plain = number.normalize("NFKC");
-  return `${arabicOf(plain) || plain}`;
+  return `${arabicOf(plain) || romanOf(plain) || plain}`;
 };
 export const numbersOf = (label: string): string[] => (inFigures(label).match(NUMBER) ?? []).map(arabicText);
 /** "图" of "图 3-4", and "第条" of "第三条". */

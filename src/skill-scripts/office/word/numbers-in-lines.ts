@@ -4,7 +4,7 @@ import type { ClauseNumbers } from "./clause-numbers.ts";
 import { arabicText, NUMBER, nameOf, numbersOf, type Row, type Thing, wordOf } from "./numbered-things.ts";
 import { inFigures, isClauseWord, isInWords } from "./numbers-in-words.ts";
 import { OTHER_COUNT } from "./typed-clauses.ts";
-import { JOINT_SIGN } from "./typed-numbers.ts";
+import { JOINT_SIGN, ROMAN_NUMBER } from "./typed-numbers.ts";
 
 /** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
 export interface Line {
@@ -51,16 +51,20 @@ export const RELATIVE =
 /** So many articles or paragraphs away. */
 export const MOST_BESIDE = 2;
 
+/** The "V" of "Ann V. Lee" is none. */
+const BEFORE_NEXT = new RegExp(
+  String.raw`(?<!\p{L})(\p{L}+)\.?\s+\p{Ps}?(?=(${ROMAN_NUMBER}(?!\.?\s*\p{Lu}|\p{L})|\p{N})|\p{L})`,
+  "gu",
+);
+
 /** Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. */
 export function wordsForNames(lines: Iterable<Line>): (word: string) => boolean {
   const followers = new Map<string, { numbers: number; words: number }>();
   for (const { shown } of lines)
-    for (const [, word = "", next = ""] of shown.matchAll(
-      /(?<!\p{L})(\p{L}+)\.?\s+\p{Ps}?(?=(\p{L}|\p{N}))/gu,
-    )) {
+    for (const [, word = "", number] of shown.matchAll(BEFORE_NEXT)) {
       const known = followers.get(word.toLowerCase()) ?? { numbers: 0, words: 0 };
       followers.set(word.toLowerCase(), known);
-      known[/\p{N}/u.test(next) ? "numbers" : "words"] += 1;
+      known[number ? "numbers" : "words"] += 1;
     }
   return (word) => {
     const { numbers = 0, words = 0 } = followers.get(word.toLowerCase()) ?? {};
@@ -137,14 +141,15 @@ function isOfChapter(spot: Spot, chapter: readonly string[], mayGoOn = true): bo
   return isOfChapter({ ...spot, number: last, before: before.slice(0, -1) }, chapter);
 }
 
-/** Whether the number counts something else, or is no number at all. */
-function isOther(spot: Spot, { word, chapter }: Row): boolean {
+/** Whether the number counts something else, or is no number at all. "VIII" is one behind "Article". */
+function isOther(spot: Spot, { word, chapter }: Row, isNamed: boolean): boolean {
   const { shown, number, before, lead, rest } = spot;
   const first = shown.charAt(number.start);
   if (/\p{sc=Han}/u.test(first) && !MAY_BE_HAN_NUMBER.test(lead) && !(word && lead.endsWith(word)))
     return true;
   const isInList = before.length > 0 && betweenLast(spot).length <= NEAR_HAN;
-  if (/\p{sc=Latin}/u.test(first) && !/^\p{Pe}/u.test(rest) && !isInList) return true;
+  const mayBeLetter = /\p{sc=Latin}/u.test(first) && !(isNamed && /\p{Lu}/u.test(first));
+  if (mayBeLetter && !/^\p{Pe}/u.test(rest) && !isInList) return true;
   const isMeasure = OF_MEASURE.test(rest) || BEHIND_MEASURE.test(lead) || OTHER_COUNT.test(rest);
   return isMeasure && !(chapter.length && isOfChapter(spot, chapter, false));
 }
@@ -175,15 +180,15 @@ function isInArticle(
 function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
   const { word, chapter, counts, article } = row;
   const { shown, lead, rest, number } = spot;
-  if (!counts.has(number.value) || isOther(spot, row)) return null;
+  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(
+    ([, name = ""]) => isClauseWord(name) || search.isNaming(name),
+  );
+  if (!counts.has(number.value) || isOther(spot, row, isNamed)) return null;
   if (chapter.length && !isOfChapter(spot, chapter)) return null;
   if (article && !isInArticle(spot, article, search)) return null;
   const isNear = /\p{sc=Han}/u.test(word)
     ? [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
     : word !== "" && lead.toLowerCase().includes(word.slice(0, 3).toLowerCase());
-  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(
-    ([, name = ""]) => isClauseWord(name) || search.isNaming(name),
-  );
   // "The fifth clause"
   if (isNear || isNamed || isClauseWord(rest.trimStart())) return true;
   // "Three" may begin any list, or count days.

@@ -34,7 +34,7 @@ import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
-import { clausesInWords, countedInWords } from "./numbers-in-words.ts";
+import { clausesInWords, headingsToRenew } from "./numbers-in-words.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
@@ -299,9 +299,7 @@ export async function watchReferences(
     const ofClauses = { before: clausesBefore, now: standing };
     const isNumbered = (one: Element) =>
       [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
-    const wordsBefore = clausesInWords(before.texts, isNumbered);
-    const wordsNow = clausesInWords(areBack ? before.texts : byFormer(texts), isNumbered);
-    const wordsCounted = countedInWords(wordsBefore, wordsNow);
+    const inWords = clausesInWords(before.texts, areBack ? before.texts : byFormer(texts), isNumbered);
     const lines = areBack
       ? {}
       : linesToCheck(
@@ -309,19 +307,19 @@ export async function watchReferences(
             ofCaptions,
             ofClauses,
             { before: typedClauses, now: typedCounted },
-            { before: wordsBefore, now: wordsCounted },
+            { before: inWords.before, now: inWords.counted },
           ],
           {
             texts: before.texts,
             captions: was,
-            clauses: new Map([...clausesBefore, ...typedClauses, ...wordsBefore]),
+            clauses: new Map([...clausesBefore, ...typedClauses, ...inWords.before]),
           },
           {
             texts: byFormer(texts),
             captions: byFormer(counted),
-            clauses: new Map([...standing, ...typedNow, ...wordsNow]),
+            clauses: new Map([...standing, ...typedNow, ...inWords.now]),
           },
-          { written: byFormer(after.texts), typed: captions.typed, isSettled: Boolean(first) },
+          { written: byFormer(after.texts), typed: captions.typed, inWords, isSettled: Boolean(first) },
         );
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))
@@ -344,8 +342,7 @@ export async function watchReferences(
       paragraphs: paragraphs.map(wasAt),
       areClauses: true,
     });
-    const isMiscounted = [...wordsNow].some(([one, { label }]) => wordsCounted.get(one)?.label !== label);
-    const headings = isMiscounted ? [...wordsNow.values()].map(({ line }) => line) : [];
+    const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);

@@ -6,7 +6,15 @@ import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
 import { namesClauses } from "./numbers-in-words.ts";
-import { arabicOf, countOn, HAN_NUMBER, ORDINAL_SIGN, writtenLike } from "./typed-numbers.ts";
+import {
+  arabicOf,
+  countOn,
+  HAN_NUMBER,
+  ORDINAL_SIGN,
+  ROMAN_NUMBER,
+  romanOf,
+  writtenLike,
+} from "./typed-numbers.ts";
 
 interface TypedClause extends ClauseNumber {
   readonly number: number;
@@ -17,7 +25,7 @@ interface TypedClause extends ClauseNumber {
   readonly row: string;
 }
 
-const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|${HAN_NUMBER})`;
+const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|${HAN_NUMBER}|${ROMAN_NUMBER}(?!\p{L}))`;
 const NUMBERED = new RegExp(
   String.raw`^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)${NUMBER}((?:\.?${ORDINAL_SIGN})?[\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
   "u",
@@ -52,12 +60,12 @@ function numberOf(paragraph: Element) {
   if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
   // "3号楼" is none either.
   if (OTHER_COUNT.test(end) || (sign !== "第" && /\p{sc=Han}/u.test(end))) return null;
-  const number = arabicOf(last);
+  const number = arabicOf(last) || romanOf(last);
   const ordinal = new RegExp(String.raw`^\.?${ORDINAL_SIGN}`, "u").exec(end)?.[0] ?? "";
   const closing = ordinal + end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
   const as = (other: number) => `${sign}${start}${writtenLike(last, other)}${closing}`.replace(/\s/g, " ");
-  const isHan = sign !== "第" && !Number(last);
-  const row = `${sign}${start}${isHan ? "一" : "…"}${closing}`.replace(/\s/g, " ");
+  const first = romanOf(last) ? "I" : sign !== "第" && !Number(last) ? "一" : "…";
+  const row = `${sign}${start}${first}${closing}`.replace(/\s/g, " ");
   // The text names "[6]" of a bibliography without its chapter.
   const isSource = sign.startsWith("[");
   return number

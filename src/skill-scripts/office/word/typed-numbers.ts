@@ -1,8 +1,11 @@
 /* Numbers as people type them, such as "4-2", "4—2", "四-2" and "(4.2)". Whoever counts on keeps that form. */
 import { spellNumber } from "../../../shared/word-numbering/index.ts";
 
-const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
+const [CHINESE = [], ROMAN = []] = (["chineseCounting", "upperRoman"] as const).map((form) =>
+  Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, form)),
+);
 export const HAN_NUMBER = "[一二三四五六七八九十]+";
+export const ROMAN_NUMBER = "[IVXLC]+";
 /** In "4.ª", "4º" and "4°", as one types it. Unicode has the first two among the letters. */
 export const ORDINAL_SIGN = "[ªº°]";
 /** Between the number of a chapter and the count. Each keyboard has another dash. */
@@ -12,9 +15,12 @@ export const JOINT_SIGN = String.raw`[.．\p{Pd}−]`;
 export const arabicOf = (number: string): number =>
   Number(number.normalize("NFKC")) || CHINESE.indexOf(number) + 1;
 
+/** 0 for what is no number. An annex may have the letter "C". */
+export const romanOf = (number: string): number => ROMAN.indexOf(number) + 1;
+
 /** "三" where "二" stood. */
 export const writtenLike = (old: string, count: number): string =>
-  (CHINESE.includes(old) && CHINESE[count - 1]) || `${count}`;
+  [CHINESE, ROMAN].find((form) => form.includes(old))?.[count - 1] ?? `${count}`;
 
 /** "4-2" of "四—2". */
 export const plainNumber = (number: string): string =>
