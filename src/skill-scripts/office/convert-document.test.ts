@@ -85,7 +85,7 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "comments and lines in formulas that a PDF does not show are named (needs LibreOffice)",
+  "comments and lines in formulas that a PDF does not show are named, and what it shows as struck out (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
     writeFileSync(at("a.md"), "Text $\\cancel{5}+\\sout{2}+\\boxed{}$.");
@@ -97,6 +97,14 @@ test.skipIf(lacksPrograms("soffice"))(
     const { commentsLeftOut, linesLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
     expect(commentsLeftOut.comments).toEqual(["Bo: Which one?"]);
     expect(linesLeftOut.parts).toEqual(["5"]);
+    writeFileSync(at("d.json"), JSON.stringify({ Text: "Words" }));
+    await run(replaceText, "a.docx d.json d.docx --track Bo");
+    const { trackedChangesPrinted } = await run(convertDocument, "d.docx d.pdf", env);
+    expect(trackedChangesPrinted).toMatchObject({ struckOut: ["Text"], added: ["Words"] });
+    expect(trackedChangesPrinted.note).toContain("--final");
+    writeFileSync(at("e.json"), "{}");
+    await run(replaceText, "d.docx e.json e.docx --final");
+    expect(await run(convertDocument, "e.docx e.pdf", env)).not.toHaveProperty("trackedChangesPrinted");
   },
 );
 

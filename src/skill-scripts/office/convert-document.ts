@@ -9,7 +9,9 @@ import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
+import { shortList } from "./short-list.ts";
 import { COMMENTS, textOfComment } from "./templates/final-text.ts";
+import { textPartsOf } from "./templates/paragraphs.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { fillContents } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
@@ -19,6 +21,9 @@ const MAIL_SOURCE =
   'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
 
 const MAIN = "word/document.xml";
+
+/** Enough to know each tracked change by. */
+const [SHORT_CHANGE, MOST_CHANGES] = [60, 10];
 
 /** In letters, with those of its header and footer. */
 const SHORT_PAGE = 400;
@@ -40,6 +45,9 @@ const CAPTIONS_TYPED =
 
 const COMMENTS_LEFT_OUT =
   "The PDF shows none of them. Tell the user. For paper, make a list of them, each with its author and the words that it is on, and add it as last pages.";
+
+const CHANGES_PRINTED =
+  "The PDF shows what was struck out, and who reads it sees the earlier wording. If it is to be the final text, as for another party, make a clean copy first, with {} as the changes for replace_text.cjs and --final, and convert that copy: it takes all changes as agreed, so ask where that isn't certain. Else tell the user that the changes are shown.";
 
 const LINES_LEFT_OUT =
   "In the PDF, these parts of formulas have no box around them, and no slanting stroke through them. Where that matters, make the file anew with \\underline or \\sout, which a PDF shows.";
@@ -139,6 +147,7 @@ async function forPrint(
   const referencesToCheck = await deadReferences(file, true);
   const lined = file.has(MAIN) ? elementsIn(await file.part(MAIN), "borderBox") : [];
   const unlined = lined.filter((one) => !elementsIn(one, "strikeH").length);
+  const changes = await changesIn(file);
   const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
   return {
     content: contents.isOld ? await file.save() : content,
@@ -150,6 +159,9 @@ async function forPrint(
       ...(unlined.length > 0 && {
         linesLeftOut: { note: LINES_LEFT_OUT, parts: unlined.map(({ textContent }) => textContent) },
       }),
+      ...((changes.struckOut.length > 0 || changes.added.length > 0) && {
+        trackedChangesPrinted: { note: CHANGES_PRINTED, ...changes },
+      }),
       ...(comments.length > 0 && {
         commentsLeftOut: {
           note: COMMENTS_LEFT_OUT,
@@ -158,6 +170,22 @@ async function forPrint(
       }),
     },
   };
+}
+
+/** What a PDF shows in colour, with a line through it or below it. */
+async function changesIn(file: OfficePackage) {
+  const parts = await textPartsOf(file);
+  const textsOf = (...names: string[]) => {
+    const changes = parts.flatMap((part) => names.flatMap((name) => elementsIn(part, name)));
+    const texts = changes.map(({ textContent }) => textContent?.trim() ?? "");
+    return shortList(
+      texts
+        .filter(Boolean)
+        .map((text) => (text.length > SHORT_CHANGE ? `${text.slice(0, SHORT_CHANGE)}…` : text)),
+      MOST_CHANGES,
+    );
+  };
+  return { struckOut: textsOf("del", "moveFrom"), added: textsOf("ins", "moveTo") };
 }
 
 /** Its text, which may be no more than the signatures of a contract. */
