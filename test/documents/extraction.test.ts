@@ -324,9 +324,12 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   const paragraph = new docx.Paragraph({
     children: [new docx.CommentReference(0), new docx.InsertedTextRun({ text: "Too dear", ...change })],
   });
-  const comments = { children: [{ id: 0, children: [new docx.Paragraph("No")] }] };
+  const comments = { children: [{ id: 0, author: "Ann", children: [new docx.Paragraph("No")] }] };
   const letter = wordFile({ comments, sections: [{ children: [paragraph] }] });
-  expect(await contentsOf("letter.docx", letter)).toMatchObject({ comments: 1, hasChanges: true });
+  expect(await contentsOf("letter.docx", letter)).toMatchObject({
+    comments: { count: 1, authors: ["Ann"] },
+    hasChanges: true,
+  });
   expect(await contentsOf("slides.pptx", slidesFile(["One", "Two"]))).toEqual({ slides: 2 });
   expect(
     await contentsOf(

@@ -52,7 +52,7 @@ export interface FileContents {
   sheets?: SheetContents[];
   slides?: number;
   pages?: number;
-  comments?: number;
+  comments?: { count: number; authors: string[] };
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;
 }

@@ -4,7 +4,7 @@ import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { sheetsOf } from "./workbook.ts";
-import { CHANGES } from "./xml.ts";
+import { attribute, CHANGES } from "./xml.ts";
 
 /** What its recipients find in a file, and its sender may have forgotten. Null for one of another kind. */
 export async function readContents(filePath: string): Promise<FileContents | null> {
@@ -31,12 +31,13 @@ const readOffice = (filePath: string): Promise<FileContents> =>
       return { slides: (await office.elements(mainPart, "sldId")).length };
     const changes: string[] = [];
     await office.eachElement(mainPart, [...CHANGES.keys()], ({ name }) => changes.push(name));
-    const comments = (await office.relatedElements(mainPart, "comments", "comment")).length;
+    const comments = await office.relatedElements(mainPart, "comments", "comment");
+    const authors = [...new Set(comments.map((one) => attribute(one, "author")).filter(Boolean))];
     // Only a layout tells: the number in the file is that of the last program that has counted.
     const pages = await withConverted(filePath, "pdf", countPages).catch(() => 0);
     return {
       ...(pages > 0 && { pages }),
-      ...(comments > 0 && { comments }),
+      ...(comments.length > 0 && { comments: { count: comments.length, authors } }),
       ...(changes.length > 0 && { hasChanges: true }),
     };
   });

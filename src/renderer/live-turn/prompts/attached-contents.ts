@@ -1,5 +1,5 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
-import { client, el, t } from "../../base/index.ts";
+import { client, el, t, tellNames } from "../../base/index.ts";
 
 /** Each file is read by a program of its own, so one waits for the other. */
 let lastRead: Promise<unknown> = Promise.resolve();
@@ -20,17 +20,26 @@ export function contentsLine(path: string): HTMLElement {
   return line;
 }
 
-const inOneLine = (textContent: string, index: number) => [
+const inOneLine = (part: string | HTMLElement, index: number) => [
   index > 0 ? " · " : "\n",
-  el("bdi", "", { textContent }),
+  typeof part === "string" ? el("bdi", "", { textContent: part }) : part,
 ];
 
-function partsOf({ sheets = [], hasChanges, ...counts }: FileContents): string[] {
+function partsOf({ sheets = [], comments, hasChanges, ...counts }: FileContents): (string | HTMLElement)[] {
   return [
     ...sheets.map(tellSheet),
     ...Object.entries(counts).map(([name, count]) => t(`permission.contents.${name}`, { count })),
+    ...(comments ? [commentsWarning(comments)] : []),
     ...(hasChanges ? [t("permission.contents.hasChanges")] : []),
   ];
+}
+
+/** One of them may be meant for colleagues only. */
+function commentsWarning({ count, authors }: NonNullable<FileContents["comments"]>): HTMLElement {
+  const textContent = authors.length
+    ? t("permission.contents.commentsBy", { count, authors: tellNames(authors) })
+    : t("permission.contents.comments", { count });
+  return el("bdi", "assistant-prompt-stake is-grave", { textContent });
 }
 
 function tellSheet({ name, rows: count, columns, isHidden }: SheetContents): string {

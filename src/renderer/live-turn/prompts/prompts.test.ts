@@ -184,7 +184,10 @@ test("a card says what an attached file holds, and how many files a deletion cos
       if (path === "/damaged.pdf") throw new Error("damaged");
       return {
         ok: true,
-        contents: path === "/a.xlsx" ? { sheets } : { pages: 3, comments: 2, hasChanges: true },
+        contents:
+          path === "/a.xlsx"
+            ? { sheets }
+            : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true },
       };
     };
     const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx"].map((path) => ({ path }));
@@ -199,7 +202,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       [
         "Attachments:\na.xlsx",
         "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
-        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 · Tracked changes",
+        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes",
       ].join("\n"),
     );
   await card(/Run a command/)
