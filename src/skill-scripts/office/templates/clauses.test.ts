@@ -46,6 +46,15 @@ test("a new article has a heading and texts like its neighbours, also where thei
   }
 });
 
+test("the text of a letter has paragraphs below its greeting, and an address stays one", async () => {
+  const letter = ["Dear Emily,", "We write today.", "Please answer.", "Yours"];
+  const address = "Emily Lee\nMill Lane 5\nLeeds";
+  expect(await changed(["|[To]", "|[Text]"], { "[To]": address, "[Text]": letter.join("\n") })).toEqual([
+    `|${address.replaceAll("\n", "")}`,
+    ...letter.map((line) => `|${line}`),
+  ]);
+});
+
 test.each([
   [
     "*TERCERA.- _Fianza. |Son 1800 euros.",

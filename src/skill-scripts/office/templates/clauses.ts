@@ -63,6 +63,10 @@ function ownLineOf(lines: readonly string[], phrase: string): number {
   return isLast ? lines.length - 1 : 0;
 }
 
+/** That of a letter begins with a line such as "Dear Emily,". An address has no sentence. */
+const isWholeText = (lines: readonly string[]) =>
+  lines.every(isSentence) || (/[,:،，：]\s*$/u.test(lines[0] ?? "") && isSentence(lines[1] ?? ""));
+
 /**
  * A line more at the start or the end of a paragraph is a paragraph like it. An address goes on in its own, and what takes
  * the place of another text may be one, but for an entry of a list.
@@ -86,8 +90,8 @@ export function partLines(
   const isLast = !input.slice(index + phrase.length).trim();
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase)) || isSameHeading(words, phrase);
   // "(to be added)" is none, and what takes its place may be a text.
-  const isReplaced = input.trim() === phrase.trim() && lines.filter((line) => line.trim()).every(isSentence);
-  const goesOn = isStill || (isSentence(words) && (isSentence(phrase) || isReplaced));
+  const isReplaced = input.trim() === phrase.trim() && isWholeText(lines.filter((line) => line.trim()));
+  const goesOn = isStill || isReplaced || (isSentence(words) && isSentence(phrase));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
   const added = below.filter((line) => line.trim());
   // Its own words, which only go into two paragraphs, keep their notes and their look.
