@@ -30,6 +30,8 @@ export interface Change {
   /** Nothing of it is open in git: the last commit has it, or the file lacks it for now. Either may end. */
   isSettled?: boolean;
   lastLook?: LastLook;
+  /** While a later turn was at work, what it had taken away stood there again. */
+  wasBack?: boolean;
   /** The file as the user has accepted it, to which a reject of the next change goes back. */
   accepted?: EarlierFile | undefined;
   /** It has deleted what earlier turns of the conversation had made. */

@@ -99,7 +99,7 @@ export class FolderChanges {
       mayBeWork(location) &&
       !this.#parts.others.haveLeft(sessionId, location, { since: calls[0]?.startedAt });
     const noteBack = (location: string, users: Buffer) =>
-      this.#parts.review.endTaken(sessionId, location, digestOf(users));
+      this.#parts.review.endTaken(sessionId, location, digestOf(users), { forNow: isRunning });
     const unclear: string[] = [];
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.

@@ -44,7 +44,9 @@ export class JobLosses {
   ): Promise<string> {
     const { versions } = this.#parts;
     const isOfJob = turnId === undefined;
-    const notLost = isOfJob ? new Set([...(meant ?? []), ...this.#meantSince(folder, since)]) : meant;
+    const known = isOfJob ? this.#meantSince(folder, since) : [];
+    // A job that runs on has the text from before kept, and asks about it with any later command.
+    const notLost = new Set([...(meant ?? []), ...known, ...this.#parts.makers.asTakenBack()]);
     const told = await versions.describeLossSince(folder, since, notLost, turnId, this.#outsideOf(turnId));
     const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
     const jobs = findJobs();
@@ -89,7 +91,12 @@ export class JobLosses {
       ({ location, entry }) =>
         isInsideFolder(folder, location) && entry.digest === digestOf(contentIfReadable(location)),
     );
-    const places = [...made.map(({ location }) => location), ...this.#parts.makers.takenBackSince(since)];
+    const { makers } = this.#parts;
+    const places = [
+      ...made.map(({ location }) => location),
+      ...makers.takenBackSince(since),
+      ...makers.asTakenBack(),
+    ];
     return new Set(places.map((location) => path.resolve(location)));
   }
 }

@@ -22,8 +22,12 @@ export function findLosses(folder: string, trial: TrialFiles): Loss[] {
     const changes = historyOf(location, taken);
     // Of what goes whole the changes tell: a thousand photos are not read for that.
     const present = Buffer.isBuffer(fate) ? contentIfReadable(location) : undefined;
-    const text = present ?? Buffer.from(changes.flatMap(linesAdded).join("\n"));
-    const lines = new Set([...linesOfAll([text]).keys()].filter((line) => !standing.has(line)));
+    const text = present ?? textOf(changes, ["add"]);
+    // Where only a version has the file as it was, the first change tells what comes back with it.
+    const back = fate === "unread" ? linesOfAll([textOf(changes.slice(-1), ["del", "ctx"])]) : standing;
+    const lines = new Set(
+      [...linesOfAll([text]).keys()].filter((line) => !standing.has(line) && !back.has(line)),
+    );
     const isWhole = fate === null;
     const turnId = changes.at(-1)?.entry.turnId ?? "";
     return lines.size > 0 || isWhole
@@ -32,8 +36,14 @@ export function findLosses(folder: string, trial: TrialFiles): Loss[] {
   });
 }
 
-const linesAdded = ({ entry }: Change): string[] =>
-  entry.diff.flatMap(({ type, content }) => (type === "add" ? content : []));
+const textOf = (changes: readonly Change[], types: readonly string[]): Buffer =>
+  Buffer.from(
+    changes
+      .flatMap(({ entry }) =>
+        entry.diff.flatMap(({ type, content }) => (types.includes(type) ? content : [])),
+      )
+      .join("\n"),
+  );
 
 /** The latest first, as they are taken. */
 function historyOf(location: string, taken: readonly Change[]): Change[] {

@@ -86,6 +86,13 @@ export class Makers {
     );
   }
 
+  /** The files that stand as they went back when the user had taken changes back, whenever that was. */
+  asTakenBack(): string[] {
+    return [...this.#makers].flatMap(([location, { turnId, leftAt }]) =>
+      turnId === null && leftAt !== null && leftAt === standsSince(location) ? location : [],
+    );
+  }
+
   /** Undefined where nothing was found out yet. */
   of(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
     const known = this.#makers.get(location);

@@ -1,6 +1,7 @@
+import { existsSync } from "node:fs";
 import { isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, endsConflict, factsOf, isOpen, nameIn, textLeft } from "./file-change.ts";
+import { type Change, endsConflict, factsOf, isEditedMove, isOpen, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type FileContent } from "./file-content.ts";
 import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
 import { mergeTexts } from "./merge.ts";
@@ -31,6 +32,7 @@ export class MergedWork {
   async take(sessionId: string, folder: string, { turnId, baseline }: EndedWork): Promise<void> {
     const { records, versions } = this.#parts;
     const { revisionId } = baseline() ?? {};
+    await this.#takeDeleted(sessionId, folder);
     for (const change of revisionId ? records.ofTurn(sessionId, turnId) : []) {
       const open = this.#openWith(sessionId, folder, change);
       const [first] = open;
@@ -38,7 +40,10 @@ export class MergedWork {
       if (!first || (first === change && !isUnclear)) continue;
       const name = nameIn(folder, change);
       const since = records.foldersOf(sessionId, first.entry.turnId).workedSince ?? first.changedAt;
-      const commits = await versions.committedSince(folder, name, since);
+      // Others know it by the name that it had before the work.
+      const { movedFrom } = first.entry;
+      const place = movedFrom ? nameIn(folder, { location: movedFrom }) : name;
+      const commits = await versions.committedSince(folder, place, since);
       if (!commits) continue;
       const files = await versions.readFiles(folder, revisionId ?? "", [name]).catch(() => null);
       const found = files?.get(name)?.content;
@@ -47,7 +52,8 @@ export class MergedWork {
       const isTheirs = before && before.entry.digest !== digestOf(found);
       if (!found || (isTheirs && !isConflictOf(found, [textLeft(before.entry), commits.now]))) continue;
       // Git has merged it by itself.
-      if (!isUnclear && mergeTexts(commits.before, found, commits.now)) continue;
+      const merged = mergeTexts(commits.before, found, commits.now);
+      if (!isUnclear && merged && digestOf(merged) === change.originalDigest) continue;
       const begun = first === change ? found : await this.#readBefore(sessionId, first);
       const original = begun && mergeTexts(commits.before, begun, commits.now);
       const after = contentIfReadable(change.location);
@@ -55,8 +61,29 @@ export class MergedWork {
       this.#parts.review.end(sessionId, open.slice(1));
       records.record(sessionId, {
         ...{ ...factsOf(first), original: { content: original }, originalDigest: digestOf(original) },
-        ...{ accepted: undefined, before: original, after },
+        ...{ accepted: undefined, before: original, after, ...(movedFrom && { movedFrom }) },
       });
+    }
+  }
+
+  /**
+   * Where others have gone on with a file that a task had deleted, git brings it back until it is deleted again. The user then
+   * gets it with the others' commits.
+   */
+  async #takeDeleted(sessionId: string, folder: string): Promise<void> {
+    const { records, versions } = this.#parts;
+    for (const change of records.of(sessionId).changes) {
+      const { entry, isAccepted, wasBack, location } = change;
+      const isGone = entry.status === "deleted" && !entry.movedTo && !existsSync(location);
+      if (!wasBack || isAccepted || !isGone) continue;
+      const since = records.foldersOf(sessionId, entry.turnId).workedSince ?? change.changedAt;
+      const commits = await versions.committedSince(folder, nameIn(folder, change), since);
+      const begun = commits && (await this.#readBefore(sessionId, change));
+      const original = begun && mergeTexts(commits.before, begun, commits.now);
+      if (!original) continue;
+      const facts = { ...factsOf(change), accepted: undefined, before: original, after: null };
+      const whole = { original: { content: original }, originalDigest: digestOf(original) };
+      records.record(sessionId, { ...facts, ...whole }, change);
     }
   }
 
@@ -70,7 +97,7 @@ export class MergedWork {
       !mixed.has(change.location) &&
       open.every(
         (one, index) =>
-          !(one.entry.movedFrom ?? one.entry.movedTo) &&
+          (!(one.entry.movedFrom ?? one.entry.movedTo) || (index === 0 && isEditedMove(one))) &&
           one.entry.userWork !== "between" &&
           (index === 0 || one === change || isNext(one, open[index - 1])),
       );

@@ -412,3 +412,72 @@ it.each<[string, boolean, (pull: string, settle: string) => Work[][]]>([
     expect(read("runbook.md")).toBe(isEdited ? settled : pulled);
   },
 );
+
+it.each<[string, string | null, string, string | null]>([
+  ["deletes an empty file", "", "git rm -q", null],
+  ["makes an empty file", null, ":", ""],
+  ["fills an empty file", "", "echo Ann", "Ann\n"],
+  ["empties a file", "Ann\n", ":", ""],
+  ["changes only line ends", "Ann\nBen\n", "printf 'Ann\\r\\nBen\\r\\n'", "Ann\r\nBen\r\n"],
+  [
+    "changes only the order",
+    "Conor Daly\nAnn Byrne\n",
+    "printf 'Ann Byrne\\nConor Daly\\n'",
+    "Ann Byrne\nConor Daly\n",
+  ],
+  ["only indents", "Ann Byrne\n", "echo '  Ann Byrne'", "  Ann Byrne\n"],
+])("lists and rejects a task that %s", async (_, before, command, after) => {
+  const name = "crew list 名单";
+  if (before !== null) put(name, before);
+  earlier("git add .; git commit -qm crew --allow-empty");
+  await turn("t1", after === null ? `${command} '${name}'` : `${command} > '${name}'`);
+  expect([listed().map(([file]) => file), read(name)]).toEqual([[name], after]);
+  expect(await rejectAll()).toEqual({ [name]: undefined });
+  expect([read(name), sh("git status --short")]).toEqual([before, ""]);
+});
+
+it("does not list committed work again when a later task goes on with its lines, and that is rejected", async () => {
+  await turn("t1", "sed -i 's/Stop the/Halt the/' runbook.md");
+  earlier("git commit -qam 1");
+  await turn("t2", "sed -i 's/Halt the/Empty the/' runbook.md");
+  earlier("git commit -qam 2");
+  await changes.endCommitted("s1");
+  await turn("t3", "sed -i 's/the/THE/' runbook.md");
+  expect(listed()).toEqual([["runbook.md", "", 3, 3]]);
+  await rejectAll();
+  expect([listed(), sh("git status --short")]).toEqual([[], ""]);
+});
+
+it.each([
+  ["moved", `git mv runbook.md quay.md; ${halted}`, "cp ../settled quay.md"],
+  [
+    "written anew under another name",
+    "git rm -q runbook.md; printf 'Halt the loader.\\nAsk Ruud.\\n' > quay.md",
+    "echo 'Read the log.' >> quay.md",
+  ],
+])(
+  "rejects a file that a task has %s with those that name it, after it has settled the conflict with a colleague's commit",
+  async (_, move, settle) => {
+    push("sed -i 's/Stop the/Empty the/; s/Look at/Read/' runbook.md; echo Bob >> rota.md");
+    put("../settled", settled);
+    const rota = { file: "rota.md", text: "See quay.md\n" };
+    await turns([
+      [move, rota],
+      [
+        "git stash -qu; git pull -q; git stash pop -q || true",
+        rota,
+        `${settle}; rm -f runbook.md; git reset -q; git stash drop -q || true`,
+      ],
+    ]);
+    expect([read("quay.md")?.includes("Read the log."), read("runbook.md")]).toEqual([true, null]);
+    await rejectAll();
+    expect([read("quay.md"), sh("git status --short")]).toEqual([null, ""]);
+  },
+);
+
+it("rejects a file that a task has made in the place of a folder", async () => {
+  earlier("mkdir crew; echo Ann > crew/day.md; git add .; git commit -qm crew");
+  await turn("t1", "rm -r crew; echo Ben > crew");
+  expect(await rejectAll()).toEqual({ crew: undefined, "day.md": undefined });
+  expect(sh("git status --short")).toBe("");
+});

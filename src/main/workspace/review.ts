@@ -104,10 +104,15 @@ export class Review {
   }
 
   /**
-   * What the user had in a file is back: ends the review of what has taken it away, and of what is not there any more. Answers
-   * whether no other change is left.
+   * What the user had in a file is back: ends the review of what has taken it away, and of what is not there any more. While a
+   * turn is at work, it may only be back `forNow`. Answers whether no other change is left.
    */
-  endTaken(sessionId: string, location: string, users: Change["originalDigest"]): boolean {
+  endTaken(
+    sessionId: string,
+    location: string,
+    users: Change["originalDigest"],
+    { forNow = false } = {},
+  ): boolean {
     const { changes } = this.#parts.records.of(sessionId);
     const open = changes.filter((change) => change.location === location && isOpen(change));
     const present = contentIfReadable(location) ?? null;
@@ -123,6 +128,8 @@ export class Review {
         !isLeft(change),
     );
     this.end(sessionId, [...open, ...committed]);
+    for (const change of forNow ? open : [])
+      Object.assign(change, { isAccepted: false, isSettled: true, wasBack: true });
     return true;
   }
 
@@ -167,7 +174,7 @@ export class Review {
           changedAt: standsSince(place),
           since: this.#parts.records.foldersOf(sessionId, entry.turnId).workedSince ?? change.changedAt,
           standingIn: (committed: FileContent | undefined, present: FileContent) =>
-            standingOf(entry, present, committed),
+            standingOf(entry, present, committed, wasSettled),
         };
       });
     });

@@ -7,26 +7,40 @@ import type { Standing } from "./versions/index.ts";
 
 type Done = Pick<FileDiffEntry, "diff" | "digest" | "movedFrom">;
 
-/** Whether the change can be found in a commit line by line. */
-export const hasLines = ({ diff }: Pick<Done, "diff">): boolean =>
-  diff.length > 0 && textAfter(diff) !== null;
+/** Whether the change can be found in a commit line by line. An empty file has none, and line ends alone are none. */
+export function hasLines({ diff }: Pick<Done, "diff">): boolean {
+  const { before, after } = textsOf(diff);
+  return textAfter(diff) !== null && before.join("\n") !== after.join("\n");
+}
 
 /**
  * How a change stands in git: its own lines count, whatever else somebody has in the file. `committed` is what the last
- * commit has there; undefined for something else than the file, which was not read.
+ * commit has there; undefined for something else than the file, which was not read. One that `wasSettled` is open again only
+ * where its own work is back, as from a stash: others go on with what was committed.
  */
-export function standingOf(change: Done, present: FileContent, committed: FileContent | undefined): Standing {
+export function standingOf(
+  change: Done,
+  present: FileContent,
+  committed: FileContent | undefined,
+  wasSettled = false,
+): Standing {
   if (!hasLines(change) || committed === undefined) {
-    if (present === committed) return digestOf(present) === change.digest ? "committed" : "away";
+    // Git may keep a text with other line ends than the disk has, unless these are all that has changed.
+    const isSame = present === committed || (committed && change.diff.length === 0);
+    if (isSame) return digestOf(present) === change.digest ? "committed" : "away";
     // The move is there, and the user has gone on with the file.
-    return change.movedFrom && committed !== null ? "committed" : "open";
+    if (change.movedFrom && committed !== null) return "committed";
+    const isOther = textAfter(change.diff) !== null && digestOf(present) !== change.digest;
+    return wasSettled && isOther ? "away" : "open";
   }
   const { before, made } = readLines(change);
   const there = replacementsIn(before, linesOf(committed));
   const here = replacementsIn(before, linesOf(present));
   if (!made || !there || !here) return "open";
   const isIn = (one: Replacement) => there.some((other) => holds(other, one));
-  const isOpen = (one: Replacement) => !isIn(one) && isLeft(one, near(one, here), near(one, there));
+  const isBack = (one: Replacement) => !wasSettled || here.some((other) => holds(other, one));
+  const isOpen = (one: Replacement) =>
+    !isIn(one) && isBack(one) && isLeft(one, near(one, here), near(one, there));
   if (made.some(isOpen)) return "open";
   return made.some(isIn) ? "committed" : "away";
 }
@@ -39,10 +53,14 @@ export function isPartlyIn(change: Done, committed: FileContent): boolean {
 }
 
 function readLines({ diff }: Done) {
-  const [before, after] = (["add", "del"] as const).map((left) =>
-    diff.flatMap(({ type, content }) => (type === left ? [] : withoutEnd(content))),
-  );
-  return { before: before ?? [], made: replacementsIn(before ?? [], after ?? []) };
+  const { before, after } = textsOf(diff);
+  return { before, made: replacementsIn(before, after) };
+}
+
+function textsOf(diff: Done["diff"]) {
+  const without = (left: "add" | "del") =>
+    diff.flatMap(({ type, content }) => (type === left ? [] : withoutEnd(content)));
+  return { before: without("add"), after: without("del") };
 }
 
 const withoutEnd = (line: string): string => line.replace(/\r$/, "");

@@ -128,17 +128,27 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   }
   /** Where files stand that could not be brought back to where they were moved from. */
   const needed = new Set<string>();
-  const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
+  // A new file or folder may stand where an older one belongs.
+  const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : entry.status === "added" ? 1 : 2);
   const rest = changes
     .filter((change) => !attempts.has(change))
     .sort((one, other) => isLater(one) - isLater(other));
   const contents = await contentsNeeded(rest, options);
   const removals = new Map<string, Change>();
+  const removeNew = async () => {
+    const going = [...removals];
+    removals.clear();
+    if (going.length > 0) await options.discard(going.map(([target]) => target));
+    for (const [target, change] of going)
+      if (existsSync(target)) attempts.set(change, { change, error: "FILE_NOT_REMOVED" });
+    folders.removeEmpty();
+  };
   while (rest.length > 0) {
     const next = rest.splice(0, READ_TOGETHER);
     const originals = await originalsOf(next);
     for (const change of next) {
       const { filePath, digest, leftAt, movedTo } = change.entry;
+      if (removals.size > 0 && isLater(change) === 2) await removeNew();
       const error = await errorOf(async () => {
         refuseOthersWork(change);
         const target = targetOf(filePath, options);
@@ -188,10 +198,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
       if (error && movedTo) needed.add(movedTo);
     }
   }
-  if (removals.size > 0) await options.discard([...removals.keys()]);
-  for (const [target, change] of removals)
-    if (existsSync(target)) attempts.set(change, { change, error: "FILE_NOT_REMOVED" });
-  folders.removeEmpty();
+  await removeNew();
   const done = reverted.filter(({ change }) => !attempts.get(change)?.error);
   const staged = await options.unstage(done);
   return {

@@ -402,8 +402,8 @@ describe("taking back", () => {
     expect(await changes.undoRevertTurn("s1", "t1", onlyB)).toEqual({
       ok: false,
       results: [
-        { filePath: at("a.txt"), ok: false, error: "PATH_OUTSIDE_PROJECT" },
         { filePath: at("b.txt"), ok: true },
+        { filePath: at("a.txt"), ok: false, error: "PATH_OUTSIDE_PROJECT" },
       ],
     });
     expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
@@ -2634,6 +2634,20 @@ it("tells beside the next command what a background job has cost, once, and noth
   jobsAtWork = [];
   const told = [await tell(), await tell()].join("\n");
   expect(told.match(/"\w+\.md"/g)).toEqual(['"plan.md"']);
+});
+
+it("tells of no loss by a job where the user has rejected a task between two messages", async () => {
+  const prices = "chair 12\nbench 40, until the old stock is gone\n";
+  put("prices.csv", prices);
+  const { capturedAt } = await versions.captureBaseline(folder);
+  jobsAtWork = [{ id: "watch", cwd: folder, begun: capturedAt }];
+  const tell = (turnId: string) => changes.describeLossSince(folder, Date.now(), new Set(), turnId);
+  await tell("t1");
+  write("t1", "prices.csv", `${prices}table 90, with two drawers\n`);
+  await pause(1500);
+  await changes.rejectChange("s1", at("prices.csv"), anywhere);
+  await pause(1100);
+  expect([await tell("t2"), read("prices.csv")]).toEqual(["", prices]);
 });
 
 it("lists after a restored version what that has too, and tells of no loss while a watch runs", async () => {

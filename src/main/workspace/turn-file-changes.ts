@@ -147,6 +147,8 @@ export class TurnFileChanges {
     try {
       await this.#folders.look(sessionId, folder, work);
       await this.#review.completeDigests(sessionId);
+      // Work that a stash has given back counts too.
+      await this.#review.endCommitted(sessionId);
       await this.#merged.take(sessionId, folder, work);
       this.#review.endUndone(sessionId, this.#records.ofTurn(sessionId, turnId));
     } finally {

@@ -449,8 +449,9 @@ export class RepositoryCopies {
       const id = ids[index];
       if (!id) return false;
       const content = held.read();
-      const isSame = content !== null && (await idsOf(content)).includes(id);
-      return isSame || (held.isPartlyIn?.(await this.#contentOf(id)) ?? false);
+      // Without lines of its own, it may have changed only their ends.
+      const same = content ? (await idsOf(content)).slice(0, held.isPartlyIn ? 2 : 1) : [];
+      return same.includes(id) || (held.isPartlyIn?.(await this.#contentOf(id)) ?? false);
     });
     return contents.filter((_, index) => isHeld[index]);
   }
@@ -494,9 +495,11 @@ export class RepositoryCopies {
     await nextRound();
     const present = change.read();
     if (present === undefined) return "open";
-    if ((await idsOf(present)).includes(id)) return change.standingIn(present, present);
+    const [own, plain] = await idsOf(present);
+    if (own === id) return change.standingIn(present, present);
     if (!id) return change.standingIn(null, present);
-    return change.standingIn(change.hasLines ? await this.#contentOf(id) : undefined, present);
+    const isRead = change.hasLines || plain === id;
+    return change.standingIn(isRead ? await this.#contentOf(id) : undefined, present);
   }
 
   /** Whether the last commit had its content before the change, and what the user had made of that is in none. */
