@@ -13,14 +13,20 @@ import { startGateway } from "../bench/gateway.ts";
 let folders: ApplicationFolders;
 afterEach(() => removeFolders(folders));
 
-/** Living processes that name the run's folder on their command line or in what they were given. */
+/**
+ * Living processes that name the run's folder on their command line or in what they were given. Confined commands of other runs name
+ * it there too, among all that they may not change in the temp folder.
+ */
 function processesOf({ root }: ApplicationFolders): string[] {
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))
     .filter((pid) => {
       try {
-        const facts = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${pid}/${file}`, "utf8"));
-        return facts.some((text) => text.includes(root)) && Boolean(readlinkSync(`/proc/${pid}/exe`));
+        const [words = "", given = ""] = ["cmdline", "environ"].map((file) =>
+          readFileSync(`/proc/${pid}/${file}`, "utf8"),
+        );
+        const isNamed = given.includes(root) || (words.includes(root) && !words.includes("--ro-bind-try"));
+        return isNamed && Boolean(readlinkSync(`/proc/${pid}/exe`));
       } catch {
         return false;
       }
