@@ -3377,7 +3377,7 @@ describe("a template", () => {
     await run(replaceText, "a.docx c.json b.docx");
     const xml = await part("b.docx", "word/document.xml");
     expect(wordsOf(xml)).toBe("Achtung: Der Aufzug ist eng.|");
-    expect(xml).not.toContain("<w:b/>");
+    expect(xml).toMatch(/<w:b\/>.*>Achtung:<.*<w:r><w:t[^>]*> Der Aufzug/);
     await run(replaceText, "a.docx first.json c.docx");
     expect(await part("c.docx", "word/document.xml")).toMatch(/<w:b\/>.*Achtung:.*<w:r><w:t[^>]*> The lift/);
   });

@@ -127,15 +127,17 @@ export function replaceInParagraph(
     const [first] = covered;
     const usual = first && usualOf(covered);
     const link = first && linkAround(first.piece);
+    const isWhole = first?.letters === before[first?.index ?? 0]?.length;
     const isBeyondLink = link && covered.some(({ piece }) => linkAround(piece) !== link);
-    if (added && isBeyondLink && usual) outside.push({ first, usual, added });
+    // Else all new words would be bold, as the end of the price that they begin with was.
+    const isOutside = isBeyondLink || (!isWhole && usual && isOtherLook(usual, first.piece));
+    if (added && isOutside && usual) outside.push({ first, usual, added });
     for (const { index, from, to } of covered) {
       const text = after[index] ?? "";
-      const fresh = from >= 0 && !isBeyondLink ? added : "";
+      const fresh = from >= 0 && !isOutside ? added : "";
       after[index] = text.slice(0, Math.max(0, from)) + fresh + text.slice(to);
     }
     // Else a translated paragraph would be bold to its end, as the "Note:" is that it began with.
-    const isWhole = first?.letters === before[first?.index ?? 0]?.length;
     if (isWhole && usual && usual !== first.piece) lookLike(first.piece, usual);
   };
   const formulas = pieces.map(formulaAround);
@@ -237,6 +239,12 @@ export function usualOf(covered: readonly Covered[]): Element | undefined {
   }
   const most = Math.max(...letters.values());
   return all.find((one) => letters.get(String(lookOf(one) ?? "")) === most)?.piece;
+}
+
+/** Of words that are seen: a hidden note would take the new ones out of sight. */
+function isOtherLook(usual: Element, first: Element): boolean {
+  const [look, own] = [usual, first].map((piece) => childOf(piece.parentNode as Element, "rPr"));
+  return String(look ?? "") !== String(own ?? "") && !(look && childOf(look, "vanish"));
 }
 
 function lookLike(piece: Element, model: Element): void {

@@ -46,8 +46,10 @@ import {
   watchBetween,
 } from "./clauses.ts";
 import { DecidedChanges } from "./decided-changes.ts";
+import { plainChanges } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
+import { partAtLooks } from "./looks-of-new-words.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
@@ -443,8 +445,9 @@ export function replacePhrases(
     const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
-    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, beside?.changesOf);
-    else replaceInParagraph(paragraph, pattern, wordsFor, beside?.changesOf);
+    const changesOf = partAtLooks(paragraph, beside?.changesOf ?? plainChanges);
+    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, changesOf);
+    else replaceInParagraph(paragraph, pattern, wordsFor, changesOf);
     beside?.release(marks);
     fields?.release(marks);
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);

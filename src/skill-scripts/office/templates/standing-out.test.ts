@@ -165,9 +165,9 @@ test("on a slide too, where most of the words are a link", async () => {
   writeFileSync(at("a.pptx"), (await deck.write({ outputType: "nodebuffer" })) as Buffer);
   const german = "Hinweis: auf unserer neuen Internetseite steht mehr.";
   expect(await change("a.pptx c.json b.pptx", { [german]: "Note: our page has more." })).toMatchObject({
-    looksLost: { words: ["<1>Hinweis:</1> auf", "auf <2>unserer neuen Internetseite</2> steht"] },
+    looksLost: { words: ["auf <2>unserer neuen Internetseite</2> steht"] },
   });
-  expect(await shown(at("b.pptx"))).toEqual(["Note: our page has more."]);
+  expect(await shown(at("b.pptx"))).toEqual(["!Note: !our page has more."]);
   await change("a.pptx c.json b.pptx", { [german]: "<1>Note:</1> <2>our page</2> has more." });
   expect(await shown(at("b.pptx"))).toEqual(["!Note:! [our page] has more."]);
 });
@@ -200,6 +200,32 @@ test("new words beside a marked one are plain, also in the place of a red one", 
       "Nie mehr als zwei Tabletten nehmen.": "Bitte <1>nie</1> mehr als zwei Tabletten nehmen.",
     });
     expect((await shown(at("b.docx")))[0]).toBe("Bitte !nie! mehr als zwei Tabletten nehmen.");
+  }
+});
+
+test("a new word looks like the one that it replaces, and the words behind that as before", async () => {
+  const red = (...parts: string[]) => parts.map((text, index) => run(text, index % 2 ? RED : "")).join("");
+  const { change, at } = await desk([
+    red("A fee of ", "€ 500", " (five hundred euro), net."),
+    red("Due on ", "12 May", " (Monday)."),
+    red("费用为", "500元", "（五百元整）。"),
+    red("Bring ", "two old", " small lamps along."),
+  ]);
+  const changes = {
+    "€ 500 (five hundred euro)": "€ 1,250 (one thousand two hundred and fifty euro)",
+    "12 May (Monday)": "14 June (Tuesday)",
+    "500元（五百元整）": "600元（六百元整）",
+    // Which of these words stand for the red ones is not certain.
+    "old small lamps": "big new chairs",
+  };
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx c.json b.docx${option}`, changes);
+    expect((await shown(at("b.docx"))).map((line) => line.replaceAll("!!", ""))).toEqual([
+      "A fee of !€ 1,250! (one thousand two hundred and fifty euro), net.",
+      "Due on !14 June! (Tuesday).",
+      "费用为!600元!（六百元整）。",
+      "Bring !two !big new chairs along.",
+    ]);
   }
 });
 
