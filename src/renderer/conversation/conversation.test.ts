@@ -388,6 +388,22 @@ test("going back removes the turns after it, also the one that has just ended", 
   expect(await page.locator("body").getAttribute("data-again")).toBe(`a: ${question}`);
 });
 
+test("the card of a reminder keeps the paragraphs of the letter that it holds", async () => {
+  await refresh();
+  await inPage(async ({ pushEvents }) => {
+    const schedule = { type: "once", at: "2126-03-01T09:00:00" } as const;
+    const letter = { title: "Write to Li", prompt: "Dear Li,\n\nhere it is." };
+    const draft = { ...letter, reminds: true, schedule, scheduleText: "" };
+    const scheduledDraft = { status: "pending", source: "agent", originalText: "", createdAt: "", draft };
+    const record = { turnId: "a4", assistantText: "Write to Li", meta: { scheduledDraft } };
+    pushEvents("a", "a4", ["turn.started"]);
+    pushEvents("a", "a4", ["turn.completed", { assistant: "Write to Li", messageId: "a4-a", record }]);
+    await globalThis.settle();
+  });
+  const words = bench.page.getByText("Dear Li,");
+  expect(await words.innerText()).toBe("Dear Li,\n\nhere it is.");
+});
+
 test("reminders of one answer are one list, confirmed at once, and leave the answer in sight", async () => {
   const { page } = bench;
   await refresh();

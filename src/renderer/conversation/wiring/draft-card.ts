@@ -1,6 +1,6 @@
 import { saysMore } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { el, t } from "../../base/index.ts";
+import { el, t, writeWords } from "../../base/index.ts";
 import {
   messageListOf,
   type ScheduledDraftPreview,
@@ -132,7 +132,12 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add(texts.title, title ? own(title) : labelled("strong", "", "scheduled.untitled"));
-  if (saysMore(preview)) add(texts.prompt, own(prompt));
+  if (saysMore(preview)) {
+    // It may be a whole letter, which is checked here.
+    const words = el("div", "scheduled-draft-prompt", { dir: "auto" });
+    writeWords(words, prompt);
+    add(texts.prompt, words);
+  }
   const when = own(scheduleText);
   when.dataset.when = "";
   add("scheduled.previewSchedule", when);
