@@ -337,6 +337,13 @@ test("a file's contents name what its sender may have forgotten in it", async ()
       pdfFile((pdf) => pdf.text("1").addPage().text("2")),
     ),
   ).toEqual({ pages: 2 });
+  const guests =
+    'sep=;\nName;"E-mail; private";Diet\nLi;li@a.test;"No nuts,\n""none"""\n\nWu;wu@a.test;Fish, eggs\n';
+  const columns = ["Name", "E-mail; private", "Diet"].map((name) => ({ name }));
+  // Excel writes such a text with two bytes for each letter.
+  for (const content of [guests, Buffer.from(`\uFEFF${guests.replaceAll(";", "\t")}`, "utf16le")])
+    expect(await contentsOf("guests.csv", content)).toMatchObject({ sheets: [{ name: "", rows: 2 }] });
+  expect(await contentsOf("guests.csv", guests)).toEqual({ sheets: [{ name: "", rows: 2, columns }] });
   expect([await contentsOf("a.txt", "Words"), await contentsOf("damaged.pdf", "%PDF-1.7")]).toEqual([
     null,
     null,

@@ -3,6 +3,7 @@ import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/index.ts";
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
+import { firstNames } from "../../shared/values/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
 import { getLocale, inUserLanguage } from "../preferences/index.ts";
@@ -71,6 +72,9 @@ export async function askAboutMail(
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
+    ...(answered?.wantedAt
+      ? [`${sentenceOf("MAIL_WANTED_AT", { to: firstNames(answered.wantedAt) })}\n`]
+      : []),
     ...(onlyNamed ? [`${sentenceOf("MAIL_ADDRESS_NAMED", { to: onlyNamed })}\n`] : []),
     ...(introducesStrangers ? [`${sentenceOf("MAIL_SHOWS_RECIPIENTS")}\n`] : []),
     ...line(names.from, account),

@@ -97,7 +97,6 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /** Null for a file of which there is nothing to tell, or that can't be read. */
 export async function readFileContents(filePath: string): Promise<FileContents | null> {
-  if (documentFormatOf(filePath) === null) return null;
   const read = await runScript(["--contents", filePath], {});
   return read.ok ? JSON.parse(read.text) : null;
 }

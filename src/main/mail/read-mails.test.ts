@@ -7,12 +7,12 @@ import { addressingOf } from "./requests.ts";
 const ANN = { id: "a", account: "ann@firm.test" };
 
 test.each([
-  ["its sender", { to: "Li <LI@shop.test>" }, false],
+  ["its sender", { to: "Li <LI@shop.test>" }, false, ["orders@shop.test"]],
   ["where it asks for answers, and a colleague", { to: "orders@shop.test", cc: "boss@firm.test" }, false],
   ["its list", { to: "list@shop.test" }, false],
   ["whom only its text names", { to: "amal@home.test" }, false],
   ["somebody else, with a copy to the user", { to: "wu@bank.test", cc: "ann@firm.test" }, true],
-])("an answer to %s", (_whom, addresses, isOthers) => {
+])("an answer to %s", (_whom, addresses, isOthers, wantedAt?: string[]) => {
   const file = path.join(folderForTest(), "read-mails.json");
   const answerTo = (mailbox?: string) => addressingOf({ ...addresses, replyToUid: 7, mailbox });
   new ReadMails(() => file).note(
@@ -40,10 +40,28 @@ test.each([
       date: "2026-01-02T03:04:05+00:00",
     },
     isOthers,
+    ...(wantedAt && { wantedAt }),
   });
   // The same number names another mail elsewhere.
   expect(mails.answeredBy({ ...ANN, id: "b" }, answerTo())).toBeNull();
   expect(mails.answeredBy(ANN, answerTo("Archive"))).toBeNull();
+});
+
+test.each([
+  ["the sender alone", { to: "Li@shop.test" }, ["office@shop.test"]],
+  ["there", { to: "OFFICE@shop.test", cc: "li@shop.test" }, undefined],
+  // In another matter, such as a question to a colleague.
+  ["somebody else of the mail", { to: "wu@shop.test" }, undefined],
+])("a sender who wants answers elsewhere, and one that goes to %s", (_whom, addresses, wantedAt) => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  const people = { from: "Li <li@shop.test>", to: "ann@firm.test, wu@shop.test, office@shop.test" };
+  const note = (uid: string, replyTo: string) =>
+    mails.note("a", { uid, mailbox: "INBOX" }, { ...people, replyTo });
+  note("1", "Office <office@shop.test>");
+  note("2", "li@shop.test, office@shop.test");
+  const wanted = (replyToUid: number) =>
+    mails.answeredBy(ANN, addressingOf({ ...addresses, replyToUid }))?.wantedAt;
+  expect([wanted(1), wanted(2)]).toEqual([wantedAt, undefined]);
 });
 
 test("names whoever is known only from what a mail says, and nobody else", () => {

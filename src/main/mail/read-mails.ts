@@ -15,7 +15,7 @@ interface ReadMail {
   readonly people: readonly string[];
   /** Those that it only names, in its text or as the one for answers. A form on a website mails in its own name. */
   readonly named: readonly string[];
-  /** Where it asks for answers, other than to its sender. */
+  /** Where it asks for answers, if that is not its sender. */
   readonly answersTo: readonly string[];
 }
 
@@ -54,14 +54,14 @@ export class ReadMails {
     const { subject, from, date, to, cc, replyTo, text } = fieldsOf(message);
     const addressesOf = (...lists: unknown[]) =>
       readRecipients(lists).people.map(({ address }) => address.toLowerCase());
-    const people = addressesOf(from, to, cc);
+    const [people, senders, asked] = [addressesOf(from, to, cc), addressesOf(from), addressesOf(replyTo)];
     const isOther = (address: string) => !people.includes(address);
     const named = addressesIn([from, replyTo, text].map(textOf).join(" "));
     const mail = {
       ...{ subject: lineOf(subject), from: lineOf(from), date: textOf(date) },
       people: distinct(people).slice(0, KEPT_PEOPLE),
       named: distinct(named.filter(isOther)).slice(0, KEPT_PEOPLE),
-      answersTo: addressesOf(replyTo).filter(isOther).slice(0, KEPT_PEOPLE),
+      answersTo: asked.some((address) => senders.includes(address)) ? [] : asked.slice(0, KEPT_PEOPLE),
     };
     const key = keyOf(accountId, place);
     this.#mails.delete(key);
@@ -81,7 +81,16 @@ export class ReadMails {
     const { people, named, answersTo, ...shown } = mail;
     const others = recipientsOf(account, addressing);
     const isKnown = (address: string) => people.includes(address) || named.includes(address);
-    return { ...shown, isOthers: others.length > 0 && !others.some(isKnown) };
+    const senders = readRecipients(mail.from).people.map(({ address }) => address.toLowerCase());
+    const isMissed =
+      answersTo.length > 0 &&
+      others.some((address) => senders.includes(address)) &&
+      !others.some((address) => answersTo.includes(address));
+    return {
+      ...shown,
+      isOthers: others.length > 0 && !others.some(isKnown),
+      ...(isMissed && { wantedAt: answersTo }),
+    };
   }
 
   /**

@@ -51,8 +51,13 @@ test("a conversation and its copies tell what they have sent to the same people"
   sentMails.begin({ ...LETTER, to: "li@example.test, wu@example.test" }, HERE)("sent");
   sentMails.noteCopy("here", "copy");
   sentMails.begin({ ...LETTER, to: "wu@example.test" }, { ...HERE, sessionId: "copy" })("sent");
-  const recipients = (sessionId: string) => sentMails.before(REWORDED, sessionId).map(({ to }) => to.length);
-  expect(["here", "copy", "elsewhere"].map(recipients)).toEqual([[2], [2], []]);
+  // Of the two recipients this mail goes to one.
+  const recipients = (sessionId: string) => sentMails.before(REWORDED, sessionId).flatMap(({ to }) => to);
+  expect(["here", "copy", "elsewhere"].map(recipients)).toEqual([
+    ["li@example.test"],
+    ["li@example.test"],
+    [],
+  ]);
   expect(["here", "copy"].map((id) => sentMails.sentFrom(id).length)).toEqual([1, 2]);
 });
 

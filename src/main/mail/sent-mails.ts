@@ -120,7 +120,8 @@ export class SentMails {
 
   /**
    * What to tell before this message goes: one that was the same, those in doubt that went to the same people, and what else
-   * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows.
+   * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows. Each names
+   * only the recipients whom it shares with this message.
    */
   before(message: unknown, sessionId = ""): EarlierMail[] {
     const { to, head, words, contents } = marksOf(message);
@@ -144,7 +145,8 @@ export class SentMails {
         mail.to.some((address) => to.includes(address)),
     );
     return [...latest.slice(-MAX_NAMED), ...others.slice(-MAX_NAMED)].map((mail) => ({
-      ...{ to: mail.to, subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
+      to: mail.to.filter((address) => to.includes(address)),
+      ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
     }));
   }

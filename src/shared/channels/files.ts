@@ -40,6 +40,7 @@ export interface LocalMediaStatus {
 }
 
 export interface SheetContents {
+  /** Empty for a table that is a file of its own. */
   name: string;
   /** Below the names of its columns. */
   rows: number;

@@ -45,6 +45,8 @@ export type AnsweredMail = {
   readonly date: string;
   /** It names none of the recipients. */
   readonly isOthers: boolean;
+  /** Where its sender wants the answer that goes to them. Absent when it goes there, too. */
+  readonly wantedAt?: readonly string[];
 };
 
 export type PermissionRequest = {
@@ -57,6 +59,8 @@ export type PermissionRequest = {
   description?: string;
   /** The user has answered the same call in words, which allow none. */
   isAskedAgain?: boolean;
+  /** The names of the files that it sends or runs and that were written since. */
+  filesRenewed?: string[];
   decisionReason?: string;
   webWrite?: WebWrite;
   /** The address that a mail would go out from. */

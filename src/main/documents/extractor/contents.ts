@@ -1,5 +1,6 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { documentFormatOf } from "../document-format.ts";
+import { readDelimited } from "./delimited.ts";
 import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { openDocumentTarget } from "./read-document.ts";
@@ -11,6 +12,7 @@ export async function readContents(filePath: string): Promise<FileContents | nul
   const format = documentFormatOf(filePath);
   if (format === "pdf") return { pages: await countPages(filePath) };
   if (format === "office") return await readOffice(filePath);
+  if (format === null) return await readDelimited(filePath);
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));

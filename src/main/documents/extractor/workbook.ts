@@ -68,7 +68,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
 }
 
 /** Above their heads, tables often have a title. */
-const HEAD_ROWS = 10;
+export const HEAD_ROWS = 10;
 /** Of the cells of a widest row. Some columns have no heading. */
 const HEAD_SHARE = 0.6;
 const MAX_HEADING = 40;
@@ -93,20 +93,29 @@ export async function sheetsOf(office: OfficePackage, workbook: string): Promise
       count += 1;
       if (first.length < HEAD_ROWS) first.push(cells);
     });
-    const sizes = first.map((cells) => cells.filter((cell) => cell?.trim()).length);
-    const head = sizes.findIndex((size) => size >= HEAD_SHARE * Math.max(...sizes));
     const isHidden = (column: number) => hidden.some((range) => isWithin(range, column));
-    const columns = (first[head] ?? []).flatMap((cell, index) =>
-      cell?.trim()
-        ? [{ name: cutWithMark(oneLine(cell), MAX_HEADING), ...(isHidden(index + 1) && { isHidden: true }) }]
-        : [],
-    );
     sheets.push({
-      ...{ name: attribute(sheet, "name"), rows: count - head - 1, columns },
+      ...{ name: attribute(sheet, "name"), ...belowHead(first, count, isHidden) },
       ...(/hidden/i.test(attribute(sheet, "state")) && { isHidden: true }),
     });
   }
   return sheets.filter(({ columns }) => columns.length > 0);
+}
+
+/** Of a table with `count` rows, from the first ones that hold anything. */
+export function belowHead(
+  first: readonly (readonly (string | undefined)[])[],
+  count: number,
+  isHidden = (_column: number) => false,
+): Pick<SheetContents, "rows" | "columns"> {
+  const sizes = first.map((cells) => cells.filter((cell) => cell?.trim()).length);
+  const head = sizes.findIndex((size) => size >= HEAD_SHARE * Math.max(...sizes));
+  const columns = (first[head] ?? []).flatMap((cell, index) =>
+    cell?.trim()
+      ? [{ name: cutWithMark(oneLine(cell), MAX_HEADING), ...(isHidden(index + 1) && { isHidden: true }) }]
+      : [],
+  );
+  return { rows: count - head - 1, columns };
 }
 
 const isWithin = (range: XmlElement, column: number) =>

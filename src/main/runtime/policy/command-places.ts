@@ -244,12 +244,18 @@ export function filesNamedIn(input: Input, cwd: string): string[] {
       ? readArguments(words).operands.slice(0, 1).flatMap(pathsOf)
       : [],
   );
-  const named = patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)));
-  const files = named
-    .flatMap(placesMeantBy)
-    .filter((place) => !run.includes(place) && existsSync(place) && statSync(place).isFile());
+  const files = filesIn(calls).filter((place) => !run.includes(place));
   return seenFrom(cwd, files).filter((file) => !file.split(path.sep).includes(WORK_FOLDER));
 }
+
+/** All that decide what a command does, with the scripts that it runs. */
+export const filesReadBy = (input: Input, cwd: string): string[] =>
+  filesIn(readCall(input, cwd, homedir())?.calls ?? []);
+
+const filesIn = (calls: CommandReading["calls"]): string[] =>
+  patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)))
+    .flatMap(placesMeantBy)
+    .filter((place) => existsSync(place) && statSync(place).isFile());
 
 function placesMeantBy(pattern: string): string[] {
   if (!/[*?]/.test(pattern)) return [pattern];

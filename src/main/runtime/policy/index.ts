@@ -6,6 +6,7 @@ export {
   filesEndangeredBy,
   filesMovedBy,
   filesNamedIn,
+  filesReadBy,
   filesToProtect,
   placesAskedAbout,
   placesTakenAway,

@@ -1,6 +1,8 @@
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
+import { recordsOf, uniqueStrings } from "../../../shared/values/index.ts";
+import { filesReadBy } from "../policy/index.ts";
 import type { PermissionSubject } from "./types.ts";
 
 /**
@@ -12,12 +14,27 @@ export function stampFiles(
   folder: string,
 ): ReadonlyMap<string, string> {
   const named = isFileWritingTool(toolName) ? writtenPaths(input) : [];
-  const files = named.map((file) => path.resolve(folder, file));
-  return new Map(files.map((file) => [file, stampOf(file)]));
+  return stampAll(named, folder);
 }
 
+/** The same of those that a call sends, or that its command reads or runs. */
+export function stampSentFiles({ input }: PermissionSubject, folder: string): ReadonlyMap<string, string> {
+  const attached = uniqueStrings(recordsOf(input.attachments).map((file) => file.path));
+  const named = [...attached, ...uniqueStrings(input.paths), ...filesReadBy(input, folder)];
+  return stampAll(
+    named.filter((name) => existsSync(path.resolve(folder, name))),
+    folder,
+  );
+}
+
+const stampAll = (named: readonly string[], folder: string): ReadonlyMap<string, string> =>
+  new Map(named.map((name) => path.resolve(folder, name)).map((file) => [file, stampOf(file)]));
+
+export const changedFilesOf = (stamps: ReadonlyMap<string, string>): string[] =>
+  [...stamps].filter(([file, stamp]) => stampOf(file) !== stamp).map(([file]) => file);
+
 export const haveFilesChanged = (stamps: ReadonlyMap<string, string>): boolean =>
-  [...stamps].some(([file, stamp]) => stampOf(file) !== stamp);
+  changedFilesOf(stamps).length > 0;
 
 function stampOf(file: string): string {
   const stats = statSync(file, { throwIfNoEntry: false });

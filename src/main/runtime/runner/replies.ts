@@ -2,7 +2,7 @@ import type { UserQuestion } from "../../../shared/records/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
-import { haveFilesChanged } from "./file-stamps.ts";
+import { haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
 import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
@@ -110,7 +110,10 @@ export function withdrawOutdatedCards(run: RunningTurn): void {
 
 /** For what the user has written. They may have meant a yes, and wonder why the card comes back. */
 function withdraw(run: RunningTurn, requestId: string, pending: PendingPermission, answer: PermissionReply) {
-  run.turn.answeredInWords.add(markOf(pending.subject));
+  run.turn.answeredInWords.set(
+    markOf(pending.subject),
+    stampSentFiles(pending.subject, run.engine.cwd ?? ""),
+  );
   settleRequest(run, requestId, pending, answer);
 }
 

@@ -3,6 +3,7 @@ import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
@@ -220,6 +221,33 @@ describe("requests of the engine", () => {
     expect(view.respondQuestion).toHaveBeenCalledWith("que_1", [["The first"]]);
     expect(draftsOf("user_question.resolved")).toHaveLength(1);
     expect(await nextEnd()).toMatchObject({ code: 0, completedByIdleProbe: true });
+  });
+
+  it.each([
+    ["a mail's letter", "mail_send_mail", (file: string) => ({ text: "Hi", attachments: [{ path: file }] })],
+    ["a command's script", "bash", (file: string) => ({ command: `git push && node "${file}"` })],
+  ])("tell whether %s was written anew since the user wrote", async (_what, permission, metadataOf) => {
+    const { runner, begin, draftsOf, later } = makeRunner();
+    const view = await begin("Send it");
+    const file = path.join(folderForTest(), "letter 1.cjs");
+    const ask = async (count: number) => {
+      const request = { id: `per_${count}`, permission, metadata: metadataOf(file) };
+      view.engineSays("permission.asked", request);
+      await later(() => expect(draftsOf("permission.requested")).toHaveLength(count));
+      const { isAskedAgain, filesRenewed } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
+      return [isAskedAgain, filesRenewed];
+    };
+    const objectTo = (id: string) => {
+      runner.respondPermission(id, { allow: false, words: "The fee is still in it" });
+      view.message("assistant", []);
+    };
+    writeFileSync(file, "// The fee is 500.");
+    expect(await ask(1)).toEqual([undefined, undefined]);
+    objectTo("per_1");
+    expect(await ask(2)).toEqual([true, undefined]);
+    objectTo("per_2");
+    writeFileSync(file, "// Welcome.");
+    expect(await ask(3)).toEqual([true, ["letter 1.cjs"]]);
   });
 
   it("come back when the answer does not reach the engine", async () => {

@@ -131,8 +131,8 @@ export class Turn {
   knowsOfRisk = false;
 
   readonly added = new AddedMessages();
-  /** The calls whose cards the user has answered in words. */
-  readonly answeredInWords = new Set<string>();
+  /** The calls whose cards the user has answered in words, with how their files stood then. */
+  readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();

@@ -330,6 +330,7 @@ export type CardFacts = Pick<
   | "onlyNamed"
   | "unknownTo"
   | "isAskedAgain"
+  | "filesRenewed"
   | "introducesStrangers"
   | "always"
   | "keptSkill"

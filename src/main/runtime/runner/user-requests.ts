@@ -29,7 +29,7 @@ import {
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
-import { stampFiles } from "./file-stamps.ts";
+import { changedFilesOf, stampFiles } from "./file-stamps.ts";
 import { namedByNobody } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -117,6 +117,14 @@ const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
 export const markOf = ({ toolName, input }: PermissionSubject): string =>
   JSON.stringify([toolName, ...Object.entries(input).sort()]);
 
+/** The same words may come with another letter, which is what the user has asked for. */
+function askedAgain({ turn }: RunningTurn, subject: PermissionSubject): CardFacts {
+  const stamps = turn.answeredInWords.get(markOf(subject));
+  if (!stamps) return {};
+  const filesRenewed = changedFilesOf(stamps).map((file) => path.basename(file));
+  return { isAskedAgain: true, ...(filesRenewed.length > 0 && { filesRenewed }) };
+}
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
@@ -137,7 +145,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   return {
     decisionReason,
-    ...(run.turn.answeredInWords.has(markOf(subject)) && { isAskedAgain: true }),
+    ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),

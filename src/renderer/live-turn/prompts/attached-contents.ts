@@ -46,6 +46,6 @@ function tellSheet({ name, rows: count, columns, isHidden }: SheetContents): str
   const named = columns.map((column) =>
     column.isHidden ? t("permission.contents.hiddenColumn", { name: column.name }) : column.name,
   );
-  const key = isHidden ? "permission.contents.hiddenSheet" : "permission.contents.sheet";
-  return t(key, { name, count, columns: named.join(", ") });
+  const kind = isHidden ? "hiddenSheet" : name ? "sheet" : "table";
+  return t(`permission.contents.${kind}`, { name, count, columns: named.join(", ") });
 }

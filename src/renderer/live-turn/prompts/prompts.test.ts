@@ -99,7 +99,10 @@ test("a card shows first what its reader can judge, and folds away only what tha
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
     const attachments = [{ path: "/srv/b/a.pdf", filename: "offer.pdf" }, { path: "/b/a.pdf" }];
     const letterToLi = { to: "li@a.test", attachments, text: "Hi Li", html };
-    base.askPermission("p5", "mail_send_mail", letterToLi, { unknownTo: "li@a.test", isAskedAgain: true });
+    base.askPermission("p5", "mail_send_mail", letterToLi, {
+      ...{ unknownTo: "li@a.test", isAskedAgain: true, filesRenewed: ["a.pdf"] },
+      mailAnswered: { subject: "", from: "", date: "", isOthers: false, wantedAt: ["office@a.test"] },
+    });
     const before = { to: ["wu@a.test"], subject: "Offer", at: Date.now() };
     const mailsBefore = [
       { ...before, isConfirmed: false },
@@ -118,6 +121,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         mailAnswered,
         onlyNamed: "wu@a.test",
         introducesStrangers: true,
+        isAskedAgain: true,
       },
     );
   });
@@ -127,10 +131,15 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "None of the recipients",
     "Please check wu@a.test",
     "Please check li@a.test: this address appears neither",
-    "Only a button below can allow it",
+    "asks for answers at office@a.test",
+    "Written anew since you wrote: a.pdf",
+    "the same as before you wrote",
     "see each other’s addresses",
   ])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
+  // What is usual stands below what needs a look.
+  const told = (await card(/Send/).last().locator("p").allTextContents()).join("\n");
+  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” went/s);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual([
@@ -182,6 +191,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
     globalThis.fakeMain.answer = (member, [path]) => {
       if (member !== "readFileContents") return undefined;
       if (path === "/damaged.pdf") throw new Error("damaged");
+      if (path === "/guests.csv")
+        return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }] } };
       return {
         ok: true,
         contents:
@@ -190,7 +201,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
             : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true },
       };
     };
-    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx"].map((path) => ({ path }));
+    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx", "/guests.csv"].map((path) => ({ path }));
     base.askPermission("p1", "mail_send_mail", { to: "li@a.test", text: "Hi", attachments });
     const deletes = { decisionReason: "deletes", removedOutside: 23 };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
@@ -203,6 +214,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         "Attachments:\na.xlsx",
         "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
         "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes",
+        "guests.csv\nRows: 80. Columns: Lamp, Cost (hidden)",
       ].join("\n"),
     );
   await card(/Run a command/)

@@ -1,6 +1,6 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
-import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
+import type { EarlierMail, HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { directionOf, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
   isFileWritingTool,
@@ -97,10 +97,12 @@ export function permissionCard(
     decisionReason = "",
     withoutVersion,
     largeFiles,
+    mailsBefore = [],
     mailAnswered,
     onlyNamed,
     unknownTo,
     isAskedAgain,
+    filesRenewed,
     introducesStrangers,
     opened = [],
     removedOutside,
@@ -111,50 +113,41 @@ export function permissionCard(
     permissionLabelForView(request),
   );
   const destroys = DESTROYS.has(decisionReason);
+  const warn = (text: string, isGrave = false) => {
+    const stake = note(text);
+    stake.className = `assistant-prompt-stake${isGrave ? " is-grave" : ""}`;
+    card.append(stake);
+  };
   if (STAKES.has(decisionReason)) {
     const isOutside = decisionReason === "deletes" && removedOutside !== undefined;
     const why = t(isOutside ? "permission.why.deletes_outside" : `permission.why.${decisionReason}`, {
       names: tellNames(opened),
     });
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
-    const stake = note(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why);
-    stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
-    card.append(stake);
+    warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
-  if (withoutVersion) {
-    const warning = note(
+  if (withoutVersion)
+    warn(
       largeFiles
         ? t("permission.largeFiles", { names: tellNames(largeFiles) })
         : t("permission.withoutVersion"),
+      true,
     );
-    warning.className = "assistant-prompt-stake is-grave";
-    card.append(warning);
-  }
-  for (const mail of request.mailsBefore ?? []) {
-    const told = note(sentenceFor(tellOfMail(mail, getDateLocale())) ?? "");
-    // Another mail to the same person is an ordinary thing.
-    if (mail.isSame || !mail.isConfirmed) told.className = "assistant-prompt-stake is-grave";
-    card.append(told);
-  }
-  if (mailAnswered?.isOthers || unknownTo) {
-    const warning = note(
+  // Another mail to the same person is an ordinary thing.
+  const isUsual = ({ isConfirmed, isSame }: EarlierMail) => isConfirmed && !isSame;
+  const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
+  for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
+  if (mailAnswered?.isOthers || unknownTo)
+    warn(
       unknownTo ? t("permission.unknownTo", { to: unknownTo }) : t("code.MAIL_ANSWERS_OTHERS"),
+      mailAnswered?.isOthers,
     );
-    warning.className = `assistant-prompt-stake${mailAnswered?.isOthers ? " is-grave" : ""}`;
-    card.append(warning);
-  }
+  if (mailAnswered?.wantedAt) warn(t("code.MAIL_WANTED_AT", { to: tellNames(mailAnswered.wantedAt) }));
+  // Most such addresses are honest.
+  if (onlyNamed) warn(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
+  if (introducesStrangers) warn(t("code.MAIL_SHOWS_RECIPIENTS"));
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
-  if (onlyNamed) {
-    const told = note(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
-    // Most such addresses are honest.
-    told.className = "assistant-prompt-stake";
-    card.append(told);
-  }
-  if (introducesStrangers) {
-    const told = note(t("code.MAIL_SHOWS_RECIPIENTS"));
-    told.className = "assistant-prompt-stake";
-    card.append(told);
-  }
+  card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
@@ -211,7 +204,14 @@ export function permissionCard(
         title: t(`permission.alwaysNote.${always.kind}`, named),
       }),
     );
-  if (isAskedAgain) card.append(note(t("permission.askedAgain")));
+  if (isAskedAgain)
+    card.append(
+      note(
+        filesRenewed
+          ? t("permission.renewed", { names: tellNames(filesRenewed) })
+          : t("permission.askedAgain"),
+      ),
+    );
   card.append(actionRow(...choices));
   return card;
 }
