@@ -9,6 +9,7 @@ export {
 } from "./mentions.ts";
 export { jpegOfPhonePhoto } from "./phone-photos.ts";
 export { persistDocumentQueryIndex } from "./query-index.ts";
+export { recognisedParts } from "./recognised-parts.ts";
 export { withRecognisedText } from "./recognised-pictures.ts";
 export type * from "./types.ts";
 export { createVisionTranslator } from "./vision/vision-translator.ts";

@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type AddressParser from "nodemailer/lib/addressparser";
-import type { Correspondent } from "../../shared/addresses/index.ts";
+import { type Correspondent, usualAddress, withUsualSigns } from "../../shared/addresses/index.ts";
 import { decodeMail } from "../../shared/charsets/index.ts";
 import { plainText } from "../../shared/values/index.ts";
 
@@ -20,11 +20,11 @@ const ADDRESS_SYNTAX = /[,;:<>()"]/;
 export function readRecipients(value: unknown): { people: Correspondent[]; rejected: string[] } {
   const parse = addressParser();
   const entries = (Array.isArray(value) ? value : [value])
-    .map((entry) => withUsualSigns(plainText(entry)))
+    .map((entry) => withBorders(plainText(entry)))
     .flatMap((text) => parse(text, { flatten: true }))
     .map(({ name, address }) => ({
       name: decodeWords(name),
-      address: address.normalize("NFKC").replaceAll("。", "."),
+      address: usualAddress(address),
     }));
   const isRecipient = ({ address }: Correspondent) => isMailAddress(address) && !ADDRESS_SYNTAX.test(address);
   return {
@@ -45,16 +45,11 @@ export function wayOutOf(listUnsubscribe: string): string {
   return ways.find((way) => /^https?:/i.test(way)) ?? ways[0] ?? "";
 }
 
-/** Chinese and Arabic keyboards have signs of their own for those between addresses. */
-const SIGNS = new Map(
-  Object.entries({ "，": ",", "、": ",", "،": ",", "；": ";", "؛": ";", "＜": "<", "＞": ">", "＠": "@" }),
-);
-
-/** Some write no comma between addresses. A quoted name keeps all its signs. */
-const withUsualSigns = (text: string): string =>
-  text
-    .replace(/"(?:\\.|[^"\\])*"|[，、،；؛＜＞＠]/gs, (part) => SIGNS.get(part) ?? part)
-    .replace(/"(?:\\.|[^"\\])*"|>\s*(?=["<\p{L}\p{N}])/gsu, (part) => (part.startsWith(">") ? ">," : part));
+/** Some write no comma between addresses. */
+const withBorders = (recipients: string): string =>
+  withUsualSigns(recipients).replace(/"(?:\\.|[^"\\])*"|>\s*(?=["<\p{L}\p{N}])/gsu, (part) =>
+    part.startsWith(">") ? ">," : part,
+  );
 
 /** A name that was copied from a mail's source. */
 const decodeWords = (name: string): string =>

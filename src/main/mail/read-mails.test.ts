@@ -92,7 +92,15 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     to: "rui@school.test, audit@sch00l.test",
     bcc: "Rui <rui.b@school.test>",
   });
-  expect(mails.neverSeen(ANN, everybody)).toEqual(["rui.b@school.test"]);
+  expect(mails.neverSeen(ANN, everybody)).toEqual([
+    { address: "rui.b@school.test", known: "rui@school.test" },
+  ]);
+  // Other people of one house have short names, too.
+  const [misread, other] = ["offlce@print.test", "wu@shop.test"];
+  expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), ["office@print.test"])).toEqual([
+    { address: misread, known: "office@print.test" },
+    { address: other, known: "" },
+  ]);
 });
 
 test.each([

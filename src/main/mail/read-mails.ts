@@ -4,6 +4,7 @@ import { distinct, fieldsOf, textOf, uniqueStrings } from "../../shared/values/i
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
+import { knownAddressLike } from "./alike-addresses.ts";
 import { domainOf, isProvider } from "./autoconfig/autodiscover.ts";
 import type { OutgoingMail } from "./types.ts";
 
@@ -18,6 +19,9 @@ interface ReadMail {
   /** Where it asks for answers, if that is not its sender. */
   readonly answersTo: readonly string[];
 }
+
+/** `known` is an address that looks nearly like it and that mail has come from or gone to, or empty. */
+type NewRecipient = Readonly<Record<"address" | "known", string>>;
 
 /** So many outlive the application, and of a mail to hundreds the first so many people. */
 const KEPT_MAILS = 300;
@@ -109,12 +113,15 @@ export class ReadMails {
     });
   }
 
-  /** The recipients whom no mail has named that was read lately. */
-  neverSeen(account: Account, addressing: Addressing): string[] {
+  /** The recipients whom no mail has named that was read lately. `sentTo` are people to whom others have gone. */
+  neverSeen(account: Account, addressing: Addressing, sentTo: readonly string[] = []): NewRecipient[] {
     const mails = [...this.#mails.values()];
-    return recipientsOf(account, addressing).filter(
-      (address) => !mails.some(({ people, named }) => people.includes(address) || named.includes(address)),
-    );
+    const isNew = (address: string) =>
+      !mails.some(({ people, named }) => people.includes(address) || named.includes(address));
+    const known = distinct([...sentTo, ...mails.flatMap(({ people }) => people)]);
+    return recipientsOf(account, addressing)
+      .filter(isNew)
+      .map((address) => ({ address, known: knownAddressLike(address, known) }));
   }
 
   /**

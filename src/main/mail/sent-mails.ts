@@ -165,6 +165,10 @@ export class SentMails {
     );
   }
 
+  recipients(): string[] {
+    return this.#document.readOr([]).flatMap(({ to, isConfirmed }) => (isConfirmed ? to : []));
+  }
+
   /** A mail need not wait for a disk that is full. */
   #change(next: (mails: StartedMail[]) => StartedMail[]): void {
     try {

@@ -37,6 +37,18 @@ export interface Correspondent {
   readonly address: string;
 }
 
+/** Chinese and Arabic keyboards have signs of their own for those in and between addresses. */
+const SIGNS = new Map(
+  Object.entries({ "，": ",", "、": ",", "،": ",", "；": ";", "؛": ";", "＜": "<", "＞": ">", "＠": "@" }),
+);
+
+/** Of a list of recipients. A quoted name keeps all its signs. */
+export const withUsualSigns = (recipients: string): string =>
+  recipients.replace(/"(?:\\.|[^"\\])*"|[，、،；؛＜＞＠]/gs, (part) => SIGNS.get(part) ?? part);
+
+/** As a mail to it goes out, whichever keyboard has typed it. */
+export const usualAddress = (address: string): string => address.normalize("NFKC").replaceAll("。", ".");
+
 /** As mail spells them: without the quotation marks, "Berg, Ingrid" would read as two people. */
 export const spellCorrespondents = (people: readonly Correspondent[]): string =>
   people

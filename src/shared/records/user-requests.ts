@@ -72,6 +72,11 @@ export type PermissionRequest = {
   onlyNamed?: string;
   /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
   unknownTo?: string;
+  /**
+   * The first of the recipients whose addresses were recognised on a picture, and the similar ones that mail has come from or
+   * gone to.
+   */
+  readFromPicture?: { readonly to: string; readonly known: string };
   /** Several of its recipients see each other's addresses, and nothing says that they know them. */
   introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */

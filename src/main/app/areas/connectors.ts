@@ -91,7 +91,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
           ...(onlyNamed && { onlyNamed }),
-          neverSeen: readMails.neverSeen(account, addressing),
+          neverSeen: readMails.neverSeen(account, addressing, sentMails.recipients()),
           ...(readMails.introducesStrangers(account, addressing) && { introducesStrangers: true }),
         };
       },

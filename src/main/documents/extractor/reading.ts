@@ -1,3 +1,4 @@
+import { RECOGNISED_NOTE } from "../recognised-parts.ts";
 import { joinParts } from "./markdown.ts";
 
 /** What the extraction script has found in a file. */
@@ -12,8 +13,6 @@ export const wholly = (text: string): Reading => ({ text, unread: "" });
 /** Stands for a number or a word that was not recognised with certainty: a wrong one would look right. */
 export const UNREAD_FIGURE = "[?]";
 
-const RECOGNISED_NOTE =
-  "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
 const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number or a word that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for it or for a clearer photo, and never guess it.]`;
 
 /** No date as in 17.06.2026. */

@@ -69,7 +69,8 @@ export interface RunnerCollaborators {
     sessionId: string,
   ) =>
     | (Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "introducesStrangers"> & {
-        readonly neverSeen?: readonly string[];
+        /** `known` is an address that looks nearly like it, or empty. */
+        readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];
       })
     | undefined;
   /** Undefined for a call that sends no form of a learned system. */

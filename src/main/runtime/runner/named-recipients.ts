@@ -1,6 +1,8 @@
-import { refusalIn } from "../../../shared/engine-plugins/index.ts";
+import { refusalIn, USER_LAYER } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { escapeRegExp, fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { recognisedParts } from "../../documents/index.ts";
+import { extractLayerText } from "../../engine-text/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
@@ -10,47 +12,81 @@ const PAGE_SIZE = 50;
 /** The user waits for the card. */
 const LONGEST_LOOK_MS = 3000;
 
-/**
- * Those of the addresses that stand in nothing that the user has written and no tool has read in the conversation, so that the
- * model can have made them up. None where that can't be found out.
- */
-export async function namedByNobody(
-  view: EngineSessionView,
-  addresses: readonly string[],
-): Promise<readonly string[]> {
-  const looking = lookForNames(view, addresses).catch((error): string[] => {
-    log.warn("recipients of a mail not looked for: %s", failureText(error));
-    return [];
-  });
-  return withinTime(looking, LONGEST_LOOK_MS, () => []);
+export interface DoubtfulAddresses {
+  /** They stand in nothing that the user has written and no tool has read, so that the model can have made them up. */
+  readonly unnamed: readonly string[];
+  /** They were recognised on a picture, and the user has not written them. */
+  readonly fromPicture: readonly string[];
 }
 
-async function lookForNames(view: EngineSessionView, addresses: readonly string[]): Promise<string[]> {
-  let unnamed = [...addresses];
+const NO_DOUBT: DoubtfulAddresses = { unnamed: [], fromPicture: [] };
+
+/** Those of the addresses that the conversation gives no good source for. None where that can't be found out. */
+export async function doubtfulAddresses(
+  view: EngineSessionView,
+  addresses: readonly string[],
+): Promise<DoubtfulAddresses> {
+  const looking = lookForSources(view, addresses).catch((error) => {
+    log.warn("recipients of a mail not looked for: %s", failureText(error));
+    return NO_DOUBT;
+  });
+  return withinTime(looking, LONGEST_LOOK_MS, () => NO_DOUBT);
+}
+
+async function lookForSources(
+  view: EngineSessionView,
+  addresses: readonly string[],
+): Promise<DoubtfulAddresses> {
+  let open = addresses.map((address) => ({ address, isIn: finderOf(address) }));
+  const recognised = new Set<string>();
+  const read = new Set<string>();
   let before: string | null = null;
   do {
     const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
-    const texts = recordsOf(page.data).flatMap(textsOf);
-    unnamed = unnamed.filter((address) => !texts.some(finderOf(address)));
+    const sources = recordsOf(page.data).flatMap(sourcesOf);
+    open = open.filter(({ isIn }) => !sources.some(({ written }) => isIn(written)));
+    for (const { address, isIn } of open) {
+      if (sources.some((source) => isIn(source.recognised))) recognised.add(address);
+      if (sources.some((source) => isIn(source.read))) read.add(address);
+    }
     before = nextCursor(page);
-  } while (before && unnamed.length > 0);
-  return unnamed;
+  } while (before && open.length > 0);
+  const left = open.map(({ address }) => address);
+  return {
+    unnamed: left.filter((address) => !recognised.has(address) && !read.has(address)),
+    // A table that the model has made of it and read again says no more than the picture.
+    fromPicture: left.filter((address) => recognised.has(address)),
+  };
 }
 
+/** What the user has written, what was recognised on a picture, and what else was read for the model. */
+type Source = Readonly<Record<"written" | "recognised" | "read", string>>;
+
 /** Without the model's own words, and without a failed call's, which repeats them. */
-function textsOf({ info, parts }: Record<string, unknown>): string[] {
+function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
   const isUsers = fieldsOf(info).role === "user";
-  return recordsOf(parts).flatMap((part) => {
-    if (part.type === "text") return isUsers ? [textOf(part.text)] : [];
+  return recordsOf(parts).map((part) => {
+    if (part.type === "text") {
+      const text = isUsers ? normal(part.text) : "";
+      const { recognised, rest } = recognisedParts(text);
+      return { written: extractLayerText(text, USER_LAYER) || rest, recognised, read: rest };
+    }
     const { output, error } = fieldsOf(part.state);
     // The user may have named the right address instead of allowing the call.
-    const said = refusalIn(textOf(error))?.userAnswer === "words" ? textOf(error) : "";
-    return SENDING_TOOLS.includes(textOf(part.tool)) ? [said] : [textOf(output), said];
+    const written = refusalIn(textOf(error))?.userAnswer === "words" ? normal(error) : "";
+    const { recognised, rest } = recognisedParts(
+      SENDING_TOOLS.includes(textOf(part.tool)) ? "" : normal(output),
+    );
+    return { written, recognised, read: rest };
   });
 }
 
-/** Whole, since "nasser@" also ends "al-nasser@". Chinese and Arabic words may touch it. */
+/** With the usual letters and signs in place of those as wide as a Chinese character. */
+const normal = (text: unknown) => textOf(text).normalize("NFKC");
+
+/** Whole, since "nasser@" also ends "al-nasser@". Chinese and Arabic words may touch it, and so may a Chinese full stop. */
 function finderOf(address: string): (text: string) => boolean {
-  const whole = new RegExp(`(?<![\\w.+-])${escapeRegExp(address)}(?![\\w-]|\\.\\w)`, "i");
+  const signs = escapeRegExp(address).replaceAll("\\.", "[.。]");
+  const whole = new RegExp(`(?<![\\w.+-])${signs}(?![\\w-]|\\.\\w)`, "i");
   return (text) => whole.test(text);
 }

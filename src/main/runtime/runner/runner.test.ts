@@ -5,6 +5,8 @@ import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts"
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { withRecognisedNote } from "../../documents/extractor/reading.ts";
+import { buildLayeredEngineText } from "../../engine-text/index.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
@@ -347,7 +349,11 @@ describe("requests of the engine", () => {
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {
-    const mailFactsOf = ({ to }: Record<string, unknown>) => ({ neverSeen: String(to).split(",") });
+    const mailFactsOf = ({ to }: Record<string, unknown>) => ({
+      neverSeen: String(to)
+        .split(",")
+        .map((address) => ({ address, known: address === "tn-yyq@a.test" ? "tn-yy@a.test" : "" })),
+    });
     const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
     const view = await begin("Tell Nasser, and Li (给li@a.test发)");
     const read = { type: "tool", tool: "read", state: { output: "Tom <TOM@a.test>, al-nasser@a.test." } };
@@ -373,6 +379,17 @@ describe("requests of the engine", () => {
     ];
     view.message("assistant", [{ type: "tool", tool: "mail_send_mail", state: { error } }]);
     expect(await unknownTo("per_3", to)).not.toHaveProperty("unknownTo");
+    // Typed with Chinese signs, which a mail takes as well.
+    view.message("user", [{ type: "text", text: "也发给hanmei＠a。test。Thanks" }]);
+    expect(await unknownTo("per_5", "hanmei@a.test")).not.toHaveProperty("unknownTo");
+    const extractedContext = withRecognisedNote("tn-yyQ@a.test, li@a.test", true);
+    const text = buildLayeredEngineText({ extractedContext, userText: "Ask hu@a.test, too" });
+    view.message("user", [{ type: "text", text }]);
+    // The model has put it into a table.
+    view.message("assistant", [{ type: "tool", tool: "bash", state: { output: "| tn-yyq@a.test |" } }]);
+    const fromScan = await unknownTo("per_6", "tn-yyq@a.test,li@a.test,hu@a.test");
+    expect(fromScan).toMatchObject({ readFromPicture: { to: "tn-yyq@a.test", known: "tn-yy@a.test" } });
+    expect(fromScan).not.toHaveProperty("unknownTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });

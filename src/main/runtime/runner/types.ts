@@ -169,6 +169,7 @@ export interface PermissionSubject {
   readonly changes?: readonly FormChange[];
   /** The recipients of a mail whom nobody has named. */
   readonly unknownTo?: string;
+  readonly readFromPicture?: CardFacts["readFromPicture"];
 }
 
 export interface PendingQuestion {
@@ -325,6 +326,7 @@ export type CardFacts = Pick<
   | "decisionReason"
   | "webWrite"
   | "mailFrom"
+  | "readFromPicture"
   | "mailsBefore"
   | "mailAnswered"
   | "onlyNamed"

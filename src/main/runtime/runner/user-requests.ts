@@ -30,7 +30,7 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampFiles } from "./file-stamps.ts";
-import { namedByNobody } from "./named-recipients.ts";
+import { doubtfulAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
@@ -154,6 +154,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
+    ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),
@@ -241,8 +242,14 @@ async function lookAndAsk(
   const { turn } = run;
   const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
   if (neverSeen.length > 0 && run.engine.view) {
-    const unknownTo = firstNames(await namedByNobody(run.engine.view, neverSeen));
-    if (turn.open) askPermission(run, effect, { ...subject, unknownTo });
+    const addresses = neverSeen.map(({ address }) => address);
+    const { unnamed, fromPicture } = await doubtfulAddresses(run.engine.view, addresses);
+    const known = neverSeen.flatMap((one) =>
+      fromPicture.includes(one.address) && one.known ? [one.known] : [],
+    );
+    const readFromPicture = { to: firstNames(fromPicture), known: firstNames(known) };
+    const doubts = { unknownTo: firstNames(unnamed), ...(fromPicture.length > 0 && { readFromPicture }) };
+    if (turn.open) askPermission(run, effect, { ...subject, ...doubts });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);

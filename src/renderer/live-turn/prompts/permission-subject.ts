@@ -1,3 +1,4 @@
+import { usualAddress, withUsualSigns } from "../../../shared/addresses/index.ts";
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
 import { type Direction, directionOfPart, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
@@ -171,7 +172,7 @@ function readable(value: unknown): string {
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
-type MailFacts = { readonly mailFrom?: unknown; readonly mailAnswered?: AnsweredMail };
+type MailFacts = Pick<PermissionRequest, "mailFrom" | "mailAnswered" | "readFromPicture">;
 
 /** Of a recipient with a name before it, or alone. The name may be an address too. */
 const ADDRESS = /[^\s<>,;:"]+@[^\s<>,;:"]+(?=>|\s*(?:[,;]|$))/gm;
@@ -185,7 +186,7 @@ const BETWEEN_ADDRESSES = /(?<=@[^\s<>,;:"]+>?)[,;](?=\S)/g;
  */
 export function mailSubject(
   input: LooseRecord = {},
-  { mailFrom: from = input.accountId, mailAnswered }: MailFacts = {},
+  { mailFrom: from = textOf(input.accountId), mailAnswered, readFromPicture }: MailFacts = {},
 ): Subject {
   const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
@@ -196,11 +197,17 @@ export function mailSubject(
   const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };
   const head = Object.entries(people).flatMap(([field, value]) => {
     const [{ name = "", text = "" } = {}] = permissionSubject({ [field]: value }).shown.flat();
-    const all = /^(?:to|cc|bcc)$/.test(field) ? text : "";
+    // As it goes out, whichever keyboard has typed it.
+    const all = /^(?:to|cc|bcc)$/.test(field) ? withUsualSigns(text).replace(ADDRESS, usualAddress) : "";
     const count = all.match(ADDRESS)?.length ?? 0;
     const told = count > 1 ? t("permission.field.several", { name, count }) : name;
     return text ? [{ name: told, text: all.replace(BETWEEN_ADDRESSES, "$& ") || text, isRow: true }] : [];
   });
+  const { to: misread = "", known = "" } = readFromPicture ?? {};
+  const doubts = [
+    ...(misread ? [t("permission.readFromPicture", { to: misread })] : []),
+    ...(known ? [t("permission.knownAlike", { known })] : []),
+  ].map((text) => ({ text, isRow: true }));
   // "Please find the list attached" is easily written without it.
   const nothing = { text: t("permission.noAttachments"), isRow: true };
   const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
@@ -215,7 +222,7 @@ export function mailSubject(
     block.map((one) => ({ ...one, direction: directionOfPart(one.text ?? "", textOf(text)) })),
   );
   return {
-    shown: [head, taken, ...told].filter(({ length }) => length > 0),
+    shown: [[...head, ...doubts], taken, ...told].filter(({ length }) => length > 0),
     folded: texts(textOf(source)),
   };
 }

@@ -109,7 +109,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, subject: "Thanks", isConfirmed: true },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
-    const bcc = 'eva@a.test,"Hu, Xi" <hu@a.test>,amal@a.test';
+    const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
+    const readFromPicture = { to: "amal@a.test", known: "amel@a.test" };
     const letter = { to: "wu@a.test", bcc, replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
     const beside = { attachments: [{ path: "b.pdf" }] };
     base.askPermission(
@@ -117,6 +118,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
       "mail_send_mail",
       { ...letter, ...beside },
       {
+        readFromPicture,
         mailsBefore,
         mailAnswered,
         onlyNamed: "wu@a.test",
@@ -146,7 +148,11 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "To: li@a.test",
     "Attachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     formatted,
-    'To: wu@a.test\nBcc (3): eva@a.test, "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
+    [
+      'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
+      "Please check amal@a.test: this address was read from a picture and may be misread.",
+      "Your emails have a similar address: amel@a.test.",
+    ].join("\n"),
     "Attachments: b.pdf",
     "Text: Hi Wu",
   ]);
@@ -168,7 +174,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     pressed?.click();
   });
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
-    'li@a.test · offer.pdf · a.pdf\nwu@a.test, eva@a.test,"Hu, Xi" <hu@a.test>,amal@a.test · b.pdf\nLi <LI@a.test> · Hi',
+    'li@a.test · offer.pdf · a.pdf\nwu@a.test, eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test · b.pdf\nLi <LI@a.test> · Hi',
   );
   await card(/All 3/).getByText("Several of these mails go to li@a.test.").waitFor();
   await button("Allow all 3").click();
