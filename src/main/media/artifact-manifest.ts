@@ -76,16 +76,22 @@ export class ArtifactManifest {
     };
   }
 
+  all(): RegisteredArtifact[] {
+    return [...this.#artifacts.keys()].flatMap((id) => this.get(id) ?? []);
+  }
+
   /** A failed write is only logged: the id follows from the content, and what is lost is finding a moved file. */
-  save(artifact: RegisteredArtifact): void {
-    if (this.#isUnreadable) return;
-    this.#artifacts.set(artifact.artifactId, artifact);
-    for (const alias of artifact.aliases) this.#aliases.set(alias, artifact.artifactId);
+  save(...artifacts: readonly RegisteredArtifact[]): void {
+    if (this.#isUnreadable || artifacts.length === 0) return;
+    for (const artifact of artifacts) {
+      this.#artifacts.set(artifact.artifactId, artifact);
+      for (const alias of artifact.aliases) this.#aliases.set(alias, artifact.artifactId);
+    }
     const content = {
       schemaVersion: 1,
       artifacts: Object.fromEntries(this.#artifacts),
       aliases: Object.fromEntries(this.#aliases),
-      updatedAt: artifact.updatedAt,
+      updatedAt: new Date().toISOString(),
     };
     try {
       const file = path.join(ensureWorkFolder(this.#workspacePath), MANIFEST);

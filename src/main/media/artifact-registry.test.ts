@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
-import { registerArtifactPath, resolveArtifactReference } from "./artifact-registry.ts";
+import { noteMovedArtifacts, registerArtifactPath, resolveArtifactReference } from "./artifact-registry.ts";
 
 let workspacePath = "";
 const at = (name: string) => path.join(workspacePath, name);
@@ -42,6 +42,21 @@ test("a renamed picture is found by its content, and another of the same size is
   });
   rmSync(at("generated-assets/pet.png"));
   expect(resolve("generated-assets/image-1.png")).toEqual({ ok: false, error: "NOT_FOUND", artifactId });
+});
+
+test("a file that turns have moved is found from each of its former places, whatever was written to it", () => {
+  register("plan.docx", "one");
+  register("plan.docx", "two");
+  const move = (from: string, to: string) => {
+    mkdirSync(path.dirname(at(to)), { recursive: true });
+    renameSync(at(from), at(to));
+    noteMovedArtifacts(workspacePath, [{ from: at(from), to: at(to) }]);
+  };
+  move("plan.docx", "2026/plan.docx");
+  register("2026/plan.docx", "three");
+  move("2026/plan.docx", "old/plan.docx");
+  for (const name of ["plan.docx", "2026/plan.docx"])
+    expect(resolve(name)).toMatchObject({ ok: true, path: at("old/plan.docx") });
 });
 
 test("a stranger's manifest leads nowhere outside, and a damaged one is replaced", () => {

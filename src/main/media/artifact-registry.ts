@@ -65,6 +65,27 @@ export function registerArtifactPath(filePath: string, details: ArtifactDetails)
   return { ok: true, artifactId, path: path.resolve(filePath) };
 }
 
+export interface MovedFile {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** Answers go on naming a file by the path that it had then. */
+export function noteMovedArtifacts(workspacePath: string, moved: readonly MovedFile[]): void {
+  if (!workspacePath) return;
+  const workspace = path.resolve(workspacePath);
+  const places = new Map(
+    moved.map(({ from, to }) => [relativePathOf(workspace, from), relativePathOf(workspace, to)]),
+  );
+  const manifest = new ArtifactManifest(workspace);
+  const updatedAt = new Date().toISOString();
+  const artifacts = manifest.all().flatMap((artifact) => {
+    const currentPath = places.get(artifact.currentPath);
+    return currentPath ? { ...artifact, currentPath, updatedAt } : [];
+  });
+  manifest.save(...artifacts);
+}
+
 /** Where the file is now that once had this path. */
 export function resolveArtifactReference(reference: {
   readonly workspacePath: string;

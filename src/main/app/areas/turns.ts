@@ -8,7 +8,7 @@ import {
   persistDocumentQueryIndex,
   resolveMentionedDocumentFiles,
 } from "../../documents/index.ts";
-import { registerArtifactPath } from "../../media/index.ts";
+import { noteMovedArtifacts, registerArtifactPath } from "../../media/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import {
   findJobsAtWork,
@@ -134,6 +134,7 @@ export function wireTurns(app: Needs): TurnsArea {
       resolveMentionedDocumentFiles,
       mergeMentionedDocumentFiles,
       registerArtifactPath,
+      noteMovedArtifacts,
       captureBeforeSnapshot: (...call) => fileChanges.captureBeforeSnapshot(...call),
       captureAgain: (...call) => fileChanges.captureAgain(...call),
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),

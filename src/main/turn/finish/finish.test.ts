@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import type { FileChange } from "../../../shared/records/index.ts";
 import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
 import {
   type AnswerEvidenceResult,
@@ -35,6 +36,17 @@ describe("the end of a turn", () => {
     });
     await ended;
     expect(followed).toEqual(["closure", "next"]);
+  });
+
+  it("tells where files went that earlier answers name", async () => {
+    const noteMovedArtifacts = vi.fn();
+    const plan = { filePath: "/w/2027/plan.docx", movedFrom: "/w/plan.docx" };
+    const getDiffsForTurn = () => [plan, { filePath: "/w/new.docx" }] as FileChange[];
+    const { run, done } = fixture.bench({ workspace: { noteMovedArtifacts, getDiffsForTurn } });
+    run("a");
+    await done();
+    const moved = [{ from: plan.movedFrom, to: plan.filePath }];
+    expect(noteMovedArtifacts).toHaveBeenCalledWith(expect.any(String), moved);
   });
 
   it("counts the cached tokens of its last step to the size of its prompt", async () => {

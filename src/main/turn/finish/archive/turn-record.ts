@@ -51,6 +51,10 @@ export function buildTurnRecord(
   };
   const register: WorkspaceServices["registerArtifactPath"] = (...artifact) =>
     services.workspace.registerArtifactPath(...artifact);
+  const moved = fileChanges.flatMap(({ filePath, movedFrom }) =>
+    movedFrom ? { from: movedFrom, to: filePath } : [],
+  );
+  if (moved.length > 0) services.workspace.noteMovedArtifacts(turn.workspacePath, moved);
   const made = buildTurnArtifacts(turn, register);
   const files = [...made, ...filesHandedOver(turn, made, register)];
   // A film of which a job has written the first second would look finished.

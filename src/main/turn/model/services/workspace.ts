@@ -1,7 +1,7 @@
 import type { Attachment, FileChange } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { MentionedFiles } from "../../../documents/index.ts";
-import type { ArtifactAnswer, ArtifactDetails } from "../../../media/index.ts";
+import type { ArtifactAnswer, ArtifactDetails, MovedFile } from "../../../media/index.ts";
 import type { TurnFileChanges, WorkspaceVersionService } from "../../../workspace/index.ts";
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
@@ -31,4 +31,5 @@ export interface WorkspaceServices {
     mentionedFiles: readonly Attachment[],
   ): Attachment[];
   registerArtifactPath(filePath: string, details: ArtifactDetails): ArtifactAnswer;
+  noteMovedArtifacts(workspacePath: string, moved: readonly MovedFile[]): void;
 }
