@@ -32,8 +32,8 @@ test.each([
   const lines = paragraphs.map((one) => one.textContent);
   const signed = lines.indexOf("四班");
   // Else the date may stand alone on the next page.
-  expect(paragraphs.slice(signed, signed + 2).map((one) => elementsIn(one, "keepNext").length)).toEqual([
-    1, 0,
+  expect(paragraphs.slice(signed - 1, signed + 2).map((one) => elementsIn(one, "keepNext").length)).toEqual([
+    1, 1, 0,
   ]);
   expect(lines[signed - 1]).toBe(text.split("\n")[0]);
   expect(lines[signed + 1]).toBe("12月31日");

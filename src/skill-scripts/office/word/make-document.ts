@@ -61,6 +61,7 @@ import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
   annexesIndent,
+  isAnnexList,
   isAnnexMark,
   linesOf,
   OFFICIAL_MARGINS,
@@ -160,6 +161,7 @@ function documentOf(manuscript: Manuscript): Document {
     references: referencesIn(blocks),
     indented: indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
+    signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
   };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -230,6 +232,15 @@ function endOfLetter(blocks: readonly Block[]): number {
   if (next < 0) return blocks.length;
   return blocks[next - 1]?.kind === "rule" ? next - 1 : next;
 }
+
+/** What stands above its signature, with the list of its annexes. */
+function lastOfLetter(letter: readonly Block[]): ReadonlySet<Block> {
+  const last = letter.findLastIndex((block) => !isAnnexList(block) && block.kind !== "pageBreak");
+  return new Set(letter.slice(Math.max(0, last)));
+}
+
+/** "各部门：", but no sentence that leads to what is below it, as in "现将有关事项通知如下：". */
+const isSalutation = (text: string) => /[：:,]$/.test(text) && !/[。；]|[如以]下|下列/.test(text);
 
 /** What stands first on a slip or an annex of a letter. */
 function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
@@ -334,24 +345,24 @@ function footerOf(manuscript: Manuscript): Footer {
 }
 
 /** What a block is to its neighbours. */
-type Kinds = Readonly<Record<"references" | "indented" | "titles", ReadonlySet<Block>>>;
+type Kinds = Readonly<Record<"references" | "indented" | "titles" | "signed", ReadonlySet<Block>>>;
 
 function partsOf(
   block: Block,
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles }: Kinds,
+  { references, indented, titles, signed }: Kinds,
   around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
-    // On the page before its slip, nobody would cut there.
-    ...((block.kind === "rule" || (block.kind === "paragraph" && isCutLine(plainText(block.spans)))) && {
-      keepNext: true,
-    }),
+    // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
+    ...((signed.has(block) ||
+      block.kind === "rule" ||
+      (block.kind === "paragraph" && isCutLine(plainText(block.spans)))) && { keepNext: true }),
   };
   const isOfficial = manuscript.style === "公文";
   switch (block.kind) {
@@ -391,9 +402,9 @@ function partsOf(
       // Each line begins two characters in, as those of a poem do.
       return linesOf(block.spans).map((spans, line, { length }) => {
         // Whom a letter addresses stands at the margin.
-        const isAddress = isOpening && line === 0 && /[：:,]$/.test(plainText(spans));
-        const place = line === 0 ? placing : {};
+        const isAddress = isOpening && line === 0 && isSalutation(plainText(spans));
         const isLast = line === length - 1;
+        const place = line === 0 ? placing : isLast ? { keepNext: placing.keepNext } : {};
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
         return paragraph(spans, { ...place, spacing, style: isAddress ? "Normal" : INDENTED }, around);
       });
@@ -436,7 +447,7 @@ function partsOf(
       return [
         ...(placing.pageBreakBefore ? [tinyLine(placing)] : []),
         ...(before?.kind === "table" ? [new Paragraph(placing)] : []),
-        tableOf(block, manuscript, around),
+        tableOf(block, manuscript, around, placing.keepNext),
       ];
     case "picture": {
       const { picture, caption, align: alignment = "center" } = block;
@@ -695,6 +706,7 @@ function tableOf(
   { rows, hasHeader, columns, scale, padding }: TableBlock,
   manuscript: Manuscript,
   direction: Direction,
+  isKept = false,
 ): Table {
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
@@ -715,7 +727,7 @@ function tableOf(
     const isHeader = hasHeader && row === 0;
     const style = isHeader ? "TableHeader" : "TableText";
     // Neither the header nor the last row stands alone on a page.
-    const keepNext = row < rows.length - 1 && (row < 2 || row === rows.length - 2);
+    const keepNext = row === rows.length - 1 ? isKept : row < 2 || row === rows.length - 2;
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
       const spans = isHeader

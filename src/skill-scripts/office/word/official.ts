@@ -42,6 +42,9 @@ export const officialLevels = (start: number | null, size: number): ILevelsOptio
 /** What is annexed, as "附件：1. 书目" names it below the text. */
 const ANNEXES = /^附\s*件\s*[：:]/;
 
+export const isAnnexList = (block: Block): boolean =>
+  block.kind === "paragraph" && ANNEXES.test(plainText(block.spans));
+
 /** Where an annex begins. */
 export const isAnnexMark = (block: Block | undefined): boolean =>
   (block?.kind === "paragraph" || block?.kind === "heading") &&
@@ -78,7 +81,7 @@ export function officialBlocks(blocks: readonly Block[]): Block[] {
   const all: Block[] = [];
   for (const block of blocks) {
     const last = all.at(-1);
-    if (block.kind === "paragraph" && ANNEXES.test(plainText(block.spans))) {
+    if (block.kind === "paragraph" && isAnnexList(block)) {
       // They may have been set in by hand.
       const spans = block.spans.map((span) => ({ ...span, text: span.text.replace(/\n\s+/g, "\n") }));
       all.push({ ...block, spans });
