@@ -1724,6 +1724,29 @@ test("a workbook of many rows looks like one of a few", async () => {
   expect((await lookOf("read")).last?.[0]).toBe("<f>SUM(B2:B21)</f>");
 });
 
+test("a heading stands over all columns, and the table below it reads its own rows", async () => {
+  const columns = [
+    { header: "Ward" },
+    { header: "Beds", total: "sum" },
+    { header: "Double", formula: "=B{row}*2" },
+  ];
+  const rows = Array.from({ length: 20 }, (_, index) => [`Ward ${index}`, index]);
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", heading: "Beds in 2027", columns, rows }] },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx");
+  expect(["C1", "A2", "A3", "C3", "B23"].map((place) => made?.getCell(place).value)).toEqual([
+    ...["Beds in 2027", "Ward", "Ward 0"],
+    { formula: "B3*2" },
+    { formula: "SUBTOTAL(109,B3:B22)" },
+  ]);
+  expect(made?.autoFilter).toBe("A2:C22");
+  expect(made?.views[0]).toMatchObject({ ySplit: 2 });
+  // On paper it would stand there twice.
+  expect(made?.headerFooter.oddHeader).toBeUndefined();
+});
+
 test("a day that its month does not have stays as it was written", async () => {
   const columns = [{ header: "Due", format: "date" }];
   const rows = [["2026-02-30"], ["2026-02-28"]];

@@ -34,6 +34,7 @@ const areaLookSchema = z.union([
       .nullable(),
   }),
   z.strictObject({ like: z.int().positive() }),
+  z.strictObject({ format: z.string() }),
 ]);
 export const changesSchema = z
   .record(
@@ -81,7 +82,7 @@ export interface SheetRequest {
   }[];
 }
 
-/** Cells that get the look of those above or below them in the row `like`, or another background. */
+/** Cells that get the look of those above or below them in the row `like`, another background, or another number format. */
 export type AreaLook = { readonly columns: Span; readonly rows: Span } & z.infer<typeof areaLookSchema>;
 
 type Span = readonly [first: number, last: number];
@@ -103,7 +104,9 @@ export const isRename = (given: unknown): given is z.infer<typeof renameSchema> 
 const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
   typeof given === "object" &&
   given !== null &&
-  (Object.hasOwn(given, "fill") || ("like" in given && typeof given.like === "number"));
+  (Object.hasOwn(given, "fill") ||
+    ("like" in given && typeof given.like === "number") ||
+    ("format" in given && Object.keys(given).length === 1));
 
 /** Such as "KPI!A2:F5". */
 function areaNamed(place: string, sheets: readonly string[]) {
@@ -184,7 +187,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given)) continue;
     if (isAreaLook(given)) {
       const { sheet, ...area } = areaNamed(place, sheets);
-      requestFor(sheet).areas.push({ ...area, ...given });
+      const look = "format" in given ? { format: formatOf(given.format) } : given;
+      requestFor(sheet).areas.push({ ...area, ...look });
       continue;
     }
     const { sheet, letters, digits } = readPlace(place, sheets);
@@ -363,9 +367,10 @@ function makeRoom(request: SheetRequest): void {
     request.looks.set(putIn?.start ?? right(column), { ...look, like: right(look.like) });
   }
   request.areas = request.areas.map((area) => ({
+    ...area,
     columns: [right(area.columns[0]), right(area.columns[1])],
     rows: [down(area.rows[0]), down(area.rows[1])],
-    ...("like" in area ? { like: down(area.like) } : { fill: area.fill }),
+    ...("like" in area && { like: down(area.like) }),
   }));
   request.charts = request.charts.map(({ place, chart }) => {
     const of = [...insertions, ...newColumns].reduce(

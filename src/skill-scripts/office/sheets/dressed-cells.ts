@@ -46,6 +46,10 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
         if (cell.row === area.like) models.set(cell.column, attributeOf(cell, "s"));
       },
     });
+  const styleFor = (column: number, own: string | undefined) => {
+    if ("like" in area) return models.get(column);
+    return "format" in area ? styles.withFormat(own, area.format) : styles.filled(own, area.fill);
+  };
   const edits: Edit[] = [];
   let cells: SheetCell[] = [];
   const take = (row: SheetElement) => {
@@ -54,7 +58,7 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
     for (let column = left; column <= right; column += 1) {
       const cell = known.get(column);
       const own = cell ? attributeOf(cell, "s") : attributeOf(row, "s");
-      const style = "like" in area ? models.get(column) : styles.filled(own, area.fill);
+      const style = styleFor(column, own);
       const look = style === undefined ? "" : ` s="${style}"`;
       if (cell) {
         const head = cell.head.replace(STYLE, "");

@@ -124,6 +124,26 @@ export async function formulasNamingBeside(
   return found;
 }
 
+const MERGED = /<((?:[\w.-]+:)?mergeCell)\s[^>]*?\bref="([^"]+)"[^>]*?(?:\/>|>\s*<\/\1>)/g;
+const COUNT = /(<(?:[\w.-]+:)?mergeCells\b[^>]*?)\scount="\d+"/;
+
+/** A heading spans the rows of the one beside it, unless something stands below it. `filled` are the column's own rows. */
+export function withHeadsMerged(
+  xml: string,
+  { start, isFirst }: { readonly start: number; readonly isFirst?: boolean },
+  filled: ReadonlySet<number>,
+): string {
+  const beside = isFirst ? start + 1 : start - 1;
+  const merged = xml.replace(MERGED, (element, _name, cells: string) => {
+    const { fromColumn = 0, toColumn = 0, fromRow = 0, toRow = 0 } = readRange(cells) ?? {};
+    const isHead = fromColumn === beside && toColumn === beside && filled.has(fromRow);
+    const isFree = [...filled].every((row) => row <= fromRow || row > toRow);
+    if (!isHead || !isFree) return element;
+    return element + element.replace(cells, `${cellName(start, fromRow)}:${cellName(start, toRow)}`);
+  });
+  return merged === xml ? xml : merged.replace(COUNT, "$1");
+}
+
 /** The nearest column before a new one whose formulas read the same cells from where they stand. */
 export function columnOfItsKind(
   xml: string,

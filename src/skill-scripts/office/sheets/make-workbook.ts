@@ -35,6 +35,9 @@ const FIGURE_WIDTH = 13;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
+const HEADING_POINTS = 16;
+/** Of its height. */
+const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, or part the table.";
 const HARDLY_LONGER = 1.2;
@@ -64,6 +67,7 @@ const sheetSchema = z
     rows: z.array(z.array(cellSchema)).max(MAX_ROWS),
     totalLabel: z.string().optional(),
     title: titleSchema,
+    heading: z.string().min(1).optional(),
     lines: z.int().min(1).max(10).default(1),
   })
   .refine(
@@ -85,7 +89,10 @@ const workbookSchema = z.strictObject({
 type Sheet = z.infer<typeof sheetSchema>;
 type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: string | undefined };
 
-/** One table a sheet, its header in row 1, so that a formula's row numbers can be told from the data. */
+/** The row of the table's header. A heading stands above it. */
+const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
+
+/** One table a sheet, its header in row 1 or below its heading, so that a formula's row numbers can be told from the data. */
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
   const { accent, title, sheets } = await readJson(call.input(), workbookSchema);
   const output = call.output(".xlsx");
@@ -155,21 +162,22 @@ function addSheet(
     read: ReadonlySet<string>;
   },
 ) {
-  const { name, columns, rows, title = "" } = sheet;
+  const { name, columns, rows, heading, title = "" } = sheet;
+  const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
   // The size stands before the typeface, since a year behind it would be a part of it.
-  const oddHeader = title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
+  const oddHeader = !heading && title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {
         state: "frozen",
-        ySplit: 1,
+        ySplit: top,
         showGridLines: false,
         rightToLeft,
       },
     ],
-    headerFooter: { oddHeader, oddFooter: "&L&A&R&P / &N" },
-    pageSetup: { paperSize: A4, fitToPage: true, fitToHeight: 0, printTitlesRow: "1:1" },
+    headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: "&L&A&R&P / &N" },
+    pageSetup: { paperSize: A4, fitToPage: true, fitToHeight: 0, printTitlesRow: `1:${top}` },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
@@ -190,7 +198,7 @@ function addSheet(
     // Texts and dates would not sort together.
     const given = written.map((cell, row): Cell => {
       const day = isEarly && days[row];
-      if (day) early.push({ column: index + 1, row: row + 2 });
+      if (day) early.push({ column: index + 1, row: top + row + 1 });
       return day ? { value: day.text, format: "text" } : cell;
     });
     const format = isEarly ? "text" : column.format;
@@ -210,7 +218,7 @@ function addSheet(
       ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
     );
     // What another formula reads must not change with what somebody filters.
-    const isOfShown = hasFilter && !look.read.has(`${place.letter}${rows.length + 2}`);
+    const isOfShown = hasFilter && !look.read.has(`${place.letter}${top + rows.length + 1}`);
     const total = hasTotals ? [totalOf(sheet, index, place.letter, isOfShown)] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
@@ -235,13 +243,27 @@ function addSheet(
   );
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = widths.reduce((sum, width) => sum + width, 0);
-  if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
+  if (hasFilter)
+    worksheet.autoFilter = { from: `A${top}`, to: { row: top + rows.length, column: columns.length } };
   worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
+  if (heading) {
+    const place = worksheet.getCell("A1");
+    worksheet.mergeCells(1, 1, 1, columns.length);
+    place.value = asRemark(heading);
+    place.style = {
+      font: { ...look.font, bold: true, size: HEADING_POINTS },
+      alignment: { vertical: "middle", horizontal: "center", wrapText: true },
+    };
+    const share = HEADING_POINTS / (look.font.size ?? HEADING_POINTS);
+    const target = worksheet.getRow(1);
+    target.height = HEADING_ROOM * HEADING_POINTS * linesIn(heading, sheetWidth / share);
+    target.commit();
+  }
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
   const styles: Record<string, Partial<ExcelJS.Style>> = {};
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
-    const target = worksheet.getRow(row + 1);
+    const target = worksheet.getRow(top + row);
     let lines = role === "body" ? sheet.lines : 1;
     for (const [index, { cells, format, side, isFigures }] of filled.entries()) {
       const cell = cells[row];
@@ -278,13 +300,13 @@ function addSheet(
         },
       };
       const place = target.getCell(index + 1);
-      const stored = storedValue(cell, row + 1);
+      const stored = storedValue(cell, top + row);
       if (isForDays(cell) && typeof stored === "string" && /\p{Nd}/u.test(stored))
-        datesAsText.push({ column: index + 1, row: row + 1 });
+        datesAsText.push({ column: index + 1, row: top + row });
       place.value = stored === typed ? text : stored;
       place.style = styles[kind];
     }
-    target.height = rowHeight(row + 1, lines);
+    target.height = rowHeight(top + row, lines);
     target.commit();
   }
   return { early: rangesOf(early), datesAsText: rangesOf(datesAsText), letters: smallLetters(widths) };
@@ -388,7 +410,8 @@ function totalOf(sheet: Sheet, index: number, letter: string, isOfShown: boolean
   const { columns, rows, totalLabel } = sheet;
   const { total, format, header = "" } = columns[index] ?? {};
   if (total?.startsWith("=")) return { value: total, format };
-  const cells = `${letter}2:${letter}${rows.length + 1}`;
+  const top = headerRow(sheet);
+  const cells = `${letter}${top + 1}:${letter}${top + rows.length}`;
   if (total && isOfShown) return { value: `=SUBTOTAL(${total === "sum" ? 109 : 101},${cells})`, format };
   if (total) return { value: `=${total.toUpperCase()}(${cells})`, format };
   const isAverage = columns.every((column) => !column.total || column.total === "average");

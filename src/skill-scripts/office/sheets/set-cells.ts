@@ -52,6 +52,7 @@ import {
   isBesideNames,
   isGoingOnRight,
   placesLike,
+  withHeadsMerged,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
@@ -215,6 +216,12 @@ async function changeAll(
       looksChanged += dressed.count;
     }
     looksChanged += await dressCells(workbook, part, areas, styles);
+  }
+  for (const column of newColumns) {
+    const part = parts.get(column.sheet) ?? "";
+    const own = requests.get(column.sheet)?.changes.filter((one) => one.column === column.start) ?? [];
+    const filled = new Set(own.flatMap(({ row, value }) => (value === null || value === "" ? [] : row)));
+    workbook.write(part, withHeadsMerged(await workbook.text(part), column, filled));
   }
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   const oldNameInTexts: string[] = [];

@@ -559,6 +559,30 @@ test.each([
   expect([cell("E2").numFmt, answer.unitsToCheck]).toEqual([shown, toCheck]);
 });
 
+test.each([
+  { what: "spans as many rows as those beside it", below: null, merged: "C1" },
+  { what: "leaves room for what stands below it", below: "Hours", merged: "C2" },
+])("the heading of a new column $what", async ({ below, merged }) => {
+  const fill = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Name", "Nights", "Days"], [], ["Ann", 3, 4]]);
+    for (const cells of ["A1:A2", "B1:B2", "C1:C2"]) sheet.mergeCells(cells);
+  };
+  const { cell } = await changedBook({ S: fill }, { "S!C1": { insertColumn: ["Leave", below, 2] } });
+  expect(["B2", "C2", "D2"].map((place) => cell(place).master.address)).toEqual(["B1", merged, "D1"]);
+});
+
+test("cells get another number format alone, wherever new rows move them", async () => {
+  const { cell } = await changedBook(
+    { S: stock },
+    { "S!B2:B3": { format: "date" }, "S!A2": { insert: [["New"]] } },
+  );
+  expect(["B3", "B4", "C3"].map((place) => cell(place).numFmt ?? "")).toEqual([
+    "yyyy-mm-dd",
+    "yyyy-mm-dd",
+    "",
+  ]);
+});
+
 test("a quotient of amounts is none itself, also in a row of a column of amounts", async () => {
   const year = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([
