@@ -13,6 +13,8 @@ import {
   takePictureOut,
   textOf,
 } from "../word/pictures.ts";
+import { removeEmptied } from "./clauses.ts";
+import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { strikeBlock } from "./moved-blocks.ts";
 import { childrenOf, nearest } from "./paragraphs.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
@@ -83,34 +85,93 @@ export function thingsAround(caption: Element, body: Element): InQuestion[] {
   });
 }
 
-/** Takes out what the phrases name so, and leaves the lines beside it as phrases of their own. */
+interface StruckByName {
+  readonly changes: Record<string, string>;
+  readonly struck: string[];
+  /** A phrase with a number that nothing has. */
+  readonly missing?: string;
+  /** A line that stands in several places, and nobody can tell which one is meant. */
+  readonly unclear?: string;
+}
+
+/**
+ * Takes out what the phrases name so, and leaves the lines beside it as phrases of their own. One that stands elsewhere too goes
+ * there alone.
+ */
 export function strikeNamed(
   bodies: readonly Element[],
   given: Readonly<Record<string, string>>,
   tracking: Tracking | null,
-): { changes: Record<string, string>; struck: string[]; missing: string | null } {
+): StruckByName {
   const names = namesIn(bodies);
   const [changes, struck]: [Record<string, string>, string[]] = [{}, []];
   const isNamed = ([phrase]: [string, string]) => phrase.search(NAME) >= 0;
   const named = Object.entries(given).filter(isNamed);
+  if (!named.length) return { changes: { ...given }, struck };
   const missing = named.find(
     ([phrase, wording]) => wording || (phrase.match(NAME) ?? []).some((name) => !names.has(name)),
   );
   if (missing) return { changes, struck, missing: missing[0] };
+  const timesOf = lineCounter(bodies);
+  const isRepeated = (line: string) => timesOf(line) > 1;
+  const things = named.map(([phrase]) => (phrase.match(NAME) ?? []).flatMap((name) => names.get(name) ?? []));
+  const blocks = things.map((some) => some.map((one) => blockOf(one, bodies)));
+  const others = Object.fromEntries(Object.entries(given).filter((one) => !isNamed(one)));
+  const unclear = lineOfSeveral(others, blocks, timesOf);
+  if (unclear !== undefined) return { changes, struck, unclear };
+  const beside = new Map(
+    named.map(([phrase], index) => [phrase, linesBeside(phrase, blocks[index] ?? [], isRepeated)]),
+  );
   const gone = new Set<string>();
-  for (const [phrase] of named)
-    for (const name of phrase.match(NAME) ?? []) {
-      const thing = names.get(name);
-      for (const line of thing ? strikeThing(thing, tracking) : []) gone.add(bare(line));
-    }
+  for (const thing of new Set(things.flat()))
+    for (const line of strikeThing(thing, tracking)) gone.add(bare(line));
   for (const [phrase, wording] of Object.entries(given)) {
-    const isOfName = isNamed([phrase, wording]);
-    const lines = isOfName ? phrase.replace(NAME, "").split("\n") : [phrase];
+    const own = beside.get(phrase);
+    const lines = own ? phrase.replace(NAME, "").split("\n") : [phrase];
     const left = lines.filter((line) => line.trim() && !(!wording && gone.has(bare(line))));
-    if (isOfName || !left.length) struck.push(phrase);
-    for (const line of left) changes[isOfName ? line.trim() : line] = wording;
+    if (own || !left.length) struck.push(phrase);
+    for (const line of left)
+      if (!own || !isRepeated(line)) changes[own ? line.trim() : line] = wording;
+      else if (!own.has(bare(line))) return { changes, struck, unclear: line.trim() };
+    for (const line of own?.values() ?? []) if (hasText(line)) removeEmptied(line, false, tracking);
   }
-  return { changes, struck, missing: null };
+  return { changes, struck };
+}
+
+function blockOf(thing: Element, bodies: readonly Element[]): Element {
+  let block = thing;
+  while (block.parentNode && !bodies.includes(block.parentNode as Element))
+    block = block.parentNode as Element;
+  return block;
+}
+
+/** The lines that others say as well, by their words: within the table of a picture, or on the side where the phrase has them. */
+function linesBeside(
+  phrase: string,
+  blocks: readonly Element[],
+  isRepeated: (line: string) => boolean,
+): Map<string, Element> {
+  const all = phrase.split(NAME).map((part) => part.split("\n").filter((line) => line.trim()));
+  const known = all.flat().filter((line) => !isRepeated(line));
+  const ends = [
+    [blocks[0], "previousSibling", all[0]],
+    [blocks.at(-1), "nextSibling", all.at(-1)],
+  ] as const;
+  const near = ends.flatMap(([block, side, lines = []]) =>
+    block ? blocksBeside(block, side, [...lines, ...known]) : [],
+  );
+  const within = blocks.filter((one) => picturesIn(one).length).flatMap(linesIn);
+  return new Map(
+    all
+      .flat()
+      .filter(isRepeated)
+      .flatMap((line) => {
+        const isSame = (one: Element) => bare(textOf(one)) === bare(line);
+        const [own, another] = within.filter(isSame);
+        const found = own && !another ? own : near.find(isSame);
+        return found ? [[bare(line), found] as const] : [];
+      }),
+  );
 }
 
 /** Answers the words that went with it. */

@@ -13,16 +13,17 @@ const COUNTED =
   '$1$2</w:t></w:r><w:fldSimple w:instr="SEQ $1"><w:r><w:t>$3</w:t></w:r></w:fldSimple><w:r><w:t>';
 
 async function write(file: string, text: string, rows = ""): Promise<void> {
+  const picture = (name: string) =>
+    `<w:drawing><a:extent cx="1800000" cy="900000"/><a:blip r:embed="${name}"/></w:drawing>`;
   const content = (line: string) =>
-    line.startsWith("*")
-      ? line.replace(
-          /\*(.)/g,
-          '<w:drawing><a:extent cx="1800000" cy="900000"/><a:blip r:embed="$1"/></w:drawing>',
-        )
-      : line
-          .replace(/[^/]+/g, "<w:t>$&</w:t>")
-          .replace("/<", "<w:br/><")
-          .replace(/(\p{L}+)([^\p{L}<>]*)\{(\d)\}/gu, COUNTED);
+    line
+      .split(/(\*.|\/)/)
+      .map((part) => {
+        if (part.startsWith("*")) return picture(part.slice(1));
+        return part === "/" ? "<w:br/>" : part && `<w:t>${part}</w:t>`;
+      })
+      .join("")
+      .replace(/(\p{L}+)([^\p{L}<>]*)\{(\d)\}/gu, COUNTED);
   const body = text.split("|").map((line) => {
     const format = line.endsWith("§") ? "<w:pPr><w:sectPr/></w:pPr>" : "";
     const paragraph = `<w:p>${format}<w:r>${content(line.replace(/[#§]/g, ""))}</w:r></w:p>`;
@@ -75,7 +76,7 @@ async function desk(text = TEXT, rows = "") {
     Object.assign(changed, answer.numbersChanged);
     return answer.error ?? (await read(path.join(cwd, to)));
   };
-  return Object.assign(change, { toCheck, inQuestion, takenOut, outOfOrder, changed });
+  return Object.assign(change, { cwd, toCheck, inQuestion, takenOut, outOfOrder, changed });
 }
 
 const LAKE = "*a|(a) 左|图 1 湖|Fig. 1 Lake";
@@ -307,4 +308,71 @@ test("a picture in a table takes its caption along, whether that is named beside
     await change(changes, "a.docx b.docx --track Ann");
     expect(await change({}, "b.docx c.docx --accept Ann")).toBe("Start.|#图3-1 河|End.");
   }
+});
+
+const NOTED = "图1湖|#a|注:同。|Text.|图2河|#b|注:同。|图3海|#c|注:同。|End.";
+
+test.each([
+  ["[Table 2]\n注:同。", "图2河"],
+  ["图2河\n[Table 2]\n注:同。", ""],
+  ["图2河\n[Table]\n注:同。", ""],
+])("a note that all tables have goes with its own alone: %j", async (phrase, caption) => {
+  const change = await desk(NOTED);
+  const changes = { [phrase]: "", ...(caption && { [caption]: "" }) };
+  const result = NOTED.replace("图2河|#b|注:同。|", "");
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(result);
+  expect(await change({}, "b.docx c.docx --reject Ann")).toBe(NOTED);
+});
+
+test("nothing goes where it isn't said whether one note is meant or all", async () => {
+  const change = await desk(NOTED);
+  for (const table of ["图2河\n[Table]", "[Table 2]"])
+    expect(await change({ [table]: "", "注:同。": "" }, "a.docx b.docx")).toBe("LINE_NOT_CERTAIN");
+  expect(await change({ "注:同。\n[Table 1]": "" }, "a.docx b.docx")).toBe("LINE_NOT_CERTAIN");
+  expect(await change({ "注:同。": "" }, "a.docx b.docx")).toBe(NOTED.replaceAll("注:同。|", ""));
+  const all = { "图1湖\n[Table]": "", "图2河\n[Table]": "", "图3海\n[Table]": "", "注:同。": "" };
+  expect(await change(all, "a.docx b.docx")).toBe("Text.|End.");
+});
+
+test("captions count on that an empty line parts from their pictures", async () => {
+  const change = await desk("*a||图3-1湖|见图3-1。|*b||图3-2河|见图3-2。|*c|图3-3海|见图3-3。");
+  const result = "*a||图3-1湖|见图3-1。|见图3-2。|*c|图3-2海|见图3-3。";
+  expect(await change({ "[Picture]\n图3-2河": "" }, "a.docx b.docx")).toBe(result);
+  expect(change.toCheck).toEqual(["见图3-2。", "见图3-3。"]);
+});
+
+test.each([
+  ["float beside a text", "One.*a|图3-1湖|Two.*b|图3-2河|Three.*c|图3-3海|见图3-2。", "图3-", "1, 3 (no 2)"],
+  ["have three parts", "*a|图3.1.1湖|*b|图3.1.2河|*c|图3.1.3海|见图3.1.2。", "图3.1.", "1, 3 (no 2)"],
+  ["are typed or counted by Word", "*a|图3-1湖|*b|图3-2河|*c|图3-{3}海|见图3-2。", "图3-", "1, 3 (no 2)"],
+])("a gap and the lines that name nothing now are shown where captions %s", async (_, text, row, numbers) => {
+  const change = await desk(text);
+  const [caption = ""] = /图[\d.-]+河/.exec(text) ?? [];
+  await change({ "[Picture 2]": "", [caption]: "" }, "a.docx b.docx");
+  expect(change.outOfOrder).toEqual({ [row]: numbers });
+  expect(change.toCheck).toEqual([text.split("|").at(-1)]);
+});
+
+test("whoever accepts a struck figure is told of the gap and of what still names it", async () => {
+  const change = await desk("*a|图3-1湖|*b|图3-2河|*c|图3-3海|见图3-2。");
+  const file = path.join(change.cwd, "a.docx");
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  const xml = (await zip.file("word/document.xml")?.async("string")) ?? "";
+  const struck = xml.replace(
+    /<w:p>(<w:r>(?:(?!<\/w:r>).)*(?:"b"|河)(?:(?!<\/w:r>).)*<\/w:r>)<\/w:p>/g,
+    (_, run: string) =>
+      `<w:p><w:pPr><w:rPr><w:del w:author="Lu"/></w:rPr></w:pPr><w:del w:author="Lu">${run.replaceAll("w:t>", "w:delText>")}</w:del></w:p>`,
+  );
+  writeFileSync(file, await zip.file("word/document.xml", struck).generateAsync({ type: "uint8array" }));
+  expect(await change({}, "a.docx b.docx --accept Lu")).toBe("*a|图3-1湖|*c|图3-3海|见图3-2。");
+  expect(change.outOfOrder).toEqual({ "图3-": "1, 3 (no 2)" });
+  expect(change.toCheck).toEqual(["见图3-2。"]);
+});
+
+test("a caption that has its new number is not shown for a formula in its words", async () => {
+  const change = await desk("*a|图3-1 湖|*b|图3-2 河|*c|图3-3 SiO2-K2O图解|见图3-3。");
+  expect(await change({ "[Picture]\n图3-1 湖": "" }, "a.docx b.docx")).toMatch(/图3-2 SiO2-K2O图解/);
+  expect(change.toCheck).toEqual(["见图3-3。"]);
 });

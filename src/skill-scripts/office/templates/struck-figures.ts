@@ -10,6 +10,7 @@ import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
+import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
 import { type InQuestion, strikeNamed, thingsAround } from "./named-pictures.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
@@ -38,8 +39,15 @@ const noSuchFigure = (phrase: string) =>
 const notCertain = (phrase: string, inQuestion: readonly InQuestion[]) =>
   refusal(
     "FIGURE_NOT_CERTAIN",
-    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has those that may, each with its size and the words above and below it: see on the page which is meant, and name that itself, { "[Picture 3]": "" }. Its caption goes as a phrase of its own, { "Figure 2. Lakes": "" }, in the same run.',
+    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has those that may, each with its size and the words above and below it: see on the page which is meant, and name that itself with the lines that go along, { "[Picture 3]\\nFigure 2. Lakes": "" }.',
     { phrase, inQuestion },
+  );
+
+const lineNotCertain = (phrase: string) =>
+  refusal(
+    "LINE_NOT_CERTAIN",
+    'Nothing was written. This line stands in several places. To take out the one beside a picture or a table, name both in one phrase, as they stand there: { "[Table 2]\\nNote: in euros.": "" }. To take out all of them, name the line in a run of its own.',
+    { phrase },
   );
 
 const noSuchName = (phrase: string) =>
@@ -74,6 +82,43 @@ const isOf = (line: string, figure: Figure = []) => figure.some((block) => isLin
 const captionOf = (figure: Figure) =>
   (figure.find((one) => captionWordsOf(one)?.number) ?? figure.find((one) => !isThing(one))) as Element;
 const wordsOf = (caption: string) => bare(caption.replace(CAPTION, ""));
+
+/** A note below a table is no part of it, and goes out with it where a phrase names both. */
+function withLinesNamed(figures: readonly Figure[], given: Readonly<Record<string, string>>): Figure[] {
+  const coming = Object.values(given).filter(Boolean);
+  const phrases = Object.keys(given).filter(
+    (phrase) =>
+      hasThings(phrase) &&
+      !given[phrase] &&
+      !captionsOf(phrase).some((line) => coming.some((wording) => wording.includes(line))),
+  );
+  const taken = new Set(figures.filter((one) => one.some(isThing)).flat());
+  const named = new Map<Figure, Figure>();
+  for (const phrase of phrases) {
+    const lines = linesOf(phrase);
+    for (const figure of figures) {
+      const isOwn = (line: string) => !isNoThing(line) || isOf(line, figure);
+      const [first, last] = [lines.findIndex(isOwn), lines.findLastIndex(isOwn)];
+      const [above, below] = [lines.slice(0, first), lines.slice(last + 1)];
+      const isMeant = figure.every(isThing) || captionsOf(phrase).some((line) => isOf(line, figure));
+      const isWhole = lines.slice(first, last + 1).every(isOwn) && hasNamed(phrase, figure);
+      if (!isMeant || !isWhole || above.length + below.length === 0) continue;
+      const more = [
+        blocksBeside(figure[0] as Element, "previousSibling", above).toReversed(),
+        blocksBeside(figure.at(-1) as Element, "nextSibling", below),
+      ] as const;
+      const whole = [...more[0], ...figure, ...more[1]];
+      const isFree = more.flat().every((block) => !taken.has(block) && !captionWordsOf(block)?.number);
+      if (isFree && [...above, ...below].every((line) => isOf(line, whole))) named.set(figure, whole);
+    }
+  }
+  const inOthers = new Set(
+    [...named].flatMap(([figure, whole]) => whole.filter((one) => !figure.includes(one))),
+  );
+  return figures
+    .filter((figure) => !figure.every((one) => inOthers.has(one)))
+    .map((figure) => named.get(figure) ?? figure);
+}
 
 interface Change {
   readonly phrase: string;
@@ -131,7 +176,7 @@ function putFigures(place: Figure, incoming: readonly Figure[], tracking: Tracki
 
 function strikeFigure(figure: Figure, tracking: Tracking | null): void {
   for (const block of figure.toReversed())
-    if (tracking && !isThing(block)) removeEmptied(block, false, tracking);
+    if (tracking && !isThing(block) && hasText(block)) removeEmptied(block, false, tracking);
     else if (tracking) strikeBlock(block, tracking);
     else if (elementsIn(block, "sectPr").length) remove(...elementsIn(block, "r"));
     else remove(block);
@@ -164,11 +209,13 @@ export async function strikeFigures(
   tracking: Tracking | null,
 ): Promise<Struck> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
-  const { changes: given, struck, missing } = strikeNamed(bodies, phrases, tracking);
-  if (missing !== null) throw noSuchName(missing);
+  const { changes: given, struck, missing, unclear } = strikeNamed(bodies, phrases, tracking);
+  if (missing !== undefined) throw noSuchName(missing);
+  if (unclear !== undefined) throw lineNotCertain(unclear);
   const places = new Map(struck.map((phrase) => [phrase, [phrase]]));
   const isAny = Object.keys(given).some((phrase) => hasThings(phrase) || CAPTION.test(phrase));
-  const figures: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
+  const units: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
+  const figures = withLinesNamed(units, given);
   const all = Object.entries(given).map(([phrase, wording]): Change => {
     const [captions, fresh] = [captionsOf(phrase), captionsOf(wording)];
     const isNamed = hasThings(phrase) && captions.length > 0;
@@ -178,14 +225,20 @@ export async function strikeFigures(
     if (isNamed && !another && !(figure && hasNamed(phrase, figure))) askWhich(phrase, captions, bodies);
     return { phrase, wording, captions, fresh, isNamed, figure: another ? undefined : figure };
   });
+  const isGoing = (one: Change) =>
+    one.isNamed && (!one.wording || (one.figure && arranged.get(one)?.includes(one.figure) === false));
   const arranged = new Map(
     all.flatMap((one) => {
       const incoming = one.wording ? figuresFor(one, all, figures) : [];
       return incoming.length ? [[one, incoming] as const] : [];
     }),
   );
-  const isGoing = (one: Change) =>
-    one.isNamed && (!one.wording || (one.figure && arranged.get(one)?.includes(one.figure) === false));
+  const severalLines = lineOfSeveral(
+    given,
+    all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])),
+    lineCounter(bodies),
+  );
+  if (severalLines !== undefined) throw lineNotCertain(severalLines);
   const texts = all.filter((one) => !isGoing(one) && !arranged.has(one));
   const comesInText = (figure: Figure) => texts.some(({ fresh }) => fresh.some((line) => isOf(line, figure)));
   const incoming = [...arranged.values()].flat();

@@ -27,15 +27,18 @@ const CHARS = { begin: "{", separate: "", end: "}" };
 function desk(files: Record<string, string | Uint8Array>) {
   const cwd = scratchFolder();
   for (const [name, content] of Object.entries(files)) writeFileSync(path.join(cwd, name), content);
+  const xml = async (name: string) => {
+    const file = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
+    return (await file.file("word/document.xml")?.async("string")) ?? "";
+  };
   return {
     async run(command: Command, line: string) {
       const { stdout } = await runCommand(command, { cwd, args: line.split(" ") });
       return JSON.parse(stdout);
     },
+    xml,
     async texts(name: string) {
-      const file = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
-      const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
-      const paragraphs = xml.replace(/<w:instrText.*?<\/w:instrText>/gs, "").split("</w:p>");
+      const paragraphs = (await xml(name)).replace(/<w:instrText.*?<\/w:instrText>/gs, "").split("</w:p>");
       return paragraphs
         .map((one) => one.replace(/<[^>]+>/g, ""))
         .filter(Boolean)
@@ -43,10 +46,8 @@ function desk(files: Record<string, string | Uint8Array>) {
     },
     /** Its paragraphs outside of tables with their styles, and what fields show in braces. */
     async lines(name: string) {
-      const xml = await (await JSZip.loadAsync(readFileSync(path.join(cwd, name))))
-        .file("word/document.xml")
-        ?.async("string");
-      const paragraphs = xml?.replace(/<w:tbl>.*?<\/w:tbl>/gs, "").match(/<w:p>.*?<\/w:p>/gs) ?? [];
+      const paragraphs =
+        (await xml(name)).replace(/<w:tbl>.*?<\/w:tbl>/gs, "").match(/<w:p>.*?<\/w:p>/gs) ?? [];
       return paragraphs.map((one) => {
         const [, style = "Normal"] = /<w:pStyle w:val="(\w+)"/.exec(one) ?? [];
         const text = one
@@ -484,4 +485,50 @@ test("captions count that stand below their pictures in the same paragraph, in t
   expect(await texts("c.docx")).toBe(
     "湖很深。|图3-1 河Fig. 3-1 Water|河很深。|图3-2 海Fig. 3-2 Water|海很深。",
   );
+});
+
+test("sections that are typed with the number of a chapter are to follow it when two chapters change places", async () => {
+  const heading = (words: string) => new Paragraph({ heading: "Heading1", children: [text(words)] });
+  const children = [
+    ...[heading("第1章 湖"), new Paragraph("1.1 岸"), new Paragraph("1.2 水"), new Paragraph("见2.1节。")],
+    ...[heading("第2章 河"), new Paragraph("2.1 源"), new Paragraph("2.2 口")],
+  ];
+  const { run } = desk({
+    "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "c.json": JSON.stringify({
+      "第2章 河": "",
+      "2.1 源": "",
+      "2.2 口": "",
+      "第1章 湖": "第1章 河\n2.1 源\n2.2 口\n第2章 湖",
+    }),
+  });
+  expect(await run(replaceText, "a.docx c.json b.docx")).toMatchObject({
+    numbersToRenew: { "2.1 – 2.2": "1.1 – 1.2", "1.1 – 1.2": "2.1 – 2.2" },
+    linesToCheck: ["见2.1节。"],
+  });
+});
+
+test("a new table has the lines of the document's other data, not of its cover", async () => {
+  const table = (border: "none" | "double") => {
+    const side = { style: border, size: 4 };
+    const borders = { top: side, bottom: side, left: side, right: side };
+    return new Table({
+      borders,
+      rows: [new TableRow({ children: [new TableCell({ children: [new Paragraph("x")] })] })],
+    });
+  };
+  const heading = (words: string) => new Paragraph({ heading: "Heading1", text: words });
+  const children = [
+    ...[table("none"), heading("Methods"), new Paragraph("Start."), new Paragraph("Stop."), table("none")],
+    ...[heading("Results"), new Paragraph("Table 1. Codes"), table("double"), new Paragraph("End.")],
+  ];
+  const { run, xml } = desk({
+    "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "new.md": `---\nafter: Start.\nbefore: Stop.\n---\nTable 1. Means${TABLE}`,
+  });
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  const tables = (await xml("b.docx")).match(/<w:tbl>.*?<\/w:tbl>/gs) ?? [];
+  expect(tables.map((one) => /<w:top w:val="(\w+)"/.exec(one)?.[1])).toEqual([
+    ...["none", "double", "none", "double"],
+  ]);
 });

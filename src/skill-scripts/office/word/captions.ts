@@ -446,6 +446,15 @@ function picturesAndLinesOver(caption: Element): Element[] {
   return isBelow || isOfLines() ? over : [];
 }
 
+const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
+
+/** Whoever presses Enter once more has one between a picture and its caption. */
+export const isEmptyLine = (block: Element | null): boolean =>
+  block?.localName === "p" &&
+  !textOfParagraph(block).trim() &&
+  !hasOtherThanText(block) &&
+  !["sectPr", "br"].some((name) => elementsIn(block, name).length);
+
 /** What stands above and below a caption, which may go on in another language there. */
 function thingsBeside(caption: Element): [above: Element | null, below: Element | null] {
   const other = otherLanguageOf(caption);
@@ -453,7 +462,14 @@ function thingsBeside(caption: Element): [above: Element | null, below: Element 
     const next = beside(caption, side);
     return next && next === other ? beside(next, side) : next;
   };
-  return [at("previousSibling"), at("nextSibling")];
+  const behindEmpty = (next: Element | null, side: Side) => {
+    let one = next;
+    while (one && isEmptyLine(one)) one = beside(one, side);
+    return isNamed(one) ? one : next;
+  };
+  const [above, below] = [at("previousSibling"), at("nextSibling")];
+  if ([above, below].some(isNamed)) return [above, below];
+  return [behindEmpty(above, "previousSibling"), behindEmpty(below, "nextSibling")];
 }
 
 /**
@@ -464,21 +480,20 @@ export function captionLineOf(paragraph: Element): CaptionLine[] {
   const { label, number } = captionWordsOf(paragraph) ?? {};
   if (label === undefined || number === undefined) return [];
   if (number && holdsItsPicture(paragraph)) return [{ paragraph, label, number, isAboveTable: false }];
-  const isNamed = (block: Element | null) => isThing(block) || isOldPicture(block);
   const isBelowLines = picturesAndLinesOver(paragraph).length > 0;
   const sides = (["previousSibling", "nextSibling"] as const).flatMap((side) => {
     const next = beside(paragraph, side);
     return [next, next && beside(next, side)];
   });
   // A list of figures has hundreds of such lines, and nothing that they stand beside.
-  if (!isBelowLines && !sides.some(isNamed)) return [];
+  if (!isBelowLines && !sides.some((one) => isNamed(one) || isEmptyLine(one))) return [];
   const [above, below] = thingsBeside(paragraph);
   if (!isBelowLines && ![above, below].some(isNamed)) return [];
   const isAboveTable = isTable(below) && !isBelowLines && !(otherLanguageOf(paragraph) && isThing(above));
   return [{ paragraph, label, number, isAboveTable }];
 }
 
-type Side = "previousSibling" | "nextSibling";
+export type Side = "previousSibling" | "nextSibling";
 
 /** Old blocks that still stand above the new ones which take their place. */
 export const leavingBlocks = new WeakSet<Element>();

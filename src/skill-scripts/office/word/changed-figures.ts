@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { childrenOf, nearest } from "../templates/paragraphs.ts";
 import { liftRemoval } from "../templates/tracked-changes.ts";
-import { captionWordsOf, isThing, OLD_PICTURE } from "./captions.ts";
+import { captionWordsOf, isEmptyLine, isThing, OLD_PICTURE } from "./captions.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
 import { unitsOf } from "./figure-units.ts";
 import { isInFile } from "./marks-in-text.ts";
@@ -31,7 +31,9 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
     return unitsOf(copies).map(({ places }) => ({
       blocks: blocksAt(places),
       things: blocksAt(places.filter((place) => isThing(copies[place] ?? null))),
-      lines: places.flatMap((place) => (copies[place] ? lineOf(copies[place]) : [])),
+      lines: places.flatMap((place) =>
+        copies[place] && !isEmptyLine(copies[place]) ? lineOf(copies[place]) : [],
+      ),
     }));
   });
 }

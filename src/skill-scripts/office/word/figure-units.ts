@@ -7,6 +7,7 @@ import {
   captionLineOf,
   captionWordsOf,
   holdsItsPicture,
+  isEmptyLine,
   isPicture,
   isSequence,
   linesBelowPictures,
@@ -102,6 +103,12 @@ function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, thi
       const thing = thingAt.get(one);
       return thing && !mayBeOfTwo(thing) ? { things: [thing], places: thing } : null;
     };
+    const behindEmpty = (start: number, step: number): Link | null => {
+      const empty: number[] = [];
+      for (let one = start; isEmptyLine(blocks[one] ?? null); one += step) empty.push(one);
+      const link = empty.length ? beside(start + step * empty.length) : null;
+      return link && { ...link, places: [...link.places, ...empty] };
+    };
     const over = linesBelowPictures(block).flatMap((one) => places.get(one) ?? []);
     const overLines: Link | null = over.length
       ? {
@@ -109,10 +116,15 @@ function linksIn(blocks: readonly Element[], captions: ReadonlySet<Element>, thi
           places: over,
         }
       : null;
+    const links: Caption["links"] = [beside(place - 1) ?? overLines, beside(last + 1)];
     found.push({
       lines: last > place ? [place, last] : [place],
       label: isNumbered(place) ? label : `${label}:`,
-      links: holdsItsPicture(block) ? [null, null] : [beside(place - 1) ?? overLines, beside(last + 1)],
+      links: holdsItsPicture(block)
+        ? [null, null]
+        : links.some(Boolean)
+          ? links
+          : [behindEmpty(place - 1, -1), behindEmpty(last + 1, 1)],
       far: [farFrom(place, -1), farFrom(last, 1)],
     });
   }

@@ -33,8 +33,8 @@ export const foundIn = ({ shown, typed }: Line): Found[] =>
     return { value: arabicText(text), start, end, isTyped: !typed.slice(start, end).includes(OF_FIELD) };
   });
 
-/** Between two numbers of a list: marks, or one short word such as "and". */
-const ONE_MORE = /^[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4})?[^\p{L}\p{N}。;；\n]*$/u;
+/** Between two numbers of a list: marks, or one short word such as "and". "SiO2" is a word of its own. */
+const ONE_MORE = /^[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4}(?!$))?[^\p{L}\p{N}。;；\n]*$/u;
 /** So far may a number stand behind the word for what it names, or behind the chapter that it leaves out. */
 const NEAR = 30;
 const NEAR_HAN = 12;

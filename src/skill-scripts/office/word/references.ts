@@ -15,6 +15,7 @@ import {
   textPartsOf,
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
+import { watchCaptionRows } from "./caption-rows.ts";
 import { watchCaptions } from "./captions.ts";
 import { bringBackStretches } from "./changed-fields.ts";
 import { watchChapterNumbers } from "./chapter-numbers.ts";
@@ -248,6 +249,7 @@ export async function watchReferences(
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
   const followCaptions = await watchSecondCaptions(file);
+  const compareRows = await watchCaptionRows(file);
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
@@ -288,14 +290,20 @@ export async function watchReferences(
       new Map([...clausesTyped].map(([one, clause]) => [places.get(one) ?? one, clause])),
     );
     const typedNow = asBefore(typedHere, wasAt);
-    const was = new Map([...captions.was, ...ofChapters.was]);
-    const counted = new Map([...captions.now, ...ofChapters.now()]);
+    const rows = compareRows({
+      was: new Map([...captions.was, ...ofChapters.was]),
+      now: new Map([...captions.now, ...ofChapters.now()]),
+    });
+    const { was, now: counted } = rows;
     const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
-    const typedCounted = countedOn(typedClauses, typedNow);
+    const typedCounted = ofChapters.sections(
+      countedOn(typedClauses, typedNow),
+      (one) => places.get(one) ?? one,
+    );
     const clausesBefore = (first || before).clauses;
     const standing = byFormer(after.clauses);
     const areBack = isRefusal && after.counts.length === 1;
-    const ofCaptions = { before: was, now: counted };
+    const ofCaptions = { before: was, now: rows.unclear };
     const ofClauses = { before: clausesBefore, now: standing };
     const isNumbered = (one: Element) =>
       [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
@@ -329,7 +337,7 @@ export async function watchReferences(
     const listed = listOf([...toCheck]);
     const changed = listOf(
       numbersChanged([
-        ...(areBack ? [] : [ofCaptions]),
+        ...(areBack ? [] : [{ before: was, now: counted }]),
         ofClauses,
         // Nobody renumbers these but who writes the text.
         { before: typedClauses, now: typedNow },
@@ -337,7 +345,6 @@ export async function watchReferences(
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
     const paragraphs = [...texts.keys()];
-    const captionsBroken = brokenRows(was, counted, { paragraphs });
     const clausesBroken = brokenRows(typedClauses, typedNow, {
       paragraphs: paragraphs.map(wasAt),
       areClauses: true,
@@ -348,7 +355,7 @@ export async function watchReferences(
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
     return {
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
-      ...(captionsBroken.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsBroken) }),
+      ...(rows.broken.length > 0 && { captionsOutOfOrder: Object.fromEntries(rows.broken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
       ...(headings.length > 0 && { clausesNumberedInWords: shortList(headings) }),

@@ -2,6 +2,8 @@ import type { Element } from "@xmldom/xmldom";
 import { narrowedTable } from "../look.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { textOfParagraph } from "../templates/paragraphs.ts";
+import { beside, captionWordsOf } from "./captions.ts";
+import { picturesIn } from "./pictures.ts";
 
 /* What a new table takes from the old one, and the order in which Word wants all settings. */
 const TABLE = {
@@ -64,7 +66,7 @@ const childOf = (element: Element | undefined, name: string) =>
 export function followTable(table: Element, oldOnes: readonly Element[], letters: number): void {
   const alike = oldOnes.find((one) => isOfKind(table, one));
   if (alike) takeWidths(table, alike, letters);
-  const old = alike ?? oldOnes[0];
+  const old = alike ?? usualTable(table, oldOnes);
   if (!old || !elementsIn(table, "tblHeader").length) return;
   const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");
   takeSettings(table, old, "tblPr", TABLE);
@@ -83,6 +85,37 @@ export function followTable(table: Element, oldOnes: readonly Element[], letters
       }
     });
   });
+}
+
+const linesOf = (table: Element): string =>
+  [
+    ...elementsIn(table, "tblStyle"),
+    ...["tblBorders", "tcBorders"].flatMap((name) => elementsIn(table, name).slice(0, 1)).flatMap(childrenOf),
+  ]
+    .map((one) => `${one.localName}=${one.getAttribute("w:val")}`)
+    .join();
+
+/**
+ * The nearest of those that have the lines of most. Tables only set pictures side by side, or the author's name on a cover, where
+ * others have a caption.
+ */
+function usualTable(table: Element, oldOnes: readonly Element[]): Element | undefined {
+  const isCaptioned = (one: Element) =>
+    !picturesIn(one).length &&
+    (["previousSibling", "nextSibling"] as const).some((side) => {
+      const line = beside(one, side);
+      return line !== null && Boolean(captionWordsOf(line)?.number);
+    });
+  const ofData = oldOnes.filter(isCaptioned);
+  const all = ofData.length ? ofData : oldOnes;
+  const times = new Map<string, number>();
+  for (const lines of all.map(linesOf)) times.set(lines, (times.get(lines) ?? 0) + 1);
+  const most = Math.max(...times.values());
+  const blocks = childrenOf(table.parentNode as Element);
+  const distanceOf = (one: Element) => Math.abs(blocks.indexOf(one) - blocks.indexOf(table));
+  return all
+    .filter((one) => times.get(linesOf(one)) === most)
+    .sort((one, other) => distanceOf(one) - distanceOf(other))[0];
 }
 
 const textsOf = (table: Element) =>
