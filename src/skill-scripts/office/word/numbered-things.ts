@@ -123,13 +123,13 @@ export function rowsIn(all: readonly Renumbered[]): Row[] {
 export const nameOf = (word: string, numbers: readonly string[]) => word + numbers.join(".");
 
 /**
- * The numbers as they stand there, however that came about: each row, such as that of "图5-" or "第…条", in which one is there
+ * The numbers as they stand there, however that came about: each row, such as that of "第…条", in which one is there
  * twice or out of place since the change. Gaps are none: a second language may lack some. Clauses may begin anew in an annex.
  */
 export function brokenRows(
   before: ClauseNumbers,
   now: ClauseNumbers,
-  { paragraphs, areClauses = false }: { paragraphs: readonly Element[]; areClauses?: boolean },
+  paragraphs: readonly Element[],
 ): [row: string, numbers: string][] {
   const places = new Map(paragraphs.map((one, index) => [one, index]));
   const placeOf = (one: Element) => places.get(one) ?? places.get(nearest(one, ["p"]) ?? one) ?? 0;
@@ -150,7 +150,7 @@ export function brokenRows(
   const breaksIn = (row: readonly number[] = []) =>
     row.filter((count, index) => {
       const last = row[index - 1] ?? -1;
-      return count <= last && !(areClauses && count === 1 && last > 1);
+      return count <= last && !(count === 1 && last > 1);
     }).length;
   const old = rowsOf(before);
   return [...rowsOf(now)].flatMap(([id, { name, counts }]): [string, string][] =>

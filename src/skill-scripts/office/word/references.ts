@@ -345,10 +345,7 @@ export async function watchReferences(
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
     const paragraphs = [...texts.keys()];
-    const clausesBroken = brokenRows(typedClauses, typedNow, {
-      paragraphs: paragraphs.map(wasAt),
-      areClauses: true,
-    });
+    const clausesBroken = brokenRows(typedClauses, typedNow, paragraphs.map(wasAt));
     const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
