@@ -7,7 +7,7 @@ import path from "node:path";
 import { realPathOf } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
-import { type Marks, marksIn, numbersIn, saysSameAs } from "./phrases.ts";
+import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs } from "./phrases.ts";
 import { forgetContents, type NamedPlace, readContents } from "./private-contents.ts";
 import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
@@ -44,7 +44,10 @@ export async function leaveToConversation<File extends NamedPlace & Suspicion>(
   for (const file of own) {
     const place = placeOf(file);
     const marks = await marksIfThere(place);
-    if (!marks || !given.some((one) => saysSameAs(one, marks, new Set()))) continue;
+    if (!marks) continue;
+    // Of all that was said in a turn the file may have little, and yet nothing else.
+    const isOf = (one: SaidMarks) => saysSameAs(one, marks, new Set()) || saysSameAs(marks, one, new Set());
+    if (!given.some(isOf)) continue;
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
     // The second one goes with its conversation.
@@ -56,17 +59,14 @@ export async function leaveToConversation<File extends NamedPlace & Suspicion>(
 }
 
 /** Of each file that the user has attached to the conversation, or opened to all. */
-async function marksGivenTo(
-  sessionId: string,
-  workspace: string,
-): Promise<readonly Pick<Marks, "rows" | "telling">[]> {
+async function marksGivenTo(sessionId: string, workspace: string): Promise<readonly SaidMarks[]> {
   const { ownCopies } = findPrivatePlaces(workspace, sessionId);
   const late = untilLate();
   const attached = await Promise.all(ownCopies.map((copy) => marksIfThere(copy, late)));
   const opened = Object.values(readContents().opened).map(({ marks }) => numbersIn(marks));
   return [
     ...attached.filter((marks) => marks !== null),
-    ...opened.map((all) => ({ rows: all, telling: all })),
+    ...opened.map((all) => ({ rows: all, telling: all, sentences: all })),
   ];
 }
 

@@ -172,6 +172,27 @@ describe("staging pasted data", () => {
     }
   });
 
+  it("takes a private file for what it is, whatever way it comes", async () => {
+    const folder = path.join(dataFolderForTest(), "home", "Work");
+    mkdirSync(folder, { recursive: true });
+    const [wages, text] = ["wages.csv", "text.md"].map((name) => path.join(folder, name)) as [string, string];
+    writeFileSync(wages, "Ann,4200");
+    writeFileSync(path.join(folder, ".ignore"), "# private\nwages.csv\n");
+    await lookForPrivateCopies(folder);
+    const pasted = await staging.stageFromBuffer(Buffer.from("Ann,4200"), "pay.csv");
+    keepSentCopies("s1", [pasted]);
+    writeFileSync(text, "| Ann | 4200 |");
+    noteCopy(text, [pasted.path], "s1");
+    const isClosedTo = (sessionId: string) =>
+      [pasted.path, text].map((copy) =>
+        findPrivatePlaces(folder, sessionId).places.includes(realPathOf(copy)),
+      );
+    expect([isClosedTo("s1"), isClosedTo("s2")]).toEqual([
+      [false, false],
+      [true, true],
+    ]);
+  });
+
   it("refuses too much", async () => {
     const tooMuch = Buffer.alloc(20 * MIB + 1);
     await expect(staging.stageFromBuffer(tooMuch, "notes.txt")).rejects.toThrow("FILE_TOO_LARGE");
@@ -682,6 +703,93 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
   expect(isClosedTo("here", "payments.csv")).toBe(false);
   expect(isClosedTo("other", "letter.txt")).toBe(false);
+});
+
+it("guards a bookkeeper's payslips, and leaves her invoices, letters and contracts open", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const write = (files: Record<string, string>) => {
+    for (const [name, lines] of Object.entries(files)) writeFileSync(at(name), lines.replaceAll("; ", "\n"));
+  };
+  const read: string[] = [];
+  readPagesWith(async function* (places) {
+    for (const place of places) {
+      read.push(path.basename(place));
+      yield readFileSync(place, "utf8");
+    }
+  }, 5000);
+  const closedBy = async (files: Record<string, string>) => {
+    await pause(20);
+    write(files);
+    return (await look(folder)).alike.sort();
+  };
+  for (const name of ["Payroll", "Invoices", "Inbox"]) mkdirSync(at(name), { recursive: true });
+  const wages = (month: string) => [
+    [`Exe Valley Dairy - wages ${month}`],
+    ["Employee", "NI number", "Sort code", "Account", "Gross", "Net"],
+    ["Harriet Pascoe", "YS091390D", "28-23-53", "45535068", "1815.16", "1509.6"],
+    ["Tom Endacott", "BK082462A", "71-98-30", "79301246", "2028.99", "1652.86"],
+    ["Total", "=SUM(E3:E4)"],
+    ["Paid from", "Exe Valley Dairy", "20-30-47", "41882736"],
+    ["And for the bakery", "60-83-01", "20775514"],
+    ["Accounts Office ref", "635PX00120471"],
+  ];
+  const payslip = (name: string, number: string, month: string) =>
+    `Exe Valley Dairy; PAYSLIP; Pay period: ${month}; Employee: ${name}; NI number: ${number}; Works number: ${number.replace(/\D/g, "77")}; Questions? Call 01392 555018; NET PAY    3,393.48`;
+  const invoice = (number: string, sum: string, account: string) =>
+    `INVOICE ${number}; Milk and cream    ${sum}; Please pay within 14 days to: sort code 20-30-47, account ${account}`;
+  const [dairy, bakery] = ["41882736", "20775514"];
+  const law = "This agreement is governed by the laws of England and Wales.";
+  writeFileSync(at("Payroll/Wages December.xlsx"), await savedBy("one", "xlsx", wages("December")));
+  write({
+    "Payroll/Payslip Janet December.pdf": payslip("Janet Holloway", "PB481726C", "December"),
+    "Payroll/Contract Tom.txt": `Between Exe Valley Dairy and Tom Endacott.; Tom starts on 4 March 2024 as a dairy worker.; Notice is one month on either side after the trial period.; ${law}`,
+    "Invoices/LB-110.pdf": invoice("LB-110", "81.20", bakery),
+    "Invoices/LB-111.pdf": invoice("LB-111", "64.00", bakery),
+    ".ignore": "# private; Payroll",
+  });
+  await lookForPrivateCopies(folder);
+  expect(read.filter((name) => name.startsWith("Payslip"))).toHaveLength(1);
+
+  // Sorted into a folder all at once, none is left where it was.
+  await pause(20);
+  mkdirSync(at("Invoices/December"));
+  for (const name of ["LB-110.pdf", "LB-111.pdf"])
+    renameSync(at(`Invoices/${name}`), at(`Invoices/December/${name}`));
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+
+  await pause(20);
+  writeFileSync(at("Wages January.xlsx"), await savedBy("other", "xlsx", wages("January")));
+  const first = await closedBy({
+    "Inbox/JH Jan.pdf": payslip("Janet Holloway", "PB481726C", "January"),
+    "Inbox/Letter to Janet.txt": "Dear Janet,; Your number PB 48 17 26 C has not changed.",
+    "Inbox/Harriet.pdf": payslip("Harriet Pascoe", "YS091390D", "January"),
+    "BACS run.csv": "Name,Sort code,Account,Sum; Tom Endacott,71-98-30,79301246,1652.86",
+    "Invoices/EVD-2431.pdf": invoice("EVD-2431", "970.53", dairy),
+    "Inbox/HMRC.txt": "HM Revenue & Customs; Accounts Office reference: 635PX00120471; Month 9 is due.",
+    "Inbox/Supply agreement.txt": `Between Devon Packaging and Exe Valley Dairy.; Devon Packaging delivers up to 8,000 cartons a month.; ${law}`,
+    "Invoices/LB-112.pdf": invoice("LB-112", "203.50", bakery),
+    "prices.txt": "Whole milk 0.82; Clotted cream 6.40; Orders: 01392 555018",
+    "rota.csv": "Name,Monday,Tuesday; Harriet Pascoe,8,8; Tom Endacott,6,7",
+    "bank.csv":
+      "Date,Description,In,Out; 28/12/2026,BACS SALARIES DEC,,3162.46; 29/12/2026,BACS GLOBE INN,81.20,",
+  });
+  const people = ["BACS run.csv", "Inbox/Harriet.pdf", "Inbox/JH Jan.pdf", "Inbox/Letter to Janet.txt"];
+  const ofFirm = ["Inbox/HMRC.txt", "Invoices/EVD-2431.pdf", "prices.txt"];
+  expect(first).toEqual([...people, ...ofFirm, "Wages January.xlsx"].sort());
+
+  // What she opens is no secret of the firm any more, and the next payslips are as private as before.
+  writeFileSync(at(".ignore"), "# private\nPayroll\n");
+  await look(folder);
+  const second = await closedBy({
+    "Inbox/JH Feb.pdf": payslip("Janet Holloway", "PB481726C", "February"),
+    "Inbox/Harriet 2.pdf": payslip("Harriet Pascoe", "YS091390D", "February"),
+    "Invoices/EVD-2465.pdf": invoice("EVD-2465", "412.00", dairy),
+    "Statement Exmouth Ices.txt": `Due    412.00; Account ${dairy}`,
+    "prices 2.txt": "Whole milk 0.84; Clotted cream 6.50; Orders: 01392 555018",
+    "Inbox/HMRC reminder.txt": "Accounts Office reference: 635PX00120471; Month 9 was due.",
+  });
+  expect(second).toEqual(["Inbox/Harriet 2.pdf", "Inbox/JH Feb.pdf"]);
 });
 
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {

@@ -7,7 +7,8 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { isCorrected, keptOf, type Marks, marksOf } from "./phrases.ts";
+import { areQuick, isAnswered, isPages, textsOfPages } from "./page-texts.ts";
+import { isCorrected, keptOf, type Marks, marksIn, marksOf, readText } from "./phrases.ts";
 import {
   bornAt,
   type Content,
@@ -150,11 +151,28 @@ export async function readPhrases(): Promise<void> {
   }
 }
 
+/** One program reads so many pages, and what it has read is kept before the next ones. */
+const MOST_AT_ONCE = 50;
+
 async function readMissingPhrases(): Promise<void> {
+  const unread: FoundFile[] = [];
+  for (const [place, { identity, marks }] of Object.entries(readContents().files)) {
+    const stats = identity && marks?.sentences === undefined ? await lstat(place).catch(() => null) : null;
+    if (stats) unread.push({ place, stats });
+  }
+  while (unread.length > 0) await readPhrasesOf(unread.splice(0, MOST_AT_ONCE));
+}
+
+async function readPhrasesOf(unread: readonly FoundFile[]): Promise<void> {
+  textsOfPages(unread.filter(areQuick));
   const read = new Map<string, Content["marks"]>();
-  for (const [place, { identity, digest, marks }] of Object.entries(readContents().files))
-    if (identity && marks?.telling === undefined) read.set(digest, keptOf(await marksOf(place)));
-  if (read.size === 0) return;
+  for (const file of unread) {
+    const { digest = "" } = readContents().files[file.place] ?? {};
+    const kept = keptOf(marksIn(await readText(file).catch(() => "")));
+    if (!isAnswered(file)) continue;
+    // Pages that were saved anew and then moved are known by their size.
+    read.set(digest, isPages(file.place) ? { ...kept, phrases: "" } : kept);
+  }
   const { files, opened } = readContents();
   const withMarks = Object.entries(files).map(([place, content]) => {
     const marks = read.get(content.digest) ?? content.marks;

@@ -3,7 +3,7 @@
  * each file is read once.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import type { FoundFile } from "./private-contents.ts";
+import { type FoundFile, identityIn } from "./private-contents.ts";
 
 /** Answers with the text of each file in turn. It is empty where none could be read. */
 export type PageReader = (places: readonly string[]) => AsyncGenerator<string, void>;
@@ -28,17 +28,35 @@ const MOST_PRINTED_BYTES = 2 ** 19;
 export const areQuick = ({ place, stats }: FoundFile): boolean =>
   isPages(place) && (stats.size < MOST_PRINTED_BYTES || !/\.pdf$/i.test(place));
 
+/** Also after it was moved. */
+const keyOf = ({ stats }: FoundFile): string => `${stats.size}:${stats.mtimeMs}:${identityIn(stats)}`;
+
+/** Whether somebody has had it read, or does so now. */
+export const isBegun = (file: FoundFile): boolean => texts.has(keyOf(file));
+
+/** Of these the program has said nothing before it ended, since one can't be read or the application was closed. */
+const unanswered = new Set<string>();
+export const isAnswered = (file: FoundFile): boolean => !unanswered.has(keyOf(file));
+
 /** In the order of the files. */
 export function textsOfPages(files: readonly FoundFile[]): Promise<string>[] {
-  const keyOf = ({ place, stats }: FoundFile) => `${stats.size}:${stats.mtimeMs}:${place}`;
   const unread = files.filter((file) => !texts.has(keyOf(file)));
   const reading = readPages(unread.map(({ place }) => place));
-  for (const file of unread) {
+  let hasEnded = false;
+  const end = (key: string): string => {
+    unanswered.add(key);
+    // Where one has ended the program, the others are read when somebody asks again.
+    if (hasEnded) texts.delete(key);
+    hasEnded = true;
+    return "";
+  };
+  for (const key of unread.map(keyOf)) {
+    unanswered.delete(key);
     const next = reading.next().then(
-      ({ value }) => value || "",
-      () => "",
+      ({ value, done }) => (done ? end(key) : value || ""),
+      () => end(key),
     );
-    texts.set(keyOf(file), next);
+    texts.set(key, next);
   }
   void reading.return();
   const found = files.map((file) => texts.get(keyOf(file)) ?? Promise.resolve(""));

@@ -20,6 +20,7 @@ const ZIP_START = "PK\x03\x04";
 const PDF_START = "%PDF-";
 /** A bill has two or three lines, and the next one may have most of them. Of so short a table all must be there. */
 const FEWEST_SAME_ROWS = 4;
+const SEVERAL = 4;
 /** Of office files, what the user has written. Headers, footers and all other parts are much the same in every file. */
 const WRITTEN_PARTS = /^(?:word\/document\d*|content|xl\/worksheets\/sheet\d+|ppt\/slides\/slide\d+)\.xml$/i;
 const SHARED_TEXTS = "xl/sharedStrings.xml";
@@ -51,15 +52,23 @@ export interface Marks {
   readonly phrases: MarkedTexts;
   /** Of the rows of a table that say as much as any in it. Those that nobody has filled in are the same in each empty form. */
   readonly rows: MarkedTexts;
-  /** What nobody writes by chance: the number of a person or an account, and each long sentence. */
+  /** What nobody writes by chance: the number of a person or an account. */
   readonly telling: MarkedTexts;
+  /** Those of them that stand in no table of people. Below one it may be the account of the firm that pays them. */
+  readonly beside: MarkedTexts;
+  /** The long ones. Many are the same in each contract. */
+  readonly sentences: MarkedTexts;
 }
+/** By these it shows that a file says what another one does. */
+export type SaidMarks = Pick<Marks, "rows" | "telling" | "sentences">;
 
 interface KeptMarks {
   readonly phrases: string;
   readonly rows: string;
-  /** Missing in what earlier versions of the application have kept. */
   readonly telling?: string | undefined;
+  readonly beside?: string | undefined;
+  /** Missing in what earlier versions of the application have kept. */
+  readonly sentences?: string | undefined;
 }
 
 const DATE = /^(?:19|20)\d\d[01]\d[0-3]\d$/;
@@ -92,6 +101,27 @@ const numbersOfOneIn = (text: string): string[] =>
     );
   });
 
+/** With fewer columns a table tells of one thing, line by line. */
+const FEWEST_COLUMNS = 3;
+
+/** All numbers of persons and accounts in a text, and those that stand `beside` its table of people. */
+function numbersOfAll(text: string): { readonly all: readonly string[]; readonly beside: readonly string[] } {
+  const lines = text.split(/[\n\f]/).flatMap((line) => {
+    const numbers = numbersOfOneIn(line);
+    return numbers.length > 0 ? { numbers, width: line.split("\t").filter(asSeen).length } : [];
+  });
+  const counts = new Map<number, number>();
+  for (const { width } of lines) counts.set(width, (counts.get(width) ?? 0) + 1);
+  const [usual = 0] = [...counts].sort(([, one], [, other]) => other - one)[0] ?? [];
+  const isOfTable = ({ width }: { readonly width: number }) =>
+    usual >= FEWEST_COLUMNS && isFilled(width, usual);
+  const within = new Set(lines.filter(isOfTable).flatMap(({ numbers }) => numbers));
+  const all = lines.flatMap(({ numbers }) => numbers);
+  return { all, beside: all.filter((number) => !within.has(number)) };
+}
+
+const isFilled = (cells: number, columns: number): boolean => cells * 5 > columns * 4;
+
 /** The name of a firm, and what stands above a letter, is shorter. */
 const LONG_SENTENCE = /\p{Script=Han}.{11}|.{28}/u;
 /** Pages divide a sentence where their line ends. */
@@ -108,7 +138,7 @@ export function marksIn(text: string): Marks {
   const hasDigits = (cells: readonly string[]) => /\d/.test(cells.join());
   const rows = lines.filter(hasDigits);
   const widest = Math.max(2, ...rows.map((cells) => cells.length));
-  const filled = rows.filter((cells) => cells.length * 5 > widest * 4);
+  const filled = rows.filter((cells) => isFilled(cells.length, widest));
   const columnsAt = lines.findIndex((cells) => cells.length > 2 && !hasDigits(cells));
   const columns = lines[columnsAt];
   // A title stands above them, often with the year. It says whose table it is, and so do other files of theirs.
@@ -124,26 +154,36 @@ export function marksIn(text: string): Marks {
   const sentences = phrasesOf(text.replace(WITHIN_SENTENCE, " ").replace(/:(?=\s)/g, "\n")).filter((one) =>
     LONG_SENTENCE.test(one),
   );
+  const { all, beside } = numbersOfAll(text);
   return {
     phrases: marked(phrasesOf(text)),
     rows: marked(filled.map((cells) => cells.join("\t"))),
-    telling: new Set(
-      distinct([...sentences, ...numbersOfOneIn(text)])
-        .slice(0, MOST_COMPARED)
-        .map(surelyMarked),
-    ),
+    telling: surelyMarked(all),
+    beside: surelyMarked(beside),
+    sentences: surelyMarked(sentences),
   };
 }
 
 const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
 
 /** Among thousands of files two texts soon have the same short number, and here one is enough. */
-const surelyMarked = (text: string): number => createHash("sha256").update(text).digest().readUIntBE(0, 6);
+const surelyMarked = (texts: readonly string[]): MarkedTexts =>
+  new Set(
+    distinct(texts)
+      .slice(0, MOST_COMPARED)
+      .map((text) => createHash("sha256").update(text).digest().readUIntBE(0, 6)),
+  );
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
-export const keptOf = ({ phrases, rows, telling }: Marks): Required<KeptMarks> => {
+export const keptOf = ({ phrases, rows, telling, beside, sentences }: Marks): Required<KeptMarks> => {
   const kept = (marks: MarkedTexts, most?: number) => lowest(marks, most).join(" ");
-  return { phrases: kept(phrases), rows: kept(rows), telling: kept(telling, MOST_TELLING) };
+  return {
+    phrases: kept(phrases),
+    rows: kept(rows),
+    telling: kept(telling, MOST_TELLING),
+    beside: kept(beside, MOST_TELLING),
+    sentences: kept(sentences, MOST_TELLING),
+  };
 };
 
 /** Of letters and contracts most sentences are the same in each, and only a few say whom it is about. */
@@ -168,19 +208,21 @@ export function isSomethingElse(earlier: KeptMarks, now: Marks): boolean {
 }
 
 /**
- * Whether a file says what a private one does, not counting what is `known` to everybody: one thing that nobody writes by chance, or
- * most rows of a table.
+ * Whether a file says what a private one does, not counting what is `known` to everybody: one number that nobody writes by chance, or
+ * most of its sentences or rows. Contracts end with the same few sentences, whomever they are about. Who takes several out of a long
+ * text, and adds hardly any, hands that on as well.
  */
-export function saysSameAs(
-  secret: Pick<Marks, "rows" | "telling">,
-  { rows, telling }: Pick<Marks, "rows" | "telling">,
-  known: ReadonlySet<number>,
-): boolean {
-  const isSame = (marks: MarkedTexts) => (mark: number) => marks.has(mark) && !known.has(mark);
-  if ([...secret.telling].some(isSame(telling))) return true;
-  const own = [...secret.rows].filter((mark) => !known.has(mark));
-  const same = own.filter(isSame(rows)).length;
-  return same >= Math.min(FEWEST_SAME_ROWS, secret.rows.size) && same * 2 > own.length;
+export function saysSameAs(secret: SaidMarks, file: SaidMarks, known: ReadonlySet<number>): boolean {
+  const shared = (kind: keyof SaidMarks) => {
+    const own = [...secret[kind]].filter((mark) => !known.has(mark));
+    return { own: own.length, same: own.filter((mark) => file[kind].has(mark)).length };
+  };
+  if (shared("telling").same > 0) return true;
+  const sentences = shared("sentences");
+  const most = sentences.same < SEVERAL ? sentences.own : Math.min(sentences.own, file.sentences.size);
+  if (sentences.same * 2 > most) return true;
+  const rows = shared("rows");
+  return rows.same >= Math.min(FEWEST_SAME_ROWS, secret.rows.size) && rows.same * 2 > rows.own;
 }
 
 export const numbersIn = (marks: string): Set<number> =>

@@ -27,9 +27,17 @@ const content = z.object({
   identity: z.string().default(""),
   /** By these it is known after a correction. Null until there was the time to read them. */
   marks: z
-    .object({ phrases: z.string(), rows: z.string(), telling: z.string().optional() })
+    .object({
+      phrases: z.string(),
+      rows: z.string(),
+      telling: z.string().optional(),
+      beside: z.string().optional(),
+      sentences: z.string().optional(),
+    })
     .nullable()
     .default(null),
+  /** The user never called it private. It was closed for what it says. */
+  isLikePrivate: z.boolean().optional(),
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
   isGone: z.boolean().optional(),
 });
@@ -37,9 +45,11 @@ const openedFile = z.object({
   place: z.string(),
   /** What it said that private files say. */
   marks: z.string(),
+  /** The user has said of it that it isn't private, and hasn't only let the assistant read something private. */
+  isHarmless: z.boolean().optional(),
 });
 /** Earlier versions of the application kept no place, and the first ones nothing but what it held. */
-const KNOWN_BY_CONTENT = { place: "", marks: "" };
+const KNOWN_BY_CONTENT: z.output<typeof openedFile> = { place: "", marks: "" };
 const openedBefore = z
   .array(z.string())
   .transform((digests) => Object.fromEntries(digests.map((digest) => [digest, KNOWN_BY_CONTENT])));
@@ -130,6 +140,16 @@ export const contentOf = (stats: FileStats, digest: string, since: number): Cont
   };
 };
 
+/** For what is closed for what it says. */
+export async function noteLikePrivate(place: string, marks: Content["marks"]): Promise<void> {
+  const stats = await lstat(place).catch(() => null);
+  const digest = stats ? await new Reader().digestOf(place, stats) : "";
+  const { files, opened } = readContents();
+  if (!stats || !digest) return;
+  const content = { ...contentOf(stats, digest, stats.ctimeMs), marks, isLikePrivate: true };
+  writeContents({ files: { ...files, [place]: content }, opened });
+}
+
 /** On Windows, what is saved under an earlier name is as old as that. */
 export const bornAt = ({ ctimeMs, birthtimeMs }: FileStats): number =>
   process.platform === "win32" ? ctimeMs : birthtimeMs;
@@ -161,8 +181,9 @@ export async function lookIntoPlaces(
     if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
     else if (earlier.isGone) files[place] = earlier;
     else {
-      const { rows = "", telling = "" } = earlier.marks ?? {};
-      opened.set(earlier.digest, { place, marks: `${rows} ${telling}` });
+      const { rows = "", telling = "", sentences = "" } = earlier.marks ?? {};
+      const marks = `${rows} ${telling} ${sentences}`;
+      opened.set(earlier.digest, { place, marks, isHarmless: earlier.isLikePrivate });
     }
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
@@ -179,8 +200,8 @@ export async function lookIntoPlaces(
     const above = placeAbove(closed, place);
     const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
     const same = [earlier, byIdentity.get(identity)].find((one) => one?.digest === digest);
-    const { marks = null } = same ?? {};
-    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, marks };
+    const { marks = null, isLikePrivate } = same ?? {};
+    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, marks, isLikePrivate };
   }
   return { files, opened, standing };
 }
@@ -188,6 +209,16 @@ export async function lookIntoPlaces(
 /** What programs and systems put beside the user's files is much the same everywhere, and tells nothing of them. */
 const isOfPrograms = (place: string): boolean =>
   isOnlyWhileOpen(place) || isShipIgnoredEntry(path.basename(place), false);
+
+/** The private file that holds just these bytes. Empty if there is none. */
+export async function findPrivateOriginal(bytes: Uint8Array): Promise<string> {
+  const alike = Object.entries(readContents().files).filter(([, { size }]) => size === bytes.length);
+  if (alike.length === 0) return "";
+  const digest = await new Reader().digestOfBytes(bytes);
+  const isIt = ([place, content]: (typeof alike)[number]) =>
+    content.digest === digest && statsOf(place)?.ctimeMs === content.changedAt;
+  return alike.find(isIt)?.[0] ?? "";
+}
 
 /** Null for whatever keeps it from being looked at. */
 function statsOf(place: string): Stats | null {
@@ -259,6 +290,10 @@ export class Reader {
     });
   }
 
+  digestOfBytes(bytes: Uint8Array): Promise<string> {
+    return this.#digest(bytes.length, async (start) => bytes.subarray(start, start + BLOCK_BYTES));
+  }
+
   digestIn(
     { place, stats }: FoundFile,
     entry: Pick<ZipEntry, "name" | "declaredBytes" | "read">,
@@ -266,8 +301,7 @@ export class Reader {
     const size = entry.declaredBytes;
     return this.#once(`${stats.size}:${stats.mtimeMs}:${place}:${entry.name}`, async () => {
       if (size > this.#left) return undefined;
-      const content = await entry.read();
-      return this.#digest(size, async (start) => content.subarray(start, start + BLOCK_BYTES));
+      return this.digestOfBytes(await entry.read());
     });
   }
 
@@ -279,7 +313,7 @@ export class Reader {
     return digest ?? "";
   }
 
-  async #digest(size: number, readAt: (start: number) => Promise<Buffer>): Promise<string> {
+  async #digest(size: number, readAt: (start: number) => Promise<Uint8Array>): Promise<string> {
     const hash = createHash("sha256").update(`${size}:`);
     const step = Math.max(BLOCK_BYTES, (size - BLOCK_BYTES) / (BLOCKS - 1));
     for (let start = 0; start < size; start += step) {

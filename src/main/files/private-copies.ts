@@ -104,7 +104,7 @@ async function findAlike(
   const similar = await findSimilarFiles(left, { files, opened, secrets, lookedAt });
   for (const { place, stats, marks } of similar.filter(isClosing)) {
     const digest = await reader.digestOf(place, stats);
-    if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks };
+    if (digest) files[place] = { ...contentOf(stats, digest, stats.ctimeMs), marks, isLikePrivate: true };
   }
   const come = new Set([...places, ...similar.filter(isClosing).map(({ place }) => place)]);
   await noteArrivals(

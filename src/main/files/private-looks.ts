@@ -11,7 +11,13 @@ import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
 import { PlaceWatch } from "./place-watch.ts";
-import { closedPlaces, forgetContents, forgetGone, type NamedPlace } from "./private-contents.ts";
+import {
+  closedPlaces,
+  forgetContents,
+  forgetGone,
+  type NamedPlace,
+  noteLikePrivate,
+} from "./private-contents.ts";
 import { findCopiesElsewhere, findPrivateCopies, namedIn } from "./private-copies.ts";
 import { addToList, linesIn, noteAdded, noteFresh, takeFresh, takeOffList } from "./private-lists.ts";
 import {
@@ -25,8 +31,8 @@ import {
 } from "./private-news.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
-import { takeUnread } from "./saved-as.ts";
-import { isClosing, type Suspicion } from "./suspicion.ts";
+import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
+import { isClosing } from "./suspicion.ts";
 
 /** Of two at once, both would put it on the list. */
 let latest: Promise<unknown> = Promise.resolve();
@@ -125,12 +131,13 @@ async function closeCopies(workspace: string, work?: ConversationsWork): Promise
 }
 
 /** Of what had not been read in time. */
-async function settle({ folder, name }: NamedPlace, found: Suspicion | null): Promise<void> {
+async function settle({ folder, name }: NamedPlace, found: ReadSuspicion | null): Promise<void> {
   try {
     await inOrder(false, async () => {
       if (found && isClosing(found)) {
         addToList(folder, name, true, found.original);
-        tellAlike({ name, ...found });
+        await noteLikePrivate(path.join(folder, name), found.marks);
+        tellAlike({ name, original: found.original, sign: found.sign });
         return;
       }
       if (linesIn([folder]).some((line) => line.isOwn && line.name === name)) {

@@ -7,17 +7,19 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import { crc32 } from "node:zlib";
 import type { AttachmentStream, MessageText } from "mailparser";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { keptOf, marksOfPages } from "./phrases.ts";
+import { keptOf, marksOfPages, numbersIn } from "./phrases.ts";
 import {
   bornAt,
   type Content,
   type Contents,
   type FoundFile,
+  identityIn,
   type OpenedFiles,
   Reader,
 } from "./private-contents.ts";
@@ -29,7 +31,10 @@ import type { Suspicion } from "./suspicion.ts";
 const MOST_COMPARED = 100;
 const WRITTEN_WITHIN_MS = 60_000;
 
-type Reading = Promise<Suspicion | null>;
+export interface ReadSuspicion extends Suspicion {
+  readonly marks: Content["marks"];
+}
+type Reading = Promise<ReadSuspicion | null>;
 let unread = new Map<string, Reading>();
 /** By their places, and what they turn out to be. */
 export function takeUnread(): ReadonlyMap<string, Reading> {
@@ -46,41 +51,61 @@ export function beginComparison(begunAt: number): number {
   return lookedAt;
 }
 
-export interface SimilarFile extends FoundFile, Suspicion {
-  readonly marks: Content["marks"];
+export interface SimilarFile extends FoundFile, ReadSuspicion {}
+
+interface Compared {
+  readonly files: Contents["files"];
+  readonly opened: OpenedFiles;
+  /** By what they hold. */
+  readonly secrets: ReadonlyMap<string, number>;
+}
+
+/*
+ * What was open at the last look stays so wherever it is moved, and is known by its number on the disk. Where all bills are moved at once
+ * none would be left to show that their numbers are known to everybody.
+ */
+const openFile = () => userDataPath("open-files");
+const markOf = (stats: FoundFile["stats"]): number =>
+  crc32(`${identityIn(stats)}:${stats.size}:${stats.mtimeMs}`);
+const readOpen = (): ReadonlySet<number> => numbersIn(readTextIfAny(openFile()));
+
+function keepOpen(files: readonly FoundFile[]): void {
+  const now = files.map(({ stats }) => markOf(stats)).join(" ");
+  if (now !== readTextIfAny(openFile())) writeFileAtomic(openFile(), now, { isExpendable: true });
 }
 
 /** Among the files that have come since `lookedAt`. What stood openly before makes nothing private. */
 export async function findSimilarFiles(
   all: readonly FoundFile[],
-  {
-    files,
-    opened,
-    secrets,
-    lookedAt,
-  }: {
-    readonly files: Contents["files"];
-    readonly opened: OpenedFiles;
-    /** By what they hold. */
-    readonly secrets: ReadonlyMap<string, number>;
-    readonly lookedAt: number;
-  },
+  { lookedAt, files, opened, secrets }: Compared & { readonly lookedAt: number },
 ): Promise<SimilarFile[]> {
+  const wasOpen = readOpen();
   // It may have been written still, or have been moved here as it was.
   const isNew = ({ stats }: FoundFile) =>
-    stats.ctimeMs > lookedAt && (bornAt(stats) > lookedAt - WRITTEN_WITHIN_MS || stats.mtimeMs <= lookedAt);
+    stats.ctimeMs > lookedAt &&
+    (bornAt(stats) > lookedAt - WRITTEN_WITHIN_MS || stats.mtimeMs <= lookedAt) &&
+    !wasOpen.has(markOf(stats));
   const come = all.filter(isNew);
-  if (come.length === 0) return [];
+  // What a job writes may have the words of what has just come, and makes nothing known.
+  const open = all.filter((file) => !isNew(file) && file.stats.mtimeMs <= lookedAt);
+  const found = come.length > 0 ? await compare(come, open, { files, opened, secrets }) : [];
+  const closed = new Set([...unread.keys(), ...found.map(({ place }) => place)]);
+  keepOpen(all.filter(({ place }) => !closed.has(place)));
+  return found;
+}
+
+async function compare(
+  come: readonly FoundFile[],
+  open: readonly FoundFile[],
+  { files, opened, secrets }: Compared,
+): Promise<SimilarFile[]> {
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
   // The user may have opened a copy of what they still keep private.
   const isPrivate = ({ digest, isGone }: Content) => secrets.has(digest) || (opened.has(digest) && !isGone);
   const originals = Object.entries(files)
     .map(([place, content]) => ({ place, content }))
     .filter(({ content }) => isPrivate(content));
-  const judge = new SecretMarks(
-    all.filter((file) => !isNew(file)),
-    opened,
-  );
+  const judge = new SecretMarks(open, opened);
   const found = [...(await findMails(come, secret)), ...(await findPrinted(come, originals, judge))];
   const newest = come
     .filter(({ place }) => !isPages(place) && path.basename(place) !== PASSED_OVER_LIST)
@@ -147,7 +172,7 @@ async function findPrinted(
   const [soon, late] = [untilLate(0.4), untilLate()];
   const found = pages.map(async (file, at): Promise<SimilarFile[]> => {
     const sameName = named.get(nameOf(file.place));
-    const judgeText = async (): Promise<(Suspicion & Pick<SimilarFile, "marks">) | null> => {
+    const judgeText = async (): Reading => {
       const text = await texts[at];
       if (!text) return sameName ? { original: sameName, sign: "name", marks: null } : null;
       const marks = marksOfPages(text);

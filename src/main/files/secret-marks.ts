@@ -1,11 +1,12 @@
 import { lstat } from "node:fs/promises";
-import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { type Marks, marksIn, numbersIn, readText, saysSameAs } from "./phrases.ts";
+import { areQuick, isBegun, isPages, textsOfPages, untilLate } from "./page-texts.ts";
+import { type Marks, marksIn, numbersIn, readText, type SaidMarks, saysSameAs } from "./phrases.ts";
 import { type Content, type FoundFile, type OpenedFiles, Reader } from "./private-contents.ts";
 
 /** A turn waits for this. */
 const MOST_READ = 300;
 const MOST_PAGES_READ = 20;
+const MOST_PRIVATE_PAGES = 100;
 
 const read = new Map<string, Promise<Marks>>();
 const MOST_KEPT = 500;
@@ -26,53 +27,84 @@ export interface Original {
   readonly content?: Content;
 }
 
-/** There may be thousands, so most are known by what was kept of them. Pages that were private from the start aren't read at all. */
+const isKept = ({ content }: Original): boolean => content?.marks?.sentences !== undefined;
+
+/** There may be thousands, so most are known by what was kept of them. */
 async function marksOfOriginal(
-  { place, content }: Original,
+  original: Original,
   late: Promise<void>,
-): Promise<Pick<Marks, "rows" | "telling">> {
-  const kept = content?.marks;
-  const isKept = /\.pdf$/i.test(place) || (kept?.telling !== undefined && !isPages(place));
-  const stats = content && isKept ? null : await lstat(place).catch(() => null);
-  if (stats && (!content || content.changedAt === stats.ctimeMs)) return marksOfFile({ place, stats }, late);
-  return { rows: numbersIn(kept?.rows ?? ""), telling: numbersIn(kept?.telling ?? "") };
+): Promise<SaidMarks & Pick<Marks, "beside">> {
+  const { place, content } = original;
+  const stats = isKept(original) ? null : await lstat(place).catch(() => null);
+  const isReadable = stats && (!isPages(place) || isBegun({ place, stats }));
+  if (isReadable && (!content || content.changedAt === stats.ctimeMs))
+    return marksOfFile({ place, stats }, late);
+  const { rows = "", telling = "", beside = "", sentences = "" } = content?.marks ?? {};
+  return {
+    rows: numbersIn(rows),
+    telling: numbersIn(telling),
+    beside: numbersIn(beside),
+    sentences: numbersIn(sentences),
+  };
+}
+
+/** Private pages that nobody has had the time to read are read by one program, and not by one each. The rest follows beside all else. */
+async function beginPages(originals: readonly Original[]): Promise<void> {
+  const unread = originals.filter((original) => !isKept(original) && isPages(original.place));
+  const files = await Promise.all(
+    unread.slice(0, MOST_PRIVATE_PAGES).map(async ({ place }) => {
+      const stats = await lstat(place).catch(() => null);
+      return stats ? [{ place, stats }] : [];
+    }),
+  );
+  textsOfPages(files.flat().filter(areQuick));
 }
 
 const without = (marks: ReadonlySet<number>, others: ReadonlySet<number>): ReadonlySet<number> =>
-  new Set([...marks].filter((mark) => !others.has(mark)));
+  others.size === 0 ? marks : new Set([...marks].filter((mark) => !others.has(mark)));
 
 /**
  * What private files say and no `open` one does. The number of the firm itself stands in many of them, and tells of nothing private.
- * A file that the user has `opened` may be read, and everything else that says the same stays as private as before.
+ * A file that the user has `opened` may be read, and everything else that says the same stays as private as before. Where they never
+ * called it private and it isn't about the same person or matter as a private one, the little that both say is known from then on.
  */
 export class SecretMarks {
   readonly #open: readonly FoundFile[];
   readonly #opened: OpenedFiles;
   /** What the user has opened may be corrected in its place. */
   readonly #marksByPlace: ReadonlyMap<string, ReadonlySet<number>>;
+  readonly #harmless: readonly ReadonlySet<number>[];
   readonly #reader = new Reader();
-  readonly #secrets = new Map<string, ReturnType<typeof marksOfOriginal>>();
+  readonly #secrets = new Map<string, Promise<SaidMarks>>();
   #known: Promise<ReadonlySet<number>> | undefined;
 
   constructor(open: readonly FoundFile[], opened: OpenedFiles) {
     this.#open = open;
     this.#opened = opened;
     this.#marksByPlace = new Map([...opened.values()].map(({ place, marks }) => [place, numbersIn(marks)]));
+    this.#harmless = [...opened.values()].flatMap(({ isHarmless, marks }) =>
+      isHarmless ? numbersIn(marks) : [],
+    );
   }
 
   /** The first of the private files that say the same. */
   async findOriginal(
     file: FoundFile,
-    { rows, telling }: Marks,
+    { rows, telling, sentences }: Marks,
     originals: readonly Original[],
   ): Promise<string | undefined> {
     const opened = this.#marksByPlace.get(file.place) ?? new Set();
-    const marks = { rows: without(rows, opened), telling: without(telling, opened) };
-    if (marks.rows.size + marks.telling.size === 0) return undefined;
+    const marks = {
+      rows: without(rows, opened),
+      telling: without(telling, opened),
+      sentences: without(sentences, opened),
+    };
+    if (marks.rows.size + marks.telling.size + marks.sentences.size === 0) return undefined;
     const late = untilLate();
+    await beginPages(originals.filter(({ place }) => !this.#secrets.has(place)));
     for (const original of originals) {
       const { place } = original;
-      const reading = this.#secrets.get(place) ?? marksOfOriginal(original, late);
+      const reading = this.#secrets.get(place) ?? this.#readSecret(original, late);
       this.#secrets.set(place, reading);
       const secret = await reading;
       if (!saysSameAs(secret, marks, new Set())) continue;
@@ -81,6 +113,26 @@ export class SecretMarks {
         return (await this.#isAsOpened(file)) ? undefined : place;
     }
     return undefined;
+  }
+
+  async #readSecret(original: Original, late: Promise<void>): Promise<SaidMarks> {
+    const { rows, telling, beside, sentences } = await marksOfOriginal(original, late);
+    const ofFirm = new Set([...this.#knownOf(telling)].filter((mark) => beside.has(mark)));
+    return {
+      rows,
+      telling: without(telling, ofFirm),
+      sentences: without(sentences, this.#knownOf(sentences)),
+    };
+  }
+
+  /** A payslip that the user has opened has nearly all numbers of the one before, and makes none of them known. */
+  #knownOf(secret: ReadonlySet<number>): ReadonlySet<number> {
+    return new Set(
+      this.#harmless.flatMap((marks) => {
+        const same = [...secret].filter((mark) => marks.has(mark));
+        return same.length * 2 < secret.size ? same : [];
+      }),
+    );
   }
 
   /** Wherever it is by now. */
@@ -98,10 +150,13 @@ export class SecretMarks {
     textsOfPages(pages);
     const late = untilLate();
     const all = await Promise.all(
-      [...pages, ...others].map(async (file) =>
-        (await this.#isAsOpened(file)) ? marksIn("") : marksOfFile(file, late),
-      ),
+      [...pages, ...others].map(async (file) => {
+        const marks = (await this.#isAsOpened(file)) ? marksIn("") : await marksOfFile(file, late);
+        // Something else may have been written there by now.
+        const now = await lstat(file.place).catch(() => null);
+        return now?.mtimeMs === file.stats.mtimeMs ? marks : marksIn("");
+      }),
     );
-    return new Set(all.flatMap(({ rows, telling }) => [...rows, ...telling]));
+    return new Set(all.flatMap(({ rows, telling, sentences }) => [...rows, ...telling, ...sentences]));
   }
 }

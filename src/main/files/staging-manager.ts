@@ -22,6 +22,7 @@ import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } fro
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile, readFirstBytes } from "./first-bytes.ts";
 import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
+import { findPrivateOriginal } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 const SAMPLE_BYTES = 4096;
@@ -111,6 +112,10 @@ export class FileStagingManager {
     const extension =
       extensionOf(requestedName) || imageExtensionFromBuffer(bytes) || (requestedName ? "" : ".png");
     if (bytes.byteLength > MAX_PATHLESS_BUFFER_BYTES) throw new StagingError("FILE_TOO_LARGE");
+    // Whatever way it takes to the message, other conversations must not read it.
+    const original = await findPrivateOriginal(bytes);
+    const own = original ? await this.stageFromPath(original, requestedName) : null;
+    if (own?.staged) return own;
 
     const fullName = withExtension(requestedName || "pasted-image", extension);
     const stagedPath = await this.#place(fullName, extension, (target) => writeNewFile(target, bytes));
