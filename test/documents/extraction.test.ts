@@ -459,6 +459,9 @@ async function pictureOf(lines: readonly string[], more = ""): Promise<Buffer> {
 
 const RECOGNISED =
   "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
+/** Also of an amount without cents: they may have been lost. */
+const CHECK_AMOUNTS =
+  "[A fold or a stain can change a digit, or take some away, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";
 
 test.skipIf(!resolveCjkFontPath())(
   "scans are read in English, Chinese and German, and what resists is named (needs fonts-noto-cjk)",
@@ -477,11 +480,12 @@ test.skipIf(!resolveCjkFontPath())(
     });
     const recognized =
       "The invoice total is 4821 dollars\nDie Gebühr beträgt fünf Euro\n本合同自双方签字之日起生效";
+    const noted = `${RECOGNISED}\n\n${CHECK_AMOUNTS}\n\n${recognized}`;
     const text = await extract("scan.pdf", file);
-    expect(text).toContain(`Before\n\n## Page 2\n\n${stamp}\n\n${RECOGNISED}\n\n${recognized}`);
+    expect(text).toContain(`Before\n\n## Page 2\n\n${stamp}\n\n${noted}`);
     expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
     const askew = sharp(scan).rotate(5, { background: "white" }).png().toBuffer();
-    expect(await extract("askew.png", askew)).toBe(`${RECOGNISED}\n\n${recognized}`);
+    expect(await extract("askew.png", askew)).toBe(noted);
 
     writeFileSync(path.join(folder, "upright.png"), scan);
     const files = ["upright.png", "askew.png"].map((name) => path.join(folder, name));

@@ -5,7 +5,7 @@ import { withAmountsReadAlone } from "./amounts-alone.ts";
 const [WIDTH, HEIGHT, TOP, FOOT, STEP] = [400, 80, 10, 26, 12];
 
 /** Each sign has a pattern of its own. In `read`, "_" goes on with the sign before it. Chinese ones are printed higher. */
-async function amountOf(printed: string, read: string, alone: string, confidence = 92) {
+async function amountOf(printed: string, read: string, alone: string, confidence = 92, sure = 75) {
   const data = new Uint8Array(WIDTH * HEIGHT).fill(240);
   const draw = (text: string, row: number) =>
     Array.from(text, (sign, index) => {
@@ -28,7 +28,7 @@ async function amountOf(printed: string, read: string, alone: string, confidence
     return { text: symbols.map((sign) => sign.text).join(""), symbols, bbox: boxes[0], confidence: sure };
   };
   const others = [wordOf("11620835749", draw("11620835749", 40))];
-  const words = [wordOf(read, draw(printed, 0), 40)];
+  const words = [wordOf(read, draw(printed, 0), sure)];
   const picture = { data, width: WIDTH, height: HEIGHT };
   let looks = 0;
   const [line] = await withAmountsReadAlone(
@@ -51,9 +51,14 @@ test.each([
 });
 
 test("an amount is not told where the second look is unsure of other digits, or leaves out what stood before them", async () => {
-  expect(await amountOf("¥180", "翌_80", "¥130", 40)).toEqual(["[?]", 1]);
-  expect(await amountOf("¥180", "翌_80", "80")).toEqual(["[?]", 1]);
+  expect((await amountOf("¥180", "翌_80", "¥130", 40))[0]).toBe("[?]");
+  expect((await amountOf("¥180", "翌_80", "80"))[0]).toBe("[?]");
   expect(await amountOf("¥280", "圣280", "¥280", 40)).toEqual(["圣280", 1]);
+});
+
+test("an amount of which only a part was read is read again as far as its ink goes", async () => {
+  expect(await amountOf("¥1,800.50", "__,800.50", "¥1,800.50", 92, 40)).toEqual(["¥1,800.50", 1]);
+  expect((await amountOf("¥1,800.50", "__,800.50", "¥1,800.50", 60, 40))[0]).toBe("[?]");
 });
 
 test("figures behind a real Chinese sign, or with a first digit like the page's others, take no second look", async () => {

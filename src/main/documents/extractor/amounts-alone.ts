@@ -19,7 +19,17 @@ const MOST_UNEVEN = 0.09;
 const CERTAIN = 88;
 /** One digit alone is the number of a row or a page. */
 const LEAST_DIGITS = 2;
+const LEAST_OF_AMOUNT = 4;
 const AMOUNT = /^\p{Sc}?\d[\d.,]*%?$/u;
+/** With whole thousands, and no 0 as what is left of them. */
+const WELL_FORMED = /^(?:\p{Sc}|[A-Z]{3})?(?!0\d+\.)(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?%?$/u;
+/** In percent, where the line's own reading doesn't confirm it. */
+const SURE_ALONE = 85;
+// In heights of a digit: how far a comma or a point reaches up from the foot, and a comma below it.
+const HIGHEST_MARK = 0.45;
+const COMMA_FOOT = 0.25;
+/** Chinese signs and brackets reach above the digits and below them. */
+const HIGHER_SIGN = 1.12;
 
 /** Answers the words that stand in a part of the picture, and where in the picture. */
 type ReadAlone = (bbox: Bbox) => Promise<readonly Word[]>;
@@ -42,9 +52,112 @@ export async function withAmountsReadAlone(
       const alone = await readAlone(withWholeSigns(box, picture));
       words = withAmount(words, amount, alone);
     }
-    result.push({ ...line, words: [...words] });
+    for (const word of words) {
+      if (!words.includes(word) || !isDoubtful(word)) continue;
+      const place = stretchAround(word.bbox, picture);
+      if (place) words = withWholeAmount(words, place, await readAlone(place));
+    }
+    const isBroken = (word: Word) => isBrokenFigure(word.text);
+    result.push({
+      ...line,
+      words: words.map((word) => (isBroken(word) ? { ...word, symbols: [], text: UNREAD_FIGURE } : word)),
+    });
   }
   return result;
+}
+
+const isDoubtful = ({ text, confidence }: Word): boolean =>
+  text === UNREAD_FIGURE || (/\d/.test(text) && confidence < LEAST_CONFIDENCE) || isBrokenFigure(text);
+
+/** What is left of an amount, as ",500.50", or one with a comma for its point. A date has several points. */
+const isBrokenFigure = (text: string): boolean =>
+  /^\p{Sc}?[\d.,]+$/u.test(text) &&
+  digitsIn(text).length >= LEAST_OF_AMOUNT &&
+  !WELL_FORMED.test(text.replace(/[.,]$/, "")) &&
+  !/^\d+(?:\.\d+){2,}$/.test(text);
+
+/**
+ * All that stands with a figure, by its ink: signs that are as high as its digits, and the marks between them. The recogniser may
+ * have told only a part of it, or other signs.
+ */
+function stretchAround(word: Bbox, picture: GreyPicture): Bbox | undefined {
+  const height = word.y1 - word.y0;
+  if (height <= 0 || word.x1 <= word.x0) return undefined;
+  const band: Bbox = {
+    x0: 0,
+    x1: picture.width,
+    y0: Math.max(0, word.y0 - Math.round(height / 4)),
+    y1: Math.min(picture.height, word.y1 + Math.round(height / 4)),
+  };
+  const isInk = inkIn(band, picture);
+  const rowsAt = (x: number): [top: number, foot: number] | undefined => {
+    let rows: [number, number] | undefined;
+    for (let y = band.y0; y < band.y1; y++) if (isInk(x, y)) rows = [rows?.[0] ?? y, y + 1];
+    return rows;
+  };
+  const runs = runsBetween(word.x0 - 8 * height, word.x1 + 8 * height, picture.width, rowsAt);
+  const inside = runs.filter(({ x0, x1 }) => x0 + x1 > 2 * word.x0 && x0 + x1 < 2 * word.x1);
+  const high = inside.filter(({ y0, y1 }) => y1 - y0 > height / 2);
+  const [top, foot] = (["y0", "y1"] as const).map(
+    (edge) => high.map((run) => run[edge]).sort((one, other) => one - other)[high.length >> 1] ?? 0,
+  ) as [number, number];
+  const digit = foot - top;
+  const isOfFigure = ({ y0, y1 }: Bbox) =>
+    Math.abs(y0 - top) + Math.abs(y1 - foot) <= Math.max(2, MOST_UNEVEN * digit) ||
+    (y0 > foot - HIGHEST_MARK * digit && y1 > foot - COMMA_FOOT * digit && y1 < foot + COMMA_FOOT * digit);
+  const first = runs.findIndex((run) => inside.includes(run) && isOfFigure(run));
+  if (digit <= 0 || first < 0) return undefined;
+  const isOtherSign = ({ y0, y1 }: Bbox) => y0 < top && y1 - y0 > HIGHER_SIGN * digit;
+  /** Undefined where something stands there that may be a digit with a stroke through it. */
+  const edgeOf = (from: number, side: 1 | -1): Bbox | undefined => {
+    const [here, next] = [runs[from], runs[from + side]];
+    const gap = here && next ? Math.max(next.x0 - here.x1, here.x0 - next.x1) : digit;
+    if (!next || gap >= WIDEST_GAP * digit) return here;
+    if (isOfFigure(next)) return edgeOf(from + side, side);
+    return isOtherSign(next) ? here : undefined;
+  };
+  const [from, to] = [edgeOf(first, -1), edgeOf(first, 1)];
+  if (!from || !to) return undefined;
+  // The comma behind it belongs to the sentence.
+  const last = runs.findLast((run) => run.x1 <= to.x1 && run.y1 - run.y0 > digit / 2) ?? to;
+  const rim = Math.round(COMMA_FOOT * digit);
+  return { x0: from.x0, x1: last.x1, y0: Math.max(0, top - 1), y1: Math.min(picture.height, foot + rim) };
+}
+
+function runsBetween(
+  start: number,
+  end: number,
+  width: number,
+  rowsAt: (x: number) => [top: number, foot: number] | undefined,
+): Bbox[] {
+  const runs: Bbox[] = [];
+  for (let x = Math.max(0, start); x < Math.min(width, end); x++) {
+    const rows = rowsAt(x);
+    if (!rows) continue;
+    const [y0, y1] = rows;
+    const last = runs.at(-1);
+    if (last?.x1 === x) runs[runs.length - 1] = around(last, { x0: x, x1: x + 1, y0, y1 });
+    else runs.push({ x0: x, x1: x + 1, y0, y1 });
+  }
+  return runs;
+}
+
+/** As it was read alone, in place of all that was read there. */
+function withWholeAmount(words: readonly Word[], place: Bbox, alone: readonly Word[]): readonly Word[] {
+  const signs = alone.flatMap(({ symbols }) => symbols);
+  const confidence = Math.min(...alone.map((word) => word.confidence));
+  const isThere = ({ bbox }: Word) => bbox.x0 + bbox.x1 > 2 * place.x0 && bbox.x0 + bbox.x1 < 2 * place.x1;
+  const there = words.filter(isThere);
+  const [first] = there;
+  const [left, right] = [signs[0]?.bbox.x0 ?? place.x1, signs.at(-1)?.bbox.x1 ?? place.x0];
+  const isWhole = Math.max(left - place.x0, place.x1 - right) < WIDEST_GAP * (place.y1 - place.y0);
+  if (!first || !isWhole || confidence < SURE_ALONE || !WELL_FORMED.test(textOf(signs))) return words;
+  // Brackets around it, which would pass for digits that were left out.
+  const others = there.flatMap(({ symbols }) => symbols).filter(({ text }) => !isChinese(text));
+  const before = others.filter((sign) => middleOf(sign) < place.x0);
+  const after = others.filter((sign) => middleOf(sign) > place.x1);
+  const whole = wordOf({ ...first, confidence }, [...before, ...signs, ...after]);
+  return words.flatMap((word) => (word === first ? [whole] : isThere(word) ? [] : [word]));
 }
 
 /** A box may begin or end within a sign. */
@@ -67,10 +180,14 @@ const isDigit = (sign: Sign | undefined): sign is Sign => /^\d$/.test(sign?.text
 function amountsIn({ words }: Line): Sign[][] {
   const signs = words.flatMap(({ symbols }) => symbols);
   const amounts: Sign[][] = [];
+  // Of a word's signs, some may be told beside their places.
+  const isOneWord = (one: Sign, next: Sign) =>
+    words.some(({ symbols }) => symbols.includes(one) && symbols.includes(next));
   for (const [index, sign] of signs.entries()) {
     if (!/^[\d.,]$/.test(sign.text)) continue;
     const [before, last] = [signs[index - 1], amounts.at(-1)];
-    if (last && before && last.at(-1) === before && isNear(before, sign)) last.push(sign);
+    if (last && before && last.at(-1) === before && (isOneWord(before, sign) || isNear(before, sign)))
+      last.push(sign);
     else amounts.push([sign]);
   }
   const doubtful = new Set(words.flatMap(({ symbols, confidence }) => (confidence < CERTAIN ? symbols : [])));

@@ -15,8 +15,8 @@ export const UNREAD_FIGURE = "[?]";
 
 const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number or a word that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for it or for a clearer photo, and never guess it.]`;
 
-/** No date as in 17.06.2026. */
-const AMOUNT = /\d[.,]\d\d(?!\d|[.,]\d)/;
+/** With cents or a currency, or of three digits, since its point may have been lost. No date as in 17.06.2026. */
+const AMOUNT = /\p{Sc} ?\d|\d[.,]\d\d(?!\d|[.,]\d)|(?<!\d)(?!(?:19|20)\d\d(?!\d))\d{3}/u;
 /** A digit that has lost a part is another one, and nothing on the picture tells. */
 const AMOUNTS_NOTE =
   "[A fold or a stain can change a digit, or take some away, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";

@@ -22,6 +22,7 @@ import {
   withBeginnings,
   withSpeakers,
 } from "./line-beginnings.ts";
+import { withLostWords } from "./lost-words.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
@@ -851,7 +852,8 @@ function joinedLine(line: TextLine, piece: TextLine): TextLine {
  *
  * Digits as in ١٢ are taken for others or for Latin letters, with a high confidence.
  */
-function textOf({ lines, isCrossed }: ReadPage): string {
+function textOf({ lines: read, isCrossed, upright }: ReadPage): string {
+  const lines = withLostWords(read, upright);
   const text = lines.map(lineText).join();
   const isWestern = lines.some(({ words }) =>
     words.some((word) => /\d/.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
