@@ -76,7 +76,7 @@ test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2
 test("the paragraphs of a Chinese page have one edge, and so do the lines of a poem", async () => {
   const lines = ["各位同学：", "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
   const { paragraphs } = await paragraphsOf(
-    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 5).join("\n\n")}\n${lines[5]}\n\n✂- - - - - - -`,
+    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 4).join("\n\n")}\n\n　　${lines[4]}\n${lines[5]}\n\n✂- - - - - - -`,
   );
   const looks = paragraphs.map((one) => [
     one.textContent,

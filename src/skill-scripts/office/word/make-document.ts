@@ -406,7 +406,10 @@ function partsOf(
         const isLast = line === length - 1;
         const place = line === 0 ? placing : isLast ? { keepNext: placing.keepNext } : {};
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
-        return paragraph(spans, { ...place, spacing, style: isAddress ? "Normal" : INDENTED }, around);
+        const [first, ...others] = spans;
+        // Many type the two characters too.
+        const begun = first ? [{ ...first, text: first.text.replace(/^\u3000+/, "") }, ...others] : spans;
+        return paragraph(begun, { ...place, spacing, style: isAddress ? "Normal" : INDENTED }, around);
       });
     }
     case "quote":
