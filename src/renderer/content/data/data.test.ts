@@ -206,6 +206,32 @@ test("a table of twenty rows stands there whole, and a longer one scrolls within
   await expect.poll(scrolls).toEqual([false, true]);
 });
 
+test("a wide table scrolls in its own frame and shows all its rows, from whichever side it runs", async () => {
+  const columns = ["Month", ...Array.from({ length: 13 }, (_, shop) => `Shop ${shop}`)];
+  for (const dir of ["ltr", "rtl"]) {
+    await bench.page.evaluate((side) => {
+      document.documentElement.dir = side;
+      document.body.replaceChildren();
+    }, dir);
+    await show("renderDataTableBlock", { columns, rows: Array(12).fill(columns.map(() => "54,022")) });
+    const sizes = () =>
+      bench.page.locator(".tabulator-tableholder").evaluateAll((holders) =>
+        holders.map((holder) => ({
+          isWide: holder.scrollWidth > holder.clientWidth,
+          isHigh: holder.scrollHeight > holder.clientHeight,
+          stretches: document.documentElement.scrollWidth > document.documentElement.clientWidth,
+        })),
+      );
+    await expect.poll(sizes).toEqual([{ isWide: true, isHigh: false, stretches: false }]);
+    // The headings go along.
+    const last = bench.page.locator('[tabulator-field="c13"]');
+    await last.last().scrollIntoViewIfNeeded();
+    const places = () => last.evaluateAll((cells) => cells.map((cell) => cell.getBoundingClientRect().left));
+    await expect.poll(async () => new Set(await places()).size).toBe(1);
+    await expect(last.first().isVisible()).resolves.toBe(true);
+  }
+});
+
 test.each([
   { cells: ["٤٬٥٠٠٫٠٠ ر.س", "٨٩٩٫٩٠ ر.س", "٣٤٫٥٠ ر.س"], isNumeric: true },
   { cells: ["$1,200", "$900", "$34.50"], isNumeric: true },

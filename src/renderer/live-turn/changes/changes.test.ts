@@ -139,13 +139,16 @@ test("one task's work goes back without that of others, and what it moved into a
   await inPage(({ pushEvents, runtimeStore }) => {
     pushEvents("a", "t1", ["turn.completed"]);
     runtimeStore.getRuntimeSession("a").committedMessages = [
-      { role: "user", turnId: "t0", content: "make a table" },
+      { role: "user", turnId: "t0", content: `letters.xlsx ${"要发给合作方".repeat(9)}` },
       { role: "user", turnId: "t1", content: "sort my photos" },
     ];
   });
   await bench.page.locator("#diffToggleBtn").click();
   await change("letters.xlsx", { turnId: "t0", status: "added" });
-  expect(await textsOf(".diff-task-name")).toEqual(["“sort my photos”", "“make a table”"]);
+  expect(await textsOf(".diff-task-name")).toEqual([
+    "“sort my photos”",
+    expect.stringMatching(/^“letters.xlsx 要发给合作方.*…”$/),
+  ]);
   expect(await shownFiles()).toEqual(["/ws/2019/", "/ws/2020/e.jpg", "/ws/letters.xlsx"]);
   await bench.page.getByRole("button", { name: /2019/ }).click();
   // The list is drawn anew with each change.

@@ -65,7 +65,8 @@ function nameOf({ filePath, fileName }: NamedFile): string {
 
 const NAMED = 3;
 const TASK_LENGTH = 40;
-const CUT_WORD = /[\s\p{P}]*\s\S*…$/u;
+/** Chinese has no spaces, and would lose all behind a file's name. */
+const CUT_WORD = /[\s\p{P}]*\s[^\s\p{Ideographic}]*…$/u;
 
 /** A few by their names, and how many more there are. */
 export function listFiles(names: readonly string[]): string {
