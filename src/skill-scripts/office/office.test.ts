@@ -2315,6 +2315,28 @@ test.each([
   expect(new Set(ends)).toEqual(new Set([end]));
 });
 
+test.each([
+  ["months above the shops", ["1月", "2月", "3月"], ["锦里店", "玉林店", "犀浦店", "科华店"], {}, "row"],
+  ["months beside the shops", ["Ann", "Bo", "Cy"], ["Dec 2025", "Jan."], {}, "column"],
+  ["years above the shops", [2025, 2026], ["North", "South", "West"], {}, "row"],
+  ["a single year's figures", [2026], ["North", "South"], {}, "column"],
+  ["no times: the longer side", ["Ann", "Bo", "Cy"], ["Tea", "Milk"], {}, "row"],
+  ["no times, but a wish", ["Ann", "Bo", "Cy"], ["Tea", "Milk"], { labels: "column" }, "column"],
+])("a line runs through times, whichever side is longer: %s", async (_, above, beside, wish, side) => {
+  const workbook = new ExcelJS.Workbook();
+  workbook
+    .addWorksheet("S")
+    .addRows([["", ...above], ...beside.map((name) => [name, ...above.map(() => 5)])]);
+  const end = "ABCD"[above.length];
+  const { run, part } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { A9: { chart: "line", of: `A1:${end}${beside.length + 1}`, ...wish } },
+  });
+  await run(setCells, "w.xlsx c.json");
+  const [, labels] = /<c:cat>.*?!([^<]*)/.exec(await part("w.xlsx", "xl/charts/chart1.xml")) ?? [];
+  expect(labels).toBe(side === "row" ? `$B$1:$${end}$1` : `$A$2:$A$${beside.length + 1}`);
+});
+
 test("a filter that is on is named when rows among its own change, since its sum counts what shows", async () => {
   const workbook = new ExcelJS.Workbook();
   const orders = workbook.addWorksheet("Orders");
@@ -5250,6 +5272,14 @@ test("a row and a column are taken out, and all that names cells by their place 
   expect(Array.from(cells, ([, place]) => place)).toEqual(
     ["B", "C"].flatMap((column) => [`$${column}$2`, "$A$3:$A$4", `$${column}$3:$${column}$4`]),
   );
+});
+
+test.each([
+  ["SUM(A2:A9)+A4", "SUM(A2:A6)+A3"],
+  ["SUM(A3:A6)+A9", "SUM(A3:A4)+A6"],
+  ["SUM(A6:A7)+A$10", "SUM(#REF!)+A$7"],
+])("the formula %s follows when rows 3, 6 and 7 are taken out at once", (formula, moved) => {
+  expect(formulaAfter(formula, "S", { sheet: "S", gone: [3, 6, 7] })).toBe(moved);
 });
 
 test.each([

@@ -135,32 +135,30 @@ export function sheetNamed(written: string, sheets: readonly string[]): string {
   throw refusal("NO_SUCH_SHEET", `There is no sheet "${written}".`, { sheets });
 }
 
-/** From the end, so that each is where it is named. Neighbours go at once. */
+/** One for the rows of a sheet, and one for its columns. */
 export function removalsIn(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): Removal[] {
-  const found: Removal[] = [];
+  const found = new Map<string, Removal & { gone: number[] }>();
+  let count = 0;
   for (const [place, given] of Object.entries(asked)) {
     if (!isRemoval(given)) continue;
     const { sheet, letters, digits } = readPlace(place, sheets);
     if (!sheet || !digits) throw noSuchCell(place, sheets);
     const isColumn = given.remove === "column";
     const at = isColumn ? columnNumber(letters) : Number(digits);
-    found.push({ sheet, isColumn, at, count: 1, isRemoval: true });
+    const removal = found.get(`${given.remove} ${sheet}`) ?? { sheet, isColumn, gone: [] };
+    found.set(`${given.remove} ${sheet}`, removal);
+    removal.gone.push(at);
+    count += 1;
   }
-  if (found.length && found.length < Object.keys(asked).length)
+  if (count && count < Object.keys(asked).length)
     throw refusal(
       "TWO_RUNS_NEEDED",
       "Nothing was written. Rows and columns are removed in a run of their own.",
     );
-  const runs: Removal[] = [];
-  for (const one of found.sort((first, second) => second.at - first.at)) {
-    const index = runs.findIndex(
-      ({ sheet, isColumn, at }) => sheet === one.sheet && isColumn === one.isColumn && at - one.at < 2,
-    );
-    const next = runs[index];
-    if (next) runs[index] = { ...one, count: next.count + next.at - one.at };
-    else runs.push(one);
-  }
-  return runs;
+  return [...found.values()].map((one) => ({
+    ...one,
+    gone: [...new Set(one.gone)].sort((first, second) => first - second),
+  }));
 }
 
 function readPlace(place: string, sheets: readonly string[]) {

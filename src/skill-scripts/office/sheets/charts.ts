@@ -9,7 +9,9 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import { readRange } from "./growing-ranges.ts";
+import { namesTime } from "./names-of-times.ts";
 import { widthBefore } from "./page-width.ts";
 import { attributeOf, cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
 
@@ -17,6 +19,7 @@ export const chartSchema = z.strictObject({
   chart: z.enum(["column", "bar", "line", "pie"]),
   of: z.string(),
   title: z.string().optional(),
+  labels: z.enum(["row", "column"]).optional(),
 });
 type Chart = z.infer<typeof chartSchema>;
 
@@ -66,7 +69,7 @@ export async function addChart(
   { place, chart }: { place: Place; chart: Chart },
   styles: CellStyles,
 ): Promise<void> {
-  const figures = figuresOf(chart.of, place.sheet, parts);
+  const figures = await figuresOf(chart, place.sheet, { workbook, parts, styles });
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
@@ -93,8 +96,21 @@ export async function addChart(
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
 }
 
-/** As Excel takes a selection: its first column and row are names, and the longer side of the rest makes the labels. */
-function figuresOf(selected: string, ownSheet: string, parts: ReadonlyMap<string, string>): Figures {
+interface Book {
+  readonly workbook: OfficePackage;
+  readonly parts: ReadonlyMap<string, string>;
+  readonly styles: CellStyles;
+}
+
+/**
+ * As Excel takes a selection: its first column and row are names, and the longer side of the rest makes the labels. But a
+ * line runs through times, not from one shop to the next.
+ */
+async function figuresOf(
+  { chart, of: selected, labels }: Chart,
+  ownSheet: string,
+  { workbook, parts, styles }: Book,
+): Promise<Figures> {
   const areas = selected.split(",").map(readRange);
   const [first] = areas;
   const sheet = first?.name || ownSheet;
@@ -122,7 +138,16 @@ function figuresOf(selected: string, ownSheet: string, parts: ReadonlyMap<string
       row > head && row <= last && others.includes(column),
     sheet,
   };
-  if (areas.length > 1 || others.length <= last - head)
+  const [start = 0, end = start] = [others[0], others.at(-1)];
+  const isWhole = end - start === others.length - 1;
+  if (labels === "row" && !isWhole)
+    throw refusal(
+      "COLUMNS_APART",
+      `The columns of "${selected}" lie apart, so their names cannot be the labels. Draw it with those of the first column, or from a table in which the columns stand together.`,
+    );
+  const ofTimes = chart === "line" && !labels ? await sideWithTimes() : labels;
+  const isLonger = areas.length === 1 && others.length > last - head;
+  if (!isWhole || (ofTimes ? ofTimes === "column" : !isLonger))
     return {
       labels: cells(label, head + 1, label, last),
       series: others.map((column) => ({
@@ -131,15 +156,34 @@ function figuresOf(selected: string, ownSheet: string, parts: ReadonlyMap<string
       })),
       ...common,
     };
-  const end = first.toColumn;
   return {
-    labels: cells(label + 1, head, end, head),
+    labels: cells(start, head, end, head),
     series: Array.from({ length: last - head }, (_, index) => head + 1 + index).map((row) => ({
       name: cells(label, row),
-      values: cells(label + 1, row, end, row),
+      values: cells(start, row, end, row),
     })),
     ...common,
   };
+
+  async function sideWithTimes(): Promise<Chart["labels"]> {
+    const shared = workbook.has("xl/sharedStrings.xml")
+      ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
+      : [];
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    const [row, column]: [boolean[], boolean[]] = [[], []];
+    scanSheet(xml, {
+      cell: (cell) => {
+        const isInRow = cell.row === head && others.includes(cell.column);
+        if (!isInRow && !(cell.column === label && cell.row > head && cell.row <= last)) return;
+        const type = attributeOf(cell, "t");
+        const words = type === "inlineStr" ? wordsOf(xml.slice(cell.contentStart, cell.end)) : cell.value;
+        const text = type === "s" ? (shared[Number(words)] ?? "") : words;
+        (isInRow ? row : column).push(styles.isOfDays(attributeOf(cell, "s")) || namesTime(text));
+      },
+    });
+    const [inRow, inColumn] = [row, column].map((found) => found.length > 1 && found.every(Boolean));
+    return inRow === inColumn ? undefined : inRow ? "row" : "column";
+  }
 }
 
 function extremesOf(xml: string, { includes }: Figures): [least: number, most: number] {

@@ -91,11 +91,9 @@ function formulasIn(
     });
   const found = withFormula.flatMap((cell) => {
     const text = (!isNew(cell) && formulas.textOf(cell)) || "";
-    const isMeant = insertions.some((insertion) => {
-      const own = { sheet, line: insertion.isColumn ? cell.column : cell.row };
-      return isReadingElsewhere(text, own, insertion, areas);
-    });
-    return isMeant ? [{ column: cell.column, row: cell.row, text }] : [];
+    return isReadingElsewhere(text, { ...cell, sheet }, insertions, areas)
+      ? [{ column: cell.column, row: cell.row, text }]
+      : [];
   });
   return formulasByPlace(sheet, found);
 }
@@ -103,48 +101,57 @@ function formulasIn(
 /** Where the formula stands. */
 interface Own {
   readonly sheet: string;
-  readonly line: number;
+  readonly column: number;
+  readonly row: number;
 }
 
-const isReadingElsewhere = (formula: string, own: Own, insertion: Insertion, areas: Areas): boolean =>
+const isReadingElsewhere = (
+  formula: string,
+  own: Own,
+  insertions: readonly Insertion[],
+  areas: Areas,
+): boolean =>
   [...formula.matchAll(new RegExp(CALL, "gi"))].some(({ 0: call, 1: name = "", index }) => {
     const given = argumentsIn(formula.slice(index + call.length));
     const counting = COUNTING[name.toUpperCase()];
-    return counting
-      ? isCountingPast(given, counting, own, insertion, areas)
-      : (given[0]?.match(/"[^"]*"/g) ?? []).some((text) =>
-          isPlaceBehind(text.slice(1, -1), own.sheet, insertion),
-        );
+    if (counting) return isCountingPast(given, counting, own, insertions, areas);
+    const texts = given[0]?.match(/"[^"]*"/g) ?? [];
+    return texts.some((text) =>
+      insertions.some((insertion) => isPlaceBehind(text.slice(1, -1), own.sheet, insertion)),
+    );
   });
 
 function isCountingPast(
   given: readonly string[],
   counting: Counting,
   own: Own,
-  insertion: Insertion,
+  insertions: readonly Insertion[],
   areas: Areas,
 ): boolean {
   const cells = given[counting.cells] ?? "";
   const [, sheet = own.sheet, left, top, , bottom] =
     CELLS.exec(areas.get(cells.toLowerCase()) ?? cells) ?? [];
-  if (!(left || top) || !isSheet(sheet, insertion)) return false;
+  if (!(left || top)) return false;
   const number = (place = -1) => (/^-?\d+$/.test(given[place] ?? "") ? Number(given[place]) : null);
   // Within one row, `INDEX` counts the columns.
   const isAlong = counting === COUNTING.INDEX && given.length < 3 && top !== undefined && top === bottom;
   const { row, column, height, width } = isAlong ? { column: counting.row } : (counting as Partial<Counting>);
-  const counted = number(insertion.isColumn ? column : row);
-  // `INDEX` takes 0 for all of them.
-  if (counted === null || (counting.first && counted < 1)) return false;
-  const start = insertion.isColumn ? columnNumber(left?.toUpperCase() ?? "A") : Number(top ?? 1);
-  // Counted from where it stands, the row above means the new one too, as in `SUM(B2:OFFSET(B9,-1,0))`.
-  if (!counting.first && own.sheet === insertion.sheet && own.line === start) return false;
-  const { at, count } = insertion;
-  const startBefore = start > at ? start - count : start;
-  // Cells that begin with new lines have taken them in. Those that begin where some went have only moved.
-  const isBehind = count ? start > at : start >= at;
-  const from = counted - counting.first;
-  const to = from + (number(insertion.isColumn ? width : height) ?? 1) - 1;
-  return [from, to].some((distance) => startBefore + distance >= at !== isBehind);
+  return insertions.some((insertion) => {
+    const { isColumn, at, count } = insertion;
+    const counted = number(isColumn ? column : row);
+    // `INDEX` takes 0 for all of them.
+    if (counted === null || (counting.first && counted < 1) || !isSheet(sheet, insertion)) return false;
+    const start = isColumn ? columnNumber(left?.toUpperCase() ?? "A") : Number(top ?? 1);
+    // Counted from where it stands, the row above means the new one too, as in `SUM(B2:OFFSET(B9,-1,0))`.
+    const ownLine = isColumn ? own.column : own.row;
+    if (!counting.first && own.sheet === insertion.sheet && ownLine === start) return false;
+    const startBefore = start > at ? start - count : start;
+    // Cells that begin with new lines have taken them in. Those that begin where some went have only moved.
+    const isBehind = count ? start > at : start >= at;
+    const from = counted - counting.first;
+    const to = from + (number(isColumn ? width : height) ?? 1) - 1;
+    return [from, to].some((distance) => startBefore + distance >= at !== isBehind);
+  });
 }
 
 /** Of a text such as `Sales!H5`, or a piece of one. */

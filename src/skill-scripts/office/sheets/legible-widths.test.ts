@@ -38,3 +38,30 @@ test("texts get more lines on paper rather than tiny letters, and what nothing h
   const lines = Math.ceil(summary.length / Math.min(...texts));
   expect(sheet?.getRow(2).height).toBeGreaterThanOrEqual(15 * lines);
 });
+
+test("a shop's name stays whole beside a year's figures, and breaks where names fill the sheet", async () => {
+  const cwd = scratchFolder();
+  const months = Array.from({ length: 12 }, (_, month) => `${month + 1}月`);
+  const figures = (format: string) => months.map((header) => ({ header, format, total: "sum" }));
+  const sheet = (name: string, columns: object[], cell: unknown) => ({
+    ...{ name, columns: [{ header: "门店" }, ...columns] },
+    rows: [["宽窄巷子店", ...columns.map(() => cell)]],
+  });
+  const sheets = [
+    sheet("Whole", figures("integer"), 48000),
+    sheet("Cents", figures("decimal"), 48000.5),
+    sheet(
+      "Names",
+      [...months, ..."abcd"].map((header) => ({ header })),
+      "宽窄巷子店",
+    ),
+  ];
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+  const heights = made.worksheets.map((one) => one.getRow(2).height);
+  expect(heights[1]).toBe(heights[0]);
+  expect(heights[2]).toBeGreaterThan(heights[0] ?? 0);
+  // Five digits need no room for fifteen.
+  expect(made.getWorksheet("Whole")?.getColumn(2).width).toBeLessThan(13);
+});

@@ -14,6 +14,10 @@ const SMALL_LETTERS = 7;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
 const BESIDE_TEXT = 4;
+/** Such as that of a shop. It is hard to read in several lines. */
+const NAME_WIDTH = 16;
+/** Of a sheet in which names break, to be worth it. */
+const MUCH_NARROWER = 0.85;
 
 interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -21,15 +25,30 @@ interface Need {
   readonly texts: readonly string[];
 }
 
-/** Of columns with these widths, with as few more lines as it takes, or as many as a row can have. */
+/**
+ * Of columns with these widths, with as few more lines as it takes, or as many as a row can have. Names break in two at most,
+ * and only where they are what makes the sheet wide: beside a year's figures they would be squeezed for nothing.
+ */
 export function legibleWidths(widths: readonly number[], needOf: (column: number) => Need): number[] {
   if (sumOf(widths) <= LEGIBLE_WIDTH) return [...widths];
   const needs = widths.map((width, column) => {
     const { least, texts } = needOf(column);
     const lines = texts.flatMap((text) => text.split("\n"));
     const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
-    return { width, least: Math.max(least, widestOf(words) + BESIDE_TEXT), text: widestOf(lines) };
+    const name = widestOf(lines.filter((line) => textWidth(line) <= NAME_WIDTH));
+    const broken = Math.max(widestOf(words), Math.ceil(name / 2));
+    const leastWith = (text: number) => Math.max(least, text + BESIDE_TEXT);
+    const withNames = leastWith(Math.max(broken, name));
+    return { width, text: widestOf(lines), withNames, least: leastWith(broken) };
   });
+  const whole = withMoreLines(needs.map((need) => ({ ...need, least: need.withNames })));
+  const broken = withMoreLines(needs);
+  return sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
+}
+
+function withMoreLines(
+  needs: readonly { readonly width: number; readonly least: number; readonly text: number }[],
+): number[] {
   for (let lines = 2; ; lines += 1) {
     const narrower = needs.map(({ width, least, text }) =>
       Math.min(width, Math.max(least, Math.ceil(text / lines) + BESIDE_TEXT)),

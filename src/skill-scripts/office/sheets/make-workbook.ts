@@ -87,7 +87,12 @@ const workbookSchema = z.strictObject({
 });
 
 type Sheet = z.infer<typeof sheetSchema>;
-type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: string | undefined };
+type Cell = {
+  readonly value: z.infer<typeof valueSchema>;
+  readonly format: string | undefined;
+  /** What a formula gives at most, where that is known. */
+  readonly result?: number | undefined;
+};
 
 /** The row of the table's header. A heading stands above it. */
 const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
@@ -219,7 +224,10 @@ function addSheet(
     );
     // What another formula reads must not change with what somebody filters.
     const isOfShown = hasFilter && !look.read.has(`${place.letter}${top + rows.length + 1}`);
-    const total = hasTotals ? [totalOf(sheet, index, place.letter, isOfShown)] : [];
+    const isSum = /^(?:sum|average)$/.test(column.total ?? "") && !body.some(isFormula);
+    const sum = body.reduce((all, { value }) => all + (typeof value === "number" ? Math.abs(value) : 0), 0);
+    const result = isSum ? sum : undefined;
+    const total = hasTotals ? [{ ...totalOf(sheet, index, place.letter, isOfShown), result }] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
     const width = widthForLines(column.width ?? columnWidth(widest), body);
@@ -237,7 +245,10 @@ function addSheet(
       // Somebody wants that width.
       if (columns[index]?.width) return { least: width, texts: [] };
       const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
-      const figures = cells.reduce((most, cell) => (isText(cell) ? most : Math.max(most, widthOf(cell))), 0);
+      const figures = cells.reduce(
+        (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
+        0,
+      );
       return { least: columnWidth(figures), texts: cells.filter(isText).map(({ value }) => String(value)) };
     },
   );
@@ -359,6 +370,15 @@ function widthOf(cell: Cell): number {
   return textWidth(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
+}
+
+/** Without room for what may be written there later. */
+function leastWidthOf(cell: Cell): number {
+  const { value, format = "", result = value } = cell;
+  const isWhole = /^[#,0]+$/.test(NUMBER_FORMATS[format] ?? format);
+  return isWhole && typeof result === "number"
+    ? textWidth(Math.round(result).toLocaleString("en"))
+    : widthOf({ ...cell, value: result });
 }
 
 /**

@@ -1,9 +1,10 @@
 /* Where cells stand once rows or columns were put into their sheet or taken out of it. */
 import { cellName, columnLetters, columnNumber, type Insertion } from "./sheet-text.ts";
 
-/** `at` is the first that goes. */
-export interface Removal extends Omit<Insertion, "isFirst" | "isLeftOut" | "continued"> {
-  readonly isRemoval: true;
+/** All rows or all columns that go from a sheet at once: a large one would be read anew for each of them. */
+export interface Removal extends Pick<Insertion, "sheet" | "isColumn"> {
+  /** In order, each once. */
+  readonly gone: readonly number[];
 }
 
 /** For a cell that is gone, as Excel writes it. */
@@ -17,12 +18,23 @@ export const TOKENS =
   /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\$])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(\$?[a-z]{1,3}\$?\d{1,7}(?::\$?[a-z]{1,3}\$?\d{1,7})?|\$?[a-z]{1,3}:\$?[a-z]{1,3}|\$?\d{1,7}:\$?\d{1,7})(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
 const END = /^(\$?[a-z]+)?(\$?\d+)?$/i;
 
-export const isGone = ({ at, count }: Removal, line: number) => line >= at && line < at + count;
+/** How many go before that one. Each cell of the sheet asks, so it halves the list instead of walking it. */
+function goneBefore({ gone }: Removal, line: number): number {
+  let [from, to] = [0, gone.length];
+  while (from < to) {
+    const middle = Math.floor((from + to) / 2);
+    if ((gone[middle] ?? line) < line) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
+
+export const isGone = (removal: Removal, line: number) => removal.gone[goneBefore(removal, line)] === line;
 
 /** Where a row or column stands then, or else what stands in the place of one that is gone. */
 export function lineAfter(change: Insertion | Removal, line: number): number {
-  if ("isRemoval" in change && isGone(change, line)) return change.at;
-  return line + (line < change.at ? 0 : "isRemoval" in change ? -change.count : change.count);
+  if ("gone" in change) return line - goneBefore(change, line);
+  return line < change.at ? line : line + change.count;
 }
 
 interface Span {
@@ -52,18 +64,18 @@ export function cellsAfter(
   /** Whether it covers all figures of its table. */
   isWhole: (span: Span) => boolean = () => true,
 ): string {
-  const { isColumn = false, at, count } = change;
+  const { isColumn = false } = change;
   const ends = endsOf(written);
   const span = spanOf(written, isColumn);
   const { from, to } = span;
   // Whole columns have no rows.
   if (!from || !to) return written;
   let [first, last] = [lineAfter(change, from), lineAfter(change, to)];
-  if ("isRemoval" in change) {
+  if ("gone" in change) {
     if (isGone(change, to)) last -= 1;
     if (first > last) return GONE;
   } else if (ends.length > 1) {
-    const { isFirst = false, isLeftOut = false } = change;
+    const { at, count, isFirst = false, isLeftOut = false } = change;
     const [left, right] = ends.map(([column]) => column?.replace("$", ""));
     // Figures side by side in one row have nothing to do with those in another. A single cell is a column of one.
     const isAcross = from === to && (isColumn || !left || left !== right);

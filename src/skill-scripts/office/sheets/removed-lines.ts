@@ -202,8 +202,9 @@ function heirsOfMerged(xml: string, removal: Removal): Map<string, string> {
       if (!range) return;
       const { fromColumn, toColumn, fromRow, toRow } = range;
       const [first, last] = removal.isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
-      const next = removal.at + removal.count;
-      if (!isGone(removal, first) || next > last) return;
+      let next = first;
+      while (isGone(removal, next)) next += 1;
+      if (next === first || next > last) return;
       const heir = removal.isColumn ? cellName(next, fromRow) : cellName(fromColumn, next);
       heirs.set(cellName(fromColumn, fromRow), heir);
     },

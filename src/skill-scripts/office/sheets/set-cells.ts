@@ -56,6 +56,7 @@ import {
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
+import { lineAfter } from "./moved-cells.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
 import { addSheet, dressLike } from "./new-sheet.ts";
@@ -140,9 +141,10 @@ async function removeAll(
   await removeLines(workbook, parts, removals);
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
-  const places = removals.map(({ sheet, isColumn, at }) => {
-    const before = removals.filter((one) => one.sheet === sheet && one.isColumn === isColumn && one.at < at);
-    return { sheet, isColumn, at: before.reduce((place, one) => place - one.count, at), count: 0 };
+  const places = removals.flatMap((removal) => {
+    const { sheet, isColumn = false, gone } = removal;
+    const joints = new Set(gone.map((line) => lineAfter(removal, line)));
+    return [...joints].map((at) => ({ sheet, isColumn, at, count: 0 }));
   });
   return { removed, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
 }
