@@ -163,7 +163,7 @@ test("a quoted message is copied as a person would type it, and its button is no
 });
 
 /** What a letter and a plain field get of the part of the answer between two of its elements. */
-const copied = (first: string, last = first) =>
+const copied = (first: string, last = first, keepsLines = false) =>
   bench.page.evaluate(
     (ends) => {
       globalThis.content.initCopying();
@@ -178,10 +178,11 @@ const copied = (first: string, last = first) =>
         cancelable: true,
       });
       document.dispatchEvent(event);
-      const take = (type: string) => event.clipboardData?.getData(type).replace(/\n/g, "");
+      const take = (type: string) =>
+        event.clipboardData?.getData(type).replace(ends.keepsLines ? "" : /\n/g, "");
       return { html: take("text/html"), plain: take("text/plain") };
     },
-    { first, last },
+    { first, last, keepsLines },
   );
 
 test("a selected part reaches a letter with its table or list, and without the colours of the page", async () => {
@@ -327,7 +328,6 @@ test.each([
 });
 
 test("a copied formula says in a line of text what it shows by gaps, strokes, marks and rows", async () => {
-  const sum = (end: string) => `\\begin{array}{r}34\\\\ \\times\\quad6\\\\ \\hline ${end}\\end{array}`;
   const formulas = {
     "1.\\;34\\times6 = (\\;\\;),\\;\\;36\\;\\;-15": "1. 34×6 = ( ), 36 −15",
     "1\\,250\\,\\text{kg},\\;8\\!:\\!30,\\;25\\,^\\circ\\mathrm{C}": "1 250 kg, 8:30, 25 °C",
@@ -336,19 +336,39 @@ test("a copied formula says in a line of text what it shows by gaps, strokes, ma
     "0.\\dot{3} + \\overline{AB} + \\overrightarrow{CD} + f'": "0.3\u0307 + A\u0305B\u0305 + CD\u20d7 + f′",
     "\\overbrace{3+3}^{2} + \\sum_{k=1}^{3} k\\sin x": "{3 + 3}₂ + ∑_(k=1)³ k sin x",
     "\\begin{pmatrix}1&-2\\\\3&4\\end{pmatrix}": "(1, −2; 3, 4)",
-    "\\begin{aligned}2x&=4\\\\x&=2\\end{aligned}": "2x = 4; x = 2",
-    [`${sum("204")}\\quad${sum("")}`]: "34 × 6 ── 204 34 × 6 ── ____",
-    "\\begin{array}{r@{}r}9&0\\\\-4&6\\\\\\hline4&4\\end{array}": "90 −46 ── 44",
+    "\\begin{cases}x+y=5\\\\x-y=1\\end{cases}": "{x + y = 5; x − y = 1",
   };
   await render(
     Object.keys(formulas)
       .map((tex) => `$${tex}$`)
       .join("\n\n"),
   );
-  const { plain, html } = await copied("p:first-of-type", "p:last-of-type");
-  expect(plain).toBe(Object.values(formulas).join(""));
+  expect((await copied("p:first-of-type", "p:last-of-type")).plain).toBe(Object.values(formulas).join(""));
+});
+
+test("a written sum is copied row by row, with its digits and lines below each other", async () => {
+  const product = String.raw`\begin{array}{r}3.06\\ \times\ 4.5\\ \hline 1530\\1224\phantom{0}\\ \hline 13.770\end{array}`;
+  const division = String.raw`\begin{array}{r}1.4\\6\enclose{longdiv}{8.4}\\ \underline{6}\phantom{.0}\\24\end{array}`;
+  const open = String.raw`\begin{array}{r@{}r}9&0\\-4&6\\ \hline\end{array}`;
+  const steps = String.raw`\begin{aligned}&4.8\times9.9+0.48\\=&4.8\times(9.9+0.1)\end{aligned}`;
+  const rows = {
+    product: ["  3.06", " × 4.5", "––––––", "  1530", " 1224", "––––––", "13.770"],
+    division: ["  1.4", "  –––", "6)8.4", "  6", "  –", "   24"],
+    open: [" 90", "−46", "–––"],
+    steps: [" 4.8×9.9 + 0.48", "=4.8×(9.9 + 0.1)"],
+  };
+  await render(
+    `$$${product}$$\n\nThus $${division}\\quad${open}$\n\n$$${steps}$$\n\n| $${open}$ | 1 |\n|--|--|`,
+  );
+  const { plain, html } = await copied(".markdown-math-block", "table", true);
+  const expected = [rows.product, ["Thus", ...rows.division], rows.open, rows.steps, ["90 −46 ── ____\t1"]];
+  // Where letters differ in their width, a plain blank is narrower than a digit.
+  expect(plain?.replace(/[\u2007\u2008]/g, " ").trimEnd()).toBe(
+    expected.map((lines) => lines.join("\n")).join("\n\n"),
+  );
+  expect(plain).toContain("\n\u2008\u20071530\n");
   // Programs that set formulas themselves draw the line of a sum, and put its digits below each other.
-  expect(html).toMatch(/<mtable(?=[^>]* columnalign="right")[^>]* rowlines="none solid"/);
+  expect(html).toMatch(/<mtable(?=[^>]* columnalign="right")[^>]* rowlines="none solid/);
 });
 
 test("copied formulas with lines of their own keep them", async () => {
@@ -387,9 +407,10 @@ test("a sum is set in the words that schoolbooks use, with its digits close toge
   expect(places.map((left) => Math.round(left - first))).toEqual([0, 0, 0, 1, 1, 1, 2, 2, 2]);
 });
 
-test("pinyin is large enough to read, and touches neither its neighbours nor the line above", async () => {
-  const line = "<ruby>床<rt>chuáng</rt></ruby><ruby>前<rt>qián</rt></ruby>";
+test("pinyin is large enough to read, touches neither its neighbours nor the line above, and is copied in brackets", async () => {
+  const line = "<ruby>床<rt>chuáng</rt></ruby><ruby>前<rp>(</rp><rt>qián</rt><rp>)</rp></ruby>";
   await render(`${line}\n${line}`);
+  expect((await copied("ruby", "ruby:nth-of-type(2)")).plain).toBe("床(chuáng)前(qián)");
   const [one, next, below] = await host()
     .locator("rt")
     .evaluateAll((all) =>

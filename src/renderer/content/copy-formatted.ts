@@ -64,14 +64,14 @@ export function initCopying(): void {
     host.style.whiteSpace = getComputedStyle(within).whiteSpace;
     host.append(withFrame(range.cloneContents(), within));
     for (const button of host.querySelectorAll(".markdown-code-copy")) button.remove();
-    const hasFormula = host.querySelector(".katex") !== null;
+    const isDrawn = host.querySelector(".katex, rt") !== null;
     // Where the page shows other words than it holds, the browser knows better.
-    if (!hasFormula && withoutSpace(host.textContent) !== withoutSpace(selection.toString())) return;
+    if (!isDrawn && withoutSpace(host.textContent) !== withoutSpace(selection.toString())) return;
     const hasSigns = !within.closest(WITHOUT_SIGNS) && writeOutOrder(host);
     const isFormatted = within.closest(".markdown-body") !== null;
     if (!isFormatted && !hasSigns) return;
     const copy = host.cloneNode(true) as HTMLElement;
-    const words = hasFormula || hasSigns ? wordsOnPage(copy, (all) => [all]).join("") : selection.toString();
+    const words = isDrawn || hasSigns ? wordsOnPage(copy, (all) => [all]).join("") : selection.toString();
     if (isFormatted) event.clipboardData?.setData("text/html", cleaned(host));
     event.clipboardData?.setData("text/plain", words);
     event.preventDefault();

@@ -30,6 +30,19 @@ const PLAIN: Script = {
   struck: (text) => `~~${text}~~`,
 };
 
+/** As wide as a digit and as its decimal point, also where letters differ in their width. */
+const DIGIT_ROOM = "\u2007";
+const POINT_ROOM = "\u2008";
+const DIGIT_LINE = "–";
+const LOW_LINE = "\u0332";
+const HIGH_LINE = "\u0305";
+
+/** In rows below each other. What is underlined is marked, until its row gets a line below it. */
+const ROWS: Script = {
+  ...PLAIN,
+  underlined: (text) => text.replace(/[^\s\p{M}]/gu, `$&${LOW_LINE}`),
+};
+
 /** What a sum leaves to fill in. */
 const BLANK = { line: "____", box: "□" };
 
@@ -40,7 +53,7 @@ export const writtenSmall = PLAIN.placed;
 const MARKS: Readonly<Record<string, string>> = {
   "^": "\u0302",
   "~": "\u0303",
-  "‾": "\u0305",
+  "‾": HIGH_LINE,
   ˉ: "\u0304",
   "˙": "\u0307",
   "¨": "\u0308",
@@ -60,13 +73,25 @@ export function writeOutFormulas(host: Element, isPlain: boolean): void {
   for (const formula of host.querySelectorAll(".katex")) {
     const math = formula.querySelector("math");
     if (!math || (!isPlain && math.querySelector(HIGH))) continue;
-    const text = tidied(lineOf(math, isPlain ? PLAIN : HTML));
-    if (isPlain) formula.replaceWith(text);
+    const text = tidied(lineOf(math, isPlain ? PLAIN : HTML))
+      .replace(/ *\n[ \n]*\n */g, "\n\n")
+      .replace(/^\n+|\n+$/g, "");
+    if (isPlain) formula.replaceWith(text.includes("\n") ? linesApart(text) : text);
     else formula.outerHTML = text;
   }
 }
 
-const tidied = (text: string) => text.replace(/\s+/g, " ").trim();
+function linesApart(text: string): HTMLElement {
+  const lines = document.createElement("div");
+  lines.style.whiteSpace = "pre";
+  lines.textContent = text;
+  return lines;
+}
+
+/** Line ends and the room of digits stay. */
+const tidied = (text: string) => blanksJoined(text).replace(/^ | $/g, "");
+
+const blanksJoined = (text: string) => text.replace(/[^\S\n\u2007\u2008]+/g, " ");
 
 function lineOf(element: Element, script: Script): string {
   const [first, second, third] = element.children;
@@ -88,7 +113,7 @@ function lineOf(element: Element, script: Script): string {
   };
   switch (element.localName) {
     case "mphantom":
-      return "";
+      return script === ROWS ? DIGIT_ROOM.repeat(widthOf(lineOfAll(element, script))) : "";
     case "mspace":
       // "\rule" is one with a colour.
       if (element.hasAttribute("mathbackground")) return BLANK.line;
@@ -128,7 +153,7 @@ function lineOf(element: Element, script: Script): string {
     case "munderover":
       return withScripts(second, third);
     case "mtable":
-      return lineOfTable(element, script);
+      return hasRowsApart(element) ? rowsOfTable(element) : lineOfTable(element, script);
     default:
       return element.children.length ? lineOfAll(element, script) : script.letters(signsOf(element));
   }
@@ -159,25 +184,101 @@ function lineOfAll(element: Element, script: Script): string {
   return line;
 }
 
+/**
+ * A sum, or one in steps. A matrix belongs to its line, and so do the conditions below a sign. In a cell, a line more would
+ * be another row of the copied table.
+ */
+const hasRowsApart = (table: Element) =>
+  table.children.length > 1 &&
+  !fencesOf(table) &&
+  !table.closest("td, th, mfrac, msqrt, mroot, msub, msup, msubsup, munder, mover, munderover");
+
+const fencesOf = (table: Element) =>
+  [table.previousElementSibling, table.nextElementSibling].filter((one) => one?.hasAttribute("fence")).length;
+
+const linesOf = (table: Element, name: "rowlines" | "columnlines") =>
+  (table.getAttribute(name) ?? "").split(" ").map((line) => /solid|dashed/.test(line));
+
+/** What stands in front of each of its columns. */
+function gapsIn(table: Element, usual: string): (column: number) => string {
+  const behind = linesOf(table, "columnlines");
+  const spacing = (table.getAttribute("columnspacing") ?? "").trim().split(" ").map(Number.parseFloat);
+  return (column) => {
+    if (!column) return "";
+    if (behind[column - 1]) return " | ";
+    return (spacing[column - 1] ?? spacing.at(-1)) === 0 ? "" : usual;
+  };
+}
+
+/** KaTeX calls the line below all rows the right one. Below that of a sum without a frame, the result is to be written. */
+const isOpenBelow = (table: Element) =>
+  table.parentElement?.matches("[notation~=right]:not([notation~=top])") === true;
+
+/** As on paper: each row on a line of its own, with its digits below those of the others. */
+function rowsOfTable(table: Element): string {
+  const sides = (table.getAttribute("columnalign") ?? "").split(" ");
+  const rows = [...table.children].map((row) =>
+    [...row.children].map((cell, column) => {
+      const text = blanksJoined(lineOfAll(cell, ROWS));
+      const isSum = sides[column] !== "left" && !/\p{L}/u.test(text);
+      return isSum ? text.replace(/(?<=\S) (?=\S)/g, DIGIT_ROOM) : text;
+    }),
+  );
+  const cells = rows.flat();
+  // Sums that a table sets side by side follow each other.
+  if (cells.some((text) => text.includes("\n"))) return `\n\n${cells.join("\n\n")}\n\n`;
+  const gap = gapsIn(table, " ");
+  const most = (column: number, count: (text: string) => number) =>
+    Math.max(...rows.map((row) => count(row[column] ?? "")));
+  const lines = rows.map((row) =>
+    row
+      .map((text, column) => {
+        const room = most(column, widthOf) - widthOf(text);
+        const points = Math.min(room, most(column, pointsIn) - pointsIn(text));
+        const around = POINT_ROOM.repeat(points) + DIGIT_ROOM.repeat(room - points);
+        const end = { left: 0, right: room }[sides[column] ?? ""] ?? Math.floor(room / 2);
+        return gap(column) + around.slice(0, end) + text + around.slice(end);
+      })
+      .join(""),
+  );
+  const line = DIGIT_LINE.repeat(Math.max(...lines.map(widthOf)));
+  const below = linesOf(table, "rowlines");
+  if (isOpenBelow(table)) below[lines.length - 1] = true;
+  const all = lines.flatMap((row, index) => [...withItsLines(row), ...(below[index] ? [line] : [])]);
+  return `\n\n${all.map((row) => row.trimEnd()).join("\n")}\n\n`;
+}
+
+/** Those above a number that is divided, and below one that is taken away. */
+function withItsLines(row: string): string[] {
+  const drawn = (mark: string) =>
+    row
+      .replace(/\P{M}\p{M}*/gu, (sign) =>
+        (sign.includes(mark) ? DIGIT_LINE : DIGIT_ROOM).repeat(widthOf(sign)),
+      )
+      // A decimal point carries no mark.
+      .replace(/(?<=–)\u2007(?=–)/g, DIGIT_LINE)
+      .trimEnd();
+  const isDivided = /\)\d\u0305/.test(row);
+  const text = row.replaceAll(LOW_LINE, "");
+  return [
+    ...(isDivided ? [drawn(HIGH_LINE), text.replaceAll(HIGH_LINE, "")] : [text]),
+    ...(row.includes(LOW_LINE) ? [drawn(LOW_LINE)] : []),
+  ];
+}
+
+const pointsIn = (text: string) => text.replace(/[^.,]/g, "").length;
+
+/** In digits. */
+const widthOf = (text: string) => [...text.replace(/\p{M}/gu, "").replace(/\p{sc=Han}/gu, "$&$&")].length;
+
 /** The rows one behind the other, with the lines between them: what stands below that of a sum is its result. */
 function lineOfTable(table: Element, script: Script): string {
-  const [below = [], behind = []] = ["rowlines", "columnlines"].map((name) =>
-    (table.getAttribute(name) ?? "").split(" ").map((line) => /solid|dashed/.test(line)),
-  );
-  const isMatrix = [table.previousElementSibling, table.nextElementSibling].every((one) =>
-    one?.hasAttribute("fence"),
-  );
-  const isTight = Number.parseFloat(table.getAttribute("columnspacing") ?? "") === 0;
-  const between = isMatrix ? ", " : isTight ? "" : " ";
+  const below = linesOf(table, "rowlines");
+  const gap = gapsIn(table, fencesOf(table) === 2 ? ", " : " ");
   const rows = [...table.children].map((row) =>
-    tidied(
-      [...row.children]
-        .map((cell, index) => (index ? (behind[index - 1] ? " | " : between) : "") + lineOfAll(cell, script))
-        .join(""),
-    ),
+    tidied([...row.children].map((cell, column) => gap(column) + lineOfAll(cell, script)).join("")),
   );
-  // KaTeX calls the line below all rows the right one. Below that of a sum without a frame, the result is to be written.
-  if (table.parentElement?.matches("[notation~=right]:not([notation~=top])")) {
+  if (isOpenBelow(table)) {
     below[rows.length - 1] = true;
     rows.push("");
   }
@@ -190,7 +291,7 @@ function lineOfTable(table: Element, script: Script): string {
 
 /** A line lies above all letters, and another mark stands on the last. */
 const marked = (text: string, mark: string): string =>
-  mark === MARKS["‾"]
+  mark === HIGH_LINE
     ? text.replace(/(<[^>]*>|&\w+;)|[\p{L}\p{N}]/gu, (sign, markup) => markup ?? sign + mark)
     : text.replace(/[\p{L}\p{N}](?=(?:<[^>]*>|&\w+;|[^\p{L}\p{N}<&])*$)/u, `$&${mark}`);
 

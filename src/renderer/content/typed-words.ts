@@ -74,9 +74,10 @@ function markOf(point: Element, box: HTMLInputElement | null): string {
   return `${room}${list.start + [...list.children].indexOf(point)}. `;
 }
 
-/** The browser counts the signs of a formula twice, each on a line of its own. */
+/** The browser counts the signs of a formula twice, each on a line of its own, and joins a character with its pinyin. */
 export function wordsOnPage(shown: HTMLElement, partsOf: (shown: HTMLElement) => Element[]): string[] {
   writeOutFormulas(shown, true);
+  for (const reading of shown.querySelectorAll("rt")) reading.replaceWith(`(${reading.textContent.trim()})`);
   for (const element of shown.querySelectorAll(NOT_SAID)) element.remove();
   shown.style.position = "fixed";
   shown.style.left = "-9999px";
