@@ -138,6 +138,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly byline: string;
   /** The number of the first footnote. */
   readonly firstNote: number;
+  /** Title and subtitle with their pinyin, which no other place of the document can show. */
+  readonly headSpans: Readonly<Record<"title" | "subtitle", readonly Span[]>>;
   /** Of the title and what belongs to it. */
   readonly titleAlign?: Align | undefined;
   /** Whether its only first-level heading was taken for the title. */
@@ -341,6 +343,12 @@ export async function manuscriptOf(
   const page = { width, height, margin: margin * POINTS_PER_CM };
   const acrossPage = Math.floor(textWidthOf({ page, columns: settings.columns }) / (UNDERSCORE_WIDTH * size));
   const tokens = markdown.lexer(text.slice(head.length));
+  const headSpans = {
+    title: withReadings(settings.title, size * TYPE_SCALE.title),
+    subtitle: withReadings(settings.subtitle, size * TYPE_SCALE.subtitle),
+  };
+  settings.title = plainText(headSpans.title);
+  settings.subtitle = plainText(headSpans.subtitle);
   markdown.walkTokens(tokens, (token) => {
     if (token.type === "ruby") Object.assign(token, { size: Math.round(size) });
     const blank = token.type === "hr" && blankLineOf(token.raw)?.slice(0, acrossPage);
@@ -369,6 +377,10 @@ export async function manuscriptOf(
   const isTitleFromHeading = isTitle && [plainText(first.spans), ""].includes(settings.title);
   if (isTitleFromHeading) {
     settings.title = plainText(first.spans);
+    headSpans.title = first.spans.map(({ text, reading }) => ({
+      text,
+      ...(reading && { reading: { ...reading, size: Math.round(size * TYPE_SCALE.title) } }),
+    }));
     titleAlign = first.align;
     blocks.shift();
   }
@@ -387,10 +399,21 @@ export async function manuscriptOf(
     ].join("\n\n"),
     byline,
     firstNote,
+    headSpans,
     titleAlign,
     isTitleFromHeading,
     page,
   };
+}
+
+/** A line of the head is no Markdown: only its pinyin is read. */
+function withReadings(line: string, size: number): Span[] {
+  return line.split(/(<ruby\b.*?<\/ruby\s*>)/i).flatMap((text, index) => {
+    if (index % 2 === 0) return text ? [{ text }] : [];
+    const tokens = markdown.Lexer.lexInline(text, markdown.defaults);
+    for (const token of tokens) Object.assign(token, { size: Math.round(size) });
+    return spansOf(tokens);
+  });
 }
 
 function warningOf(tokens: Token[]): Manuscript["warning"] {
@@ -460,12 +483,13 @@ export const wordsOf = (block: Block) =>
   block.kind === "table" ? block.rows.flat().map(plainText).join("\n") : plainText(spansIn(block));
 
 /** What only the Word writer can set. */
-export const needsWord = ({ blocks, style, contents, columns, lineSpacing, tables }: Manuscript) =>
+export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpacing, tables }: Manuscript) =>
   style === "公文" ||
   columns > 1 ||
   contents !== "" ||
   lineSpacing !== undefined ||
   tables === "three-line" ||
+  [...headSpans.title, ...headSpans.subtitle].some(({ reading }) => reading) ||
   blocks.some((block) =>
     spansIn(block).some(({ formula, picture, reading }) => formula || picture || reading),
   );

@@ -48,7 +48,7 @@ async function paragraphsOf(text: string) {
   writeFileSync(path.join(cwd, "a.md"), text);
   const answer = await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
-  return { answer, paragraphs: elementsIn(await file.part("word/document.xml"), "p") };
+  return { answer, file, paragraphs: elementsIn(await file.part("word/document.xml"), "p") };
 }
 
 test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2. 记录卡", "附件：1. 书目\n\n2. 记录卡"])(
@@ -114,6 +114,23 @@ test("pinyin stands above its characters, and no line ends within brackets to wr
     ["赵", "州"],
   ]);
   expect(line?.textContent).toMatch(/桥在（\u2007+）省。$/);
+});
+
+test.each([
+  `---\ntitle: <ruby>枫<rt>fēng</rt>桥<rt>qiáo</rt></ruby> *\n---\n霜满天。`,
+  `<h1 align="center"><ruby>枫<rt>fēng</rt>桥<rt>qiáo</rt></ruby> *</h1>\n\n霜满天。`,
+])("a title has its pinyin above it, in letters that fit its own, and is named without: %j", async (text) => {
+  const { paragraphs, file } = await paragraphsOf(text);
+  const [title] = paragraphs;
+  const textsIn = (name: string) => title && elementsIn(title, name).map((one) => one.textContent?.trim());
+  expect([textsIn("rt"), textsIn("rubyBase")]).toEqual([
+    ["fēng", "qiáo"],
+    ["枫", "桥"],
+  ]);
+  expect(title?.textContent).toMatch(/ \*$/);
+  const sizes = title && elementsIn(title, "hps").map((one) => one.getAttribute("w:val"));
+  expect(sizes).toEqual(["24", "24"]);
+  expect(await file.text("docProps/core.xml")).toContain("<dc:title>枫桥 *</dc:title>");
 });
 
 const TABLE = "| Law | Formula |\n|---|---|\n| First | 1 |";

@@ -291,16 +291,16 @@ const columnsOf = ({ columns: count }: Manuscript): ISectionPropertiesOptions =>
 const tinyLine = (options: IParagraphOptions = {}) =>
   new Paragraph({ ...options, spacing: { line: 20, lineRule: "exact", before: 0, after: 0 } });
 
-function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
+function titleOf({ title, subtitle, headSpans, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
   const around = directionOfLines(text);
   if (!title) return [];
-  if (style === "公文") return [paragraph([{ text: title }], { style: "Title" }, around)];
+  if (style === "公文") return [paragraph(headSpans.title, { style: "Title" }, around)];
   // What stands below the title begins on its side.
   const side: IParagraphOptions =
     titleAlign || directionWithin(around, title) === "rtl" ? { alignment: titleAlign ?? "right" } : {};
   return [
-    paragraph([{ text: title }], { style: "Title", alignment: titleAlign }, around),
-    ...(subtitle ? [paragraph([{ text: subtitle }], { ...side, style: "Subtitle" }, around)] : []),
+    paragraph(headSpans.title, { style: "Title", alignment: titleAlign }, around),
+    ...(subtitle ? [paragraph(headSpans.subtitle, { ...side, style: "Subtitle" }, around)] : []),
     paragraph(
       [{ text: byline }],
       { ...side, style: "Byline", ...(!byline && { spacing: { line: 20, lineRule: "exact" } }) },
