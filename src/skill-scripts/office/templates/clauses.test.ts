@@ -64,6 +64,14 @@ test.each([
   ["*Deposit:| It is 1800.", "Works: None are done.", "*Works:| None are done."],
   ["*Deposit (UK).| It is 1800.", "Works. None are done.", "*Works.| None are done."],
   ["|It is *1800|, and due now.", "No works are done, either.", "|No works are done, either."],
+  ["*2. Law. |Spanish law.", "2. Secrecy. Both keep it secret.", "*2. Secrecy. |Both keep it secret."],
+  ["*2. Law. |Spanish law.", "2. Both keep it secret.", "*2. |Both keep it secret."],
+  ["*2.\tLaw. |Spanish law.", "2.\tSecrecy. Both keep it secret.", "*2.Secrecy. |Both keep it secret."],
+  [
+    "*第二条 法律。|适用中国法律。",
+    "第二条 保密。双方保密。不得泄露。",
+    "*第二条 保密。|双方保密。不得泄露。",
+  ],
 ])("a clause above %s has a title that looks the same", async (next, text, expected) => {
   const words = next.replace(/[*_|]/g, "");
   const lines = await changed(["|Lease", next], { [words]: `${text}\n${words}` });

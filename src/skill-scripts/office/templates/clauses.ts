@@ -222,7 +222,16 @@ export function addBelow(paragraph: Element, lines: readonly string[], tracking:
 
 const MAX_TITLE = 80;
 
-/** Where a clause begins with a title in bold, such as "Liability.", or "QUINTA.-" and one below a line, the new one does too. */
+/** Where a number or a title may end with this sign. Chinese has no space behind it. */
+const endsIn = (text: string, sign: string): number[] =>
+  [...text.matchAll(/\p{P}+(?:(?=\s)|(?<=[、-〟！-･]))/gu)]
+    .filter(([found]) => found.endsWith(sign))
+    .map(({ 0: found, index }) => index + found.length);
+
+/**
+ * Where a clause begins with a title in bold, such as "Liability." or "2. Law.", or "QUINTA.-" and one below a line, the new one
+ * does too.
+ */
 function inLooksOf(before: Element, text: string): [part: string, look: Element | undefined][] {
   const lookOf = (piece: Element | undefined) => piece && childOf(piece.parentNode as Element, "rPr");
   // A hidden note at its end would hide the new clause.
@@ -241,12 +250,12 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
   let rest = text;
   const usual = usualIn(groups.length > 1 ? groups.slice(1).flatMap((group) => group.pieces) : pieces);
   for (const { look, pieces: own } of groups.slice(0, -1)) {
-    const [, sign = "", blank = ""] =
-      /(\p{P}+)(\s*)$/u.exec(own.map((one) => one.textContent).join("")) ?? [];
-    const end = [sign, sign.slice(-1)]
-      .map((one) => rest.indexOf(`${one} `) + one.length)
-      .find((at) => at >= sign.length);
-    if (!sign || !end || end > MAX_TITLE || String(look) === String(usual)) break;
+    // Between its pieces there may be a tab.
+    const title = own.map((one) => one.textContent).join(" ");
+    const [, sign = "", blank = ""] = /(\p{P})(\s*)$/u.exec(title) ?? [];
+    const ends = endsIn(rest, sign).filter((at) => at <= MAX_TITLE && rest.slice(at).trim());
+    const end = ends[endsIn(`${title} `, sign).length - 1] ?? ends.at(-1);
+    if (!sign || !end || String(look) === String(usual)) break;
     parts.push([rest.slice(0, end + blank.length), look]);
     rest = rest.slice(end + blank.length);
   }
