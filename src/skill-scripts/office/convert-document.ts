@@ -4,7 +4,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
-import { openPdf } from "./pdf/shown-pages.ts";
+import { pageEndsToCheck } from "./pdf/page-ends.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
@@ -24,9 +24,6 @@ const MAIN = "word/document.xml";
 
 /** Enough to know each tracked change by. */
 const [SHORT_CHANGE, MOST_CHANGES] = [60, 10];
-
-/** In letters, with those of its header and footer. */
-const SHORT_PAGE = 400;
 
 interface Conversion {
   readonly source: string;
@@ -94,9 +91,8 @@ async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
     // These are only hints, and the file is there.
     const letters = extensionOf(output) === ".pdf" && (await lettersToCheck(converted).catch(() => ({})));
     const answer = { ...(await writeOutput(output, converted)), ...toCheck, ...letters };
-    const aloneOnLastPage =
-      isPrinted(from, extensionOf(output)) && (await shortLastPage(converted).catch(() => ""));
-    return { ...answer, ...(aloneOnLastPage && { aloneOnLastPage }) };
+    const isText = isPrinted(from, extensionOf(output));
+    return { ...answer, ...(isText && (await pageEndsToCheck(converted).catch(() => ({})))) };
   }
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
@@ -186,21 +182,4 @@ async function changesIn(file: OfficePackage) {
     );
   };
   return { struckOut: textsOf("del", "moveFrom"), added: textsOf("ins", "moveTo") };
-}
-
-/** Its text, which may be no more than the signatures of a contract. */
-async function shortLastPage(pdf: Buffer): Promise<string> {
-  const { document } = await openPdf(pdf);
-  try {
-    if (document.numPages === 1) return "";
-    const { items } = await (await document.getPage(document.numPages)).getTextContent();
-    const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
-    const short = text
-      .replace(/_{3,}|\.{4,}/g, "___")
-      .replace(/\s*\n\s*/g, "\n")
-      .trim();
-    return short.length <= SHORT_PAGE ? short : "";
-  } finally {
-    await document.destroy();
-  }
 }
