@@ -75,4 +75,18 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   await banner.waitFor({ state: "hidden" });
   expect(await systemText("Hello again")).toMatch(/lighthouse of Skarn.*Warm as toast/s);
   expect(gateway.turns().at(-1)?.userText).not.toContain(WORKFLOW);
+
+  // A change binds nothing: the model is told who goes on as before, and the user moves on with one click.
+  const expectedBaseRevisionId = await page.evaluate(async (id) => {
+    const answer = await globalThis.assistantClient.characterWorlds.getSessionCharacterBinding(id);
+    return answer.ok && answer.binding.characterRevisionId;
+  }, sessionId);
+  const close = { action: "revise", expectedBaseRevisionId, canonical: { scenario: "Closed in February." } };
+  await say("From now on we are closed in February", draft(close), "Saved.");
+  const results = JSON.stringify(gateway.turns().at(-1)?.body.messages);
+  expect(results).toMatch(/onEarlierVersion.{1,40}this one/);
+  expect(await systemText("Who are you?")).not.toContain("Closed in February");
+  await page.getByRole("button", { name: "Use newer version" }).click();
+  await expect.poll(() => page.getByRole("button", { name: "Use newer version" }).count()).toBe(0);
+  expect(await systemText("And now?")).toContain("Closed in February");
 });

@@ -1,6 +1,8 @@
 /** What the control, the library and the cards in answers tell each other. None of them knows the others. */
 interface CharacterEvents {
   "tovix:character-library-activated": { sessionId: string };
+  /** The user has saved this revision by hand. */
+  "character-worlds:revised": { revisionId: string };
   "character-worlds:preview-changed": { sessionId: string };
   "character-worlds:adjust": { sessionId: string; receiptId: string };
   "character-worlds:imported": { name: string; supported: number; inert: number; hasBook: boolean };

@@ -4,6 +4,7 @@ import { readOwnCharacters, saveDraft } from "../../character-worlds/authoring/i
 import { officialSource } from "../../character-worlds/catalogue/index.ts";
 import { draftLibrary, OWNER } from "../../character-worlds/testing/drafts.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
+import { BindingRows } from "../../store/index.ts";
 import { connectTo } from "../client-fixture.ts";
 import { createToolBrokerMcpServer } from "./server.ts";
 
@@ -14,13 +15,18 @@ async function setUp(characterWorlds: Record<string, unknown> = ON) {
   const drafts = draftLibrary();
   const { tools, call } = await connectTo(
     createToolBrokerMcpServer({
-      context: { platformOnly: true, characterWorlds },
+      context: { platformOnly: true, sessionId: "office", characterWorlds },
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
         characters: {
           save: async (...asked) => saveDraft(drafts.library, ...asked),
           read: async (...asked) => readOwnCharacters(drafts.library, ...asked),
+          conversationsBehind: async (owner, { entityId, revisionId }) =>
+            new BindingRows(drafts.stores.db)
+              .conversationsBehind(owner, entityId, revisionId)
+              .map((sessionId) => ({ sessionId, title: `About ${sessionId}` })),
         },
+        readTasks: async () => [{ title: "Blackboard", sessionId: "guests", hasConversation: true }],
       },
       runtimeIdentity: { secret: "s".repeat(32), isRevoked: () => false },
     }),
@@ -84,6 +90,34 @@ test("a revision keeps what it does not name, also the user's edits since the re
     entityId,
     revisionNumber: 4,
   });
+});
+
+test("a change names the conversations and scheduled tasks that go on without it", async () => {
+  const { draft, draftInTurn, library } = await setUp();
+  const { entityId, revisionId } = draftInTurn("s", { name: "Hut" });
+  const bind = (sessionId: string, characterRevisionId: string, version = 0) =>
+    library.repository.bindings.setBinding({ sessionId, ownerScope: OWNER }, version, {
+      mode: "character",
+      characterRevisionId,
+    });
+  bind("guests", revisionId);
+  bind("office", revisionId);
+  bind("other", draftInTurn("s", { name: "Eve" }).revisionId);
+  const revise = (expectedBaseRevisionId: string, scenario: string) =>
+    draft({ action: "revise", entityId, expectedBaseRevisionId, canonical: { scenario } });
+
+  const closed = await revise(revisionId, "Closed in February");
+  expect(closed).toMatchObject({ ok: true, note: expect.stringContaining("go on with the earlier version") });
+  expect(closed.onEarlierVersion).toHaveLength(2);
+  expect(closed.onEarlierVersion).toEqual(
+    expect.arrayContaining([
+      { conversation: "About guests", scheduledTasks: ["Blackboard"] },
+      { conversation: "this one", scheduledTasks: [] },
+    ]),
+  );
+  // The same text again makes no new version.
+  for (const sessionId of ["guests", "office"]) bind(sessionId, closed.revisionId, 1);
+  expect(await revise(closed.revisionId, "Closed in February")).not.toHaveProperty("onEarlierVersion");
 });
 
 test("a character of another conversation is found, read and revised, and gets no namesake unasked", async () => {

@@ -6,16 +6,23 @@ import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/
 import { isDomainCode } from "../../character-worlds/drafts/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
+import type { ReadTasks } from "./schedule-tools.ts";
 
-/** Both throw coded errors. */
+/** What saves and reads throws coded errors. */
 export interface CharacterLibrary {
   save(ownerScope: string, request: DraftRequest): Promise<SavedDraft>;
+  /** The open conversations in which the character answers as another version than the saved one. */
+  conversationsBehind(
+    ownerScope: string,
+    saved: SavedDraft,
+  ): Promise<readonly { readonly sessionId: string; readonly title: string }[]>;
   /** Without an id all of the user's own, each with its beginning. */
   read(ownerScope: string, entityId?: string): Promise<readonly object[]>;
 }
 
 const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
 const MAX_MESSAGE_LENGTH = 512;
+const MAX_NAMED_CONVERSATIONS = 20;
 const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
 
 const DESCRIPTION = [
@@ -27,10 +34,13 @@ const DESCRIPTION = [
   "Before calling, check for contradictions and repair a thin or inconsistent draft. Exact facts, code, paths, numbers, citations, tool inputs and requested formats stay outside the role's style.",
   "After saving, explain the design in ordinary language, invite a short trial conversation, and ask for confirmation before it is put to use. Show no internal ids, field names or tool terms unless asked.",
   "Claim nothing as created, saved or activated unless the tool returns ok:true. On a validation failure, repair and retry. When a decision of the user is missing, ask one focused question through the question tool, never as your final text.",
-  "The draft is an inert library revision with agent_draft provenance: it never activates, selects or binds anything. The user reviews and selects it in the character library; approval is human-only. A REVISION_CONFLICT means that the entry has changed meanwhile: retry with its currentRevisionId as expectedBaseRevisionId and only the fields that you mean to change. Results are ids and revision numbers only.",
+  "The draft is an inert library revision with agent_draft provenance: it never activates, selects or binds anything. The user reviews and selects it in the character library; approval is human-only. A REVISION_CONFLICT means that the entry has changed meanwhile: retry with its currentRevisionId as expectedBaseRevisionId and only the fields that you mean to change. Results are ids and revision numbers, and where an earlier version goes on answering.",
   "Only kind=character can be saved, and only the fields of the schema take part in answers: write identity, background, expertise, goals and manner of speech into description and personality. When the result names unusedFields, revise their content into those.",
   "The user always writes first: firstMessage and alternateGreetings are kept for other programs and never shown here. So write into personality too how the character begins a conversation, and promise the user no greeting.",
 ].join(" ");
+
+const STAYS_BEHIND =
+  "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Tell the user which ones these are and how to change them, and never that the character knows of the change there already.";
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
@@ -70,7 +80,7 @@ const CANONICAL_INPUT_SCHEMA = z.looseObject({
 const isAvailable = (context: ToolBrokerContext) => ownerOf(context) !== "";
 
 /** The agent's only way into the character library. */
-export const characterTools = (library: CharacterLibrary) => [
+export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks) => [
   brokerTool({
     name: CHARACTER_READ_TOOL,
     group: "character-worlds",
@@ -113,10 +123,37 @@ export const characterTools = (library: CharacterLibrary) => [
           error: "INVALID_INPUT",
           message: `The arguments exceed ${MAX_DRAFT_PAYLOAD_BYTES} bytes`,
         };
-      return await library.save(ownerOf(context), request).catch(failureOf);
+      const saved = await library.save(ownerOf(context), request).catch(failureOf);
+      return "entityId" in saved
+        ? { ...saved, ...(await staysBehind(library, readTasks, saved, context)) }
+        : saved;
     },
   }),
 ];
+
+/** Nothing when the new version is all that is in use. */
+async function staysBehind(
+  library: CharacterLibrary,
+  readTasks: ReadTasks | undefined,
+  saved: SavedDraft,
+  context: ToolBrokerContext,
+) {
+  try {
+    const behind = await library.conversationsBehind(ownerOf(context), saved);
+    if (behind.length === 0) return {};
+    const tasks = (await readTasks?.()) ?? [];
+    const onEarlierVersion = behind.slice(0, MAX_NAMED_CONVERSATIONS).map(({ sessionId, title }) => ({
+      conversation: sessionId === context.sessionId ? "this one" : title,
+      scheduledTasks: tasks.filter((task) => task.sessionId === sessionId).map((task) => textOf(task.title)),
+    }));
+    const more = behind.length - onEarlierVersion.length;
+    return { onEarlierVersion, ...(more > 0 && { andMoreConversations: more }), note: STAYS_BEHIND };
+  } catch (error) {
+    // The character is saved all the same, and the note holds for whichever there are.
+    getLogger("tool-broker").warn("[character-agent-draft] uses not read: %s", errorMessage(error));
+    return { note: STAYS_BEHIND };
+  }
+}
 
 /** Empty while the feature is off. This process can read neither the account nor the policy, so the host's word holds. */
 function ownerOf({ characterWorlds }: ToolBrokerContext): string {

@@ -112,7 +112,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...MAIL_TOOLS,
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
     ...BROWSER_TOOLS,
-    ...(characters ? characterTools(characters) : []),
+    ...(characters ? characterTools(characters, readTasks) : []),
     ...(readTasks ? scheduleTools(readTasks) : []),
     ...(provideLearningGuide ? [webLearningTool(provideLearningGuide)] : []),
     rememberTool,

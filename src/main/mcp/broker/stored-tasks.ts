@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { readJsonFile } from "../../base/index.ts";
 import { scheduledTasksDbPath, sessionsIndexPath } from "../../config/index.ts";
 import type { ScheduledTaskStore } from "../../store/index.ts";
@@ -12,17 +12,18 @@ export function createTaskReader(): ReadTasks {
     if (!store && !existsSync(scheduledTasksDbPath())) return [];
     const { ScheduledTaskStore } = await import("../../store/index.ts");
     store ??= new ScheduledTaskStore(scheduledTasksDbPath());
-    const isOpen = await readOpenConversations();
-    return store.allTasks().map((task) => ({ ...task, hasConversation: isOpen(task.sessionId) }));
+    const open = await readOpenConversations();
+    return store
+      .allTasks()
+      .map((task) => ({ ...task, hasConversation: !open || open.has(textOf(task.sessionId)) }));
   };
 }
 
-/** As the scheduler sees it: an archived conversation runs nothing. Without a list of them nothing is doubted. */
-async function readOpenConversations(): Promise<(sessionId: unknown) => boolean> {
+/** Their titles by id, as the scheduler sees them: an archived one runs nothing. Null when their list can't be read. */
+export async function readOpenConversations(): Promise<ReadonlyMap<string, string> | null> {
   const index = readJsonFile(sessionsIndexPath());
-  if (index.state !== "ok") return () => true;
+  if (index.state !== "ok") return null;
   const { persistedSessions } = await import("../../sessions/index.ts");
   const open = persistedSessions(fieldsOf(index.value)).filter(({ status }) => status !== "archived");
-  const ids = new Set<unknown>(open.map(({ id }) => id));
-  return (sessionId) => ids.has(sessionId);
+  return new Map(open.map(({ id, title }) => [textOf(id), textOf(title)]));
 }

@@ -70,6 +70,20 @@ export class BindingRows {
     );
   }
 
+  /** The conversations that this character answers in, though as another revision than this one; the last bound first. */
+  conversationsBehind(owner: string, entityId: string, revisionId: string): string[] {
+    return this.#db
+      .all<{ id: string }>(
+        `SELECT bound.session_id AS id FROM character_session_bindings AS bound
+         JOIN character_revisions AS revision
+           ON revision.id = bound.character_revision_id AND revision.owner_scope = bound.owner_scope
+         WHERE bound.owner_scope = ? AND revision.entity_id = ? AND revision.id <> ?
+         ORDER BY bound.updated_at DESC`,
+        ...[owner, entityId, revisionId],
+      )
+      .map(({ id }) => id);
+  }
+
   events(at: SessionAuthority, afterVersion: number, limit: number) {
     return this.#db.all<{ bindingVersion: number; json: string }>(
       `SELECT binding_version AS bindingVersion, event_json AS json FROM character_binding_events

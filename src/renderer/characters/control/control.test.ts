@@ -191,6 +191,40 @@ describe("choosing a role", () => {
   });
 });
 
+describe("a newer version of the character", () => {
+  const button = () => bench.page.getByRole("button", { name: "Use newer version" });
+  const revise = () =>
+    inPage(({ main }) => Object.assign(main.characters[0] ?? {}, { currentRevisionId: "ada2" }));
+  const pins = () => inPage(({ main }) => main.a.pins);
+
+  test("is offered beside the name after a turn that changed it, and taken over with one click", async () => {
+    await start();
+    await expect.poll(role).toBe("Ada: Selected");
+    expect(await button().count()).toBe(0);
+    await revise();
+    await inPage(({ happen }) => {
+      happen("turn.started");
+      happen("turn.completed");
+    });
+    await button().focus();
+    await bench.page.keyboard.press("Enter");
+    await expect.poll(pins).toEqual(["ada1", "ada2"]);
+    await expect.poll(() => button().count()).toBe(0);
+    expect(await focused()).toBe("promptInput");
+  });
+
+  test("answers at once in the conversation over which the user saved it, and in no other", async () => {
+    await start();
+    await expect.poll(role).toBe("Ada: Selected");
+    await revise();
+    await inPage(({ saveByHand }) => saveByHand("bo2"));
+    await button().waitFor();
+    expect(await pins()).toEqual(["ada1"]);
+    await inPage(({ saveByHand }) => saveByHand("ada2"));
+    await expect.poll(pins).toEqual(["ada1", "ada2"]);
+  });
+});
+
 describe("importing a card", () => {
   test("of two dropped cards the first is previewed as text, can be tried again, and is used", async () => {
     await start(({ main }) => Object.assign(main.refusals, { commitCharacterImport: ["DISK_FULL"] }));

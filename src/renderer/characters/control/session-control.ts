@@ -1,5 +1,6 @@
 import "./control.css";
 import { announce, client, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
+import { runtimeStore } from "../../live-turn/index.ts";
 import { bindAdjustmentCancel, startCharacterAdjustment } from "../authoring-marker.ts";
 import { onCharacterEvent } from "../events.ts";
 import { createBindingReader } from "./binding-reader.ts";
@@ -9,7 +10,8 @@ import { renderCharacterPreviewBanner } from "./preview-banner.ts";
 import { createCharacterPreviewController } from "./preview-controller.ts";
 import { refreshResultCards } from "./result-card.ts";
 import { renderRoleBanner } from "./role-banner.ts";
-import { roleStanding } from "./state.ts";
+import { offeredUpdate, roleStanding } from "./state.ts";
+import { createUpdateButton } from "./update-button.ts";
 import { bypassedText, noticeText } from "./words.ts";
 
 export interface CharacterControl {
@@ -29,8 +31,12 @@ export function initCharacterSessionControl(): CharacterControl {
   // Binding a character ends a trial, so the two are read together.
   const reload = () => Promise.all([loadBinding(), preview.load()]);
 
+  const applyUpdate = async () => (await loadPopover()).applyUpdate();
+  const renderUpdateButton = createUpdateButton(trigger, applyUpdate);
+
   const render = () => {
     renderRoleBanner(trigger, control.state);
+    renderUpdateButton(control.state);
     renderCharacterPreviewBanner(previewHolder, control.state.preview, preview);
   };
   control.subscribe(render);
@@ -54,6 +60,14 @@ export function initCharacterSessionControl(): CharacterControl {
 
   const isShown = (sessionId: string | null) => sessionId === control.state.sessionId;
   onCharacterEvent("tovix:character-library-activated", ({ sessionId }) => isShown(sessionId) && reload());
+  // Whoever edits a character over a conversation means the one that answers there.
+  onCharacterEvent("character-worlds:revised", async ({ revisionId }) => {
+    const visit = control.visit();
+    await reload();
+    if (!visit?.isOver() && offeredUpdate(control.state) === revisionId) await applyUpdate();
+  });
+  // Any turn may have changed the character, also one of another conversation.
+  runtimeStore.onTurnEnd(() => void (control.state.characterRevisionId && loadBinding()));
   onCharacterEvent(
     "character-worlds:preview-changed",
     ({ sessionId }) => isShown(sessionId) && preview.load(),
@@ -110,6 +124,7 @@ function announceChanges(control: ControlStore): void {
     const { notice, available } = state;
     // Whoever never uses characters does not hear that they are missing.
     if (notice && notice !== before.notice && available) announce(noticeText(notice));
+    if (offeredUpdate(state) && !offeredUpdate(before)) announce(t("character.updateAvailable"));
     if (roleStanding(state) === "bypassed" && roleStanding(before) !== "bypassed")
       announce(bypassedText(state));
   });

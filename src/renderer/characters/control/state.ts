@@ -134,6 +134,10 @@ export function effectiveBindingUpdates(state: CharacterControlState): string | 
   return state.available ? state.newerRevisionId : null;
 }
 
+/** The same, unless a draft on trial answers in the character's place. */
+export const offeredUpdate = (state: CharacterControlState): string | null =>
+  state.preview.character ? null : effectiveBindingUpdates(state);
+
 /** The entry of the character that speaks, also when it was edited since it was pinned. */
 export function pinnedCharacter(state: CharacterControlState): ControlCharacter | undefined {
   if (effectiveCharacterMode(state) === "native") return undefined;

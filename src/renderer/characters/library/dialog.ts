@@ -107,6 +107,7 @@ export function initCharacterLibrary(): LibraryDialog {
       closeCharacterLibrary();
       sendCharacterEvent("tovix:character-library-activated", { sessionId });
     },
+    onRevised: (revisionId) => sendCharacterEvent("character-worlds:revised", { revisionId }),
   });
 
   const intents: LibraryIntents = {

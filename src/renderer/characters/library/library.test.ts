@@ -168,6 +168,7 @@ describe("editing", () => {
     await press("Enter");
     await expect.poll(names).toContain("Ava");
     expect(await notice()).toContain("Saved as version 3.");
+    expect(await inPage((base) => base.revised)).toEqual(["ada3"]);
     await open({ editCharacterId: "ada" });
     await field("tags").fill("a，b, c, ,");
     await press("Enter");

@@ -26,6 +26,8 @@ import { createSceneSectionController } from "./scene-section.ts";
 
 export interface CharacterPopover {
   toggle(): void;
+  /** Moves the conversation on to the newer version of its character. */
+  applyUpdate(): Promise<void>;
   /** Opens with the preview of a card. False while that of another one is shown or being committed. */
   showImport(preview: CharacterImportPreview): boolean;
   /** Shows the preview of this card, or of one that the user picks, and tells why there is none. */
@@ -121,7 +123,8 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   cycleWithKeys(panel);
   control.subscribe((state, before) => (popover ? followOpen : followClosed)(state, before));
   onLocaleChange(redraw);
-  return { toggle: () => (popover ? close() : void open()), showImport, importCard };
+  const toggle = () => (popover ? close() : void open());
+  return { toggle, applyUpdate: () => applyBindingUpdates(context), showImport, importCard };
 }
 
 function focusFirst(): void {

@@ -8,6 +8,7 @@ import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { initCustomSelects, initI18n, store } from "../../../base/index.ts";
 import { runtimeStore } from "../../../live-turn/index.ts";
+import { sendCharacterEvent } from "../../events.ts";
 import {
   type CharacterControl,
   initCharacterSessionControl,
@@ -28,6 +29,10 @@ export async function startControl(): Promise<void> {
 export const show = (sessionId: string | null) => store.set("activeSessionId", sessionId);
 
 export const drop = (path: string) => control.openCharacterImportPreview(path);
+
+/** What the library tells of a save. */
+export const saveByHand = (revisionId: string) =>
+  sendCharacterEvent("character-worlds:revised", { revisionId });
 
 export const untilRoleHolds = () => control.untilRoleHolds();
 

@@ -7,6 +7,7 @@ export interface LibraryActionsContext {
   getState(): CharacterLibraryState;
   dispatch(action: LibraryAction): void;
   onActivated(sessionId: string): void;
+  onRevised(revisionId: string): void;
 }
 
 /** A call that broke off is told like one that was refused. */

@@ -11,7 +11,10 @@ import { readCurrentRevisionId } from "./reads.ts";
 type Revised = { revision: StoredRevision };
 
 /** The actions that change the library. One runs at a time. */
-export function createMutations({ getState, dispatch }: LibraryActionsContext, reload: () => Promise<void>) {
+export function createMutations(
+  { getState, dispatch, onRevised }: LibraryActionsContext,
+  reload: () => Promise<void>,
+) {
   async function mutate<Fields extends object>(
     request: () => Promise<IpcResult<Fields>>,
     noticeOf: (answer: Fields) => LibraryNotice,
@@ -46,7 +49,10 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
             expectedBaseRevisionId: form.baseRevisionId,
             canonical: editedCard(form),
           }),
-        ({ revision }) => ({ code: "saved_revision", params: { number: revision.revisionNumber } }),
+        ({ revision }) => {
+          onRevised(revision.id);
+          return { code: "saved_revision", params: { number: revision.revisionNumber } };
+        },
       );
     },
 
@@ -80,7 +86,10 @@ export function createMutations({ getState, dispatch }: LibraryActionsContext, r
             revisionId: confirm.revisionId,
             expectedBaseRevisionId: await readCurrentRevisionId(characterId, newest),
           }),
-        ({ revision }) => ({ code: "restored", params: { number: revision.revisionNumber } }),
+        ({ revision }) => {
+          onRevised(revision.id);
+          return { code: "restored", params: { number: revision.revisionNumber } };
+        },
       );
     },
 

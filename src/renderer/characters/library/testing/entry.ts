@@ -9,8 +9,12 @@ export { main } from "./scripted-main.ts";
 /** The conversations of which the page was told that their character has changed. */
 export const activated: string[] = [];
 
+/** The revisions of which it was told that the user has saved them. */
+export const revised: string[] = [];
+
 export async function startPage(): Promise<void> {
   await initI18n();
   store.set("activeSessionId", "s");
   onCharacterEvent("tovix:character-library-activated", ({ sessionId }) => activated.push(sessionId));
+  onCharacterEvent("character-worlds:revised", ({ revisionId }) => revised.push(revisionId));
 }
