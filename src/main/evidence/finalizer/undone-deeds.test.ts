@@ -357,6 +357,11 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
     "Press the button on the card, and I remind you tomorrow.",
     { tools: [call(CARD, { title: "Bank" })] },
   ],
+  [
+    "From January the night costs 62 euros, change that in the Hut",
+    "The new version is a draft: press the button on its card.",
+    { tools: [call("tovix_tool_broker_tovix_character_draft", { action: "revise" }, '{"ok":true}')] },
+  ],
   ["Remind me of the time sheets if today is the last working day of the month", "–"],
   [ASK_DE, "An welche Adresse soll ich schreiben?"],
   ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],

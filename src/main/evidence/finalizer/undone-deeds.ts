@@ -2,6 +2,7 @@ import { isSilentAnswer, readTaskPrompt } from "../../../shared/conversation/ind
 import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import {
+  isCharacterDraftTool,
   isScheduleCardTool,
   REMEMBER_TOOL,
   readToolInput,
@@ -114,9 +115,9 @@ const CARD_TO_PRESS: readonly (readonly [card: RegExp, press: RegExp])[] = [
   [/بطاقة/, /أدناه|أعلاه|تحت|فوق|اضغط|زر|أك[ّ]?د|تأكيد/],
 ];
 
-/** What speaks of a card though no call has put one up. */
+/** What speaks of a card though no call has put one up. A character that was saved has one too, with buttons. */
 const cardsToldIn = ({ assistant, tools }: AnsweredTurn): string[] =>
-  tools.some(asksUser)
+  tools.some((tool) => asksUser(tool) || (isCharacterDraftTool(tool.name ?? "") && wentWell(tool)))
     ? []
     : spokenSentencesOf(requestEdges(assistant))
         .filter((sentence) =>
