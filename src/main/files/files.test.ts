@@ -691,7 +691,8 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   writeFileSync(at("payments.csv"), `${payments}Total,,1408\n`);
   writeFileSync(at("Joe 2.csv"), `February\n${joe},1460\n`);
   // One conversation only saves what came with a mail, and to the other the user has said the number.
-  for (const name of ["Joe 3.csv", "letter.txt"]) writeFileSync(at(name), `March\n${joe},1460\n`);
+  writeFileSync(at("Joe 3.csv"), `March\n${joe},1460\n`);
+  writeFileSync(at("letter.txt"), `Dear tax office\n${joe},1460\n`);
   const files = [at("Joe 3.csv")];
   await lookForPrivateCopies(folder, {
     sessionId: "elsewhere",
