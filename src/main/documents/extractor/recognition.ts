@@ -49,6 +49,7 @@ import {
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 import { withPlacesOfSigns } from "./sign-places.ts";
+import { withSignsOfSums } from "./signs-of-sums.ts";
 import { isWithin, unreadCells } from "./unread-cells.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
@@ -454,7 +455,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const amounts =
         languages === CHINESE_FIRST ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
       const whole = withSignsOfFigures(amounts, upright);
-      const all = withoutDamagedFigures(whole, upright);
+      const all = withSignsOfSums(withoutDamagedFigures(whole, upright), upright);
       const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
@@ -503,9 +504,12 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
   };
   const readAlone = async (page: GreyPicture, bbox: Bbox, languages = preferred) => {
     await prepare(languages, SINGLE_LINE, USUAL_DPI, false);
-    const { data } = await worker.recognize(greymap(await pieceOf(page, bbox)), {}, { blocks: true });
-    const lines = linesOf(data);
-    return { text: lines.map(lineText).join(" "), confidence: meanConfidence(lines) };
+    const piece = await pieceOf(page, bbox);
+    const { data } = await worker.recognize(greymap(piece), {}, { blocks: true });
+    const lines = withSignsOfSums(linesOf(data), piece);
+    const text = lines.map(lineText).join(" ");
+    // A sign that is not clear may be a part of a digit.
+    return { text, confidence: text.includes(UNREAD_FIGURE) ? 0 : meanConfidence(lines) };
   };
   /** "Rincón" comes out as "Rincon", and only the recogniser's doubt tells that a letter of it is unknown. */
   const hidesTheirSigns = async ({ lines, upright, confidence: ofPage }: ReadPage): Promise<boolean> => {
