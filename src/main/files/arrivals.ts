@@ -12,9 +12,12 @@ import { isLeftToApplication, noteJobsAtWork } from "./written-by-jobs.ts";
 const REST_MS = 100;
 /** What grows for longer is a log, or the next message finds it. */
 const COMES_WITHIN_MS = 60_000;
-/** A job may make new files all the time, and the looks at them must leave the machine to others. */
+/** A job may write all the time, and the looks at that must leave the machine to others. */
 const REST_SHARE = 4;
 const MOST_REST_MS = 5000;
+/** What has just come may be a payslip. It waits for a rest only once so much of it was left out. */
+const JUST_CAME_MS = 5000;
+const MOST_LEFT_OUT_MS = 60_000;
 /** Once more: a job may have read something just before it was closed. */
 const AGAIN_AFTER_MS = 1000;
 /** Systems give each user a limited number. */
@@ -38,8 +41,12 @@ export function lookBesideJobs(workspace: string, areAtWork: boolean): void {
 function lookAtArrivals(workspace: string): () => void {
   const watchers = new Map<string, FSWatcher>();
   const came = new Map<string, number>();
+  let latest = Promise.resolve();
   let restsUntil = 0;
-  let timer: NodeJS.Timeout | undefined;
+  /** With the rests that were left out. */
+  let owesUntil = 0;
+  let soon: NodeJS.Timeout | undefined;
+  let later: NodeJS.Timeout | undefined;
   let again: NodeJS.Timeout | undefined;
   let hasEnded = false;
   let endWatch: Promise<() => void> | undefined;
@@ -54,15 +61,28 @@ function lookAtArrivals(workspace: string): () => void {
     if (name === path.basename(folder)) forget(folder);
     const now = Date.now();
     if (event === "rename" && lstatSync(place, { throwIfNoEntry: false })) came.set(place, now);
-    if (now - (came.get(place) ?? 0) < COMES_WITHIN_MS)
-      timer ??= setTimeout(() => void look(), Math.max(REST_MS, restsUntil - now)).unref();
+    const age = now - (came.get(place) ?? 0);
+    const lookAt = (time: number) => setTimeout(look, Math.max(REST_MS, time - now)).unref();
+    if (age < JUST_CAME_MS) soon ??= lookAt(Math.min(restsUntil, owesUntil - MOST_LEFT_OUT_MS));
+    else if (age < COMES_WITHIN_MS) later ??= lookAt(restsUntil);
   };
-  const look = async (isAgain = false) => {
+  /** One after the other, or what has come last would wait for many. */
+  const look = (isAgain = false) => {
+    latest = latest.then(() => lookNow(isAgain));
+  };
+  const endTimers = () => {
+    for (const timer of [soon, later, again]) clearTimeout(timer);
+    soon = undefined;
+    later = undefined;
+  };
+  const lookNow = async (isAgain: boolean) => {
+    if (hasEnded) return;
     const begunAt = Date.now();
-    if (!isAgain) timer = undefined;
+    const isLast = isAgain && !soon && !later;
+    endTimers();
     for (const [place, at] of came) if (begunAt - at > COMES_WITHIN_MS) came.delete(place);
-    await watchFolders();
     try {
+      await watchFolders();
       if (!hasEnded) await lookForPrivateCopies(workspace);
       // Only now: until all that was there is closed, the guard goes on too.
       if (!hasEnded && !isLeftToApplication()) endWatch ??= beginWatch();
@@ -70,9 +90,10 @@ function lookAtArrivals(workspace: string): () => void {
       getLogger("files").warn("what has come was not looked at: %s", errorMessage(error));
     }
     const now = Date.now();
-    restsUntil = now + Math.min(MOST_REST_MS, (now - begunAt) * REST_SHARE);
-    clearTimeout(again);
-    if (!isAgain && !hasEnded) again = setTimeout(() => void look(true), AGAIN_AFTER_MS).unref();
+    const rest = Math.min(MOST_REST_MS, (now - begunAt) * REST_SHARE);
+    restsUntil = now + rest;
+    owesUntil = Math.max(now, owesUntil) + rest;
+    if (!isLast && !hasEnded) again = setTimeout(look, AGAIN_AFTER_MS, true).unref();
   };
   const watchFolders = async () => {
     const folders = new Set(findPrivatePlaces(workspace).workspaces);
@@ -97,11 +118,10 @@ function lookAtArrivals(workspace: string): () => void {
     }
   };
 
-  void look();
+  look();
   return () => {
     hasEnded = true;
-    clearTimeout(timer);
-    clearTimeout(again);
+    endTimers();
     for (const watcher of watchers.values()) watcher.close();
     void endWatch?.then((letGo) => letGo());
   };

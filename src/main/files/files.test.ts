@@ -31,6 +31,7 @@ import {
   isArchiveFilePath,
   keepDraftCopies,
   keepSentCopies,
+  lookBesideJobs,
   lookForPrivateCopies,
   lookForPrivatePlaces,
   noticePrivatePlaces,
@@ -1069,6 +1070,35 @@ it("closes what holds words of a private file that a job could read, and lets th
   onTestFinished(() => void vi.useRealTimers());
   expect((await look(folder)).alike).toEqual([]);
   expect(findPrivatePlaces(folder).places).not.toContain(realPathOf(at("list pay.txt")));
+});
+
+it("closes at once what comes beside a job, however long the looks before it and other files have taken", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosed = (name: string) => findPrivatePlaces(folder).places.includes(realPathOf(at(name)));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("wages.txt"), "the wages of Ann: QQ128340A");
+  writeFileSync(at("bill.pdf"), "the bill of Bob: QQ550863B");
+  writeFileSync(at(".ignore"), "# private\nwages.txt\n");
+  await look(folder);
+  const readingMs = 1500;
+  readPagesWith(async function* (places) {
+    for (const place of places) {
+      await pause(readingMs);
+      yield readFileSync(place, "utf8");
+    }
+  }, 5000);
+  lookBesideJobs(folder, true);
+  onTestFinished(() => lookBesideJobs("", false));
+  // It is read by then, and what comes needn't wait for it.
+  await pause(readingMs * 1.5);
+  for (const name of ["1.pdf", "2.pdf", "3.pdf"]) {
+    writeFileSync(at(name), `Payslip ${name}: QQ128340A`);
+    const cameAt = Date.now();
+    await vi.waitFor(() => expect(isClosed(name)).toBe(true), { timeout: 10_000, interval: 20 });
+    expect(Date.now() - cameAt).toBeLessThan(readingMs * 3);
+    await pause(300);
+  }
 });
 
 it("closes nothing else when a private folder gets another name while a job runs", async () => {

@@ -26,6 +26,7 @@ import {
 import { readTextIfAny } from "./private-places.ts";
 import { marksOfFile, type Original, SecretMarks } from "./secret-marks.ts";
 import type { Suspicion } from "./suspicion.ts";
+import { haveJobs } from "./written-by-jobs.ts";
 
 /** A turn waits for this. */
 const MOST_COMPARED = 100;
@@ -88,7 +89,9 @@ export async function findSimilarFiles(
   const come = all.filter(isNew);
   // What a job writes may have the words of what has just come, and makes nothing known.
   const open = all.filter((file) => !isNew(file) && file.stats.mtimeMs <= lookedAt);
-  const found = come.length > 0 ? await compare(come, open, { files, opened, secrets }) : [];
+  const judge = new SecretMarks(open, opened);
+  if (haveJobs()) judge.beginKnown();
+  const found = come.length > 0 ? await compare(come, judge, { files, opened, secrets }) : [];
   const closed = new Set([...unread.keys(), ...found.map(({ place }) => place)]);
   keepOpen(all.filter(({ place }) => !closed.has(place)));
   return found;
@@ -96,7 +99,7 @@ export async function findSimilarFiles(
 
 async function compare(
   come: readonly FoundFile[],
-  open: readonly FoundFile[],
+  judge: SecretMarks,
   { files, opened, secrets }: Compared,
 ): Promise<SimilarFile[]> {
   const secret = Object.entries(files).filter(([, { digest }]) => secrets.has(digest));
@@ -105,7 +108,6 @@ async function compare(
   const originals = Object.entries(files)
     .map(([place, content]) => ({ place, content }))
     .filter(({ content }) => isPrivate(content));
-  const judge = new SecretMarks(open, opened);
   const found = [...(await findMails(come, secret)), ...(await findPrinted(come, originals, judge))];
   const newest = come
     .filter(({ place }) => !isPages(place) && path.basename(place) !== PASSED_OVER_LIST)

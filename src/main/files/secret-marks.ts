@@ -87,6 +87,11 @@ export class SecretMarks {
     );
   }
 
+  /** Many open pages take seconds to read, and what comes beside a job can't wait for them. */
+  beginKnown(): void {
+    this.#known ??= this.#readKnown();
+  }
+
   /** The first of the private files that say the same. */
   async findOriginal(
     file: FoundFile,

@@ -21,6 +21,8 @@ export function noteJobsAtWork(are: boolean): void {
   areJobsAtWork = are;
 }
 
+export const haveJobs = (): boolean => areJobsAtWork;
+
 /** In the program that looks while the application is closed, and can ask the user nothing. */
 let isAlone = false;
 export function leaveToApplication(): void {

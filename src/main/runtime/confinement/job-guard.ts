@@ -21,7 +21,8 @@ import { guardJobLogs } from "../../process-jobs/index.ts";
 import { LaterCovers } from "./later-covers.ts";
 import { lineFor } from "./shared-surroundings.ts";
 
-const LOOK_MS = 1000;
+/** What comes after the application has ended is open until then. */
+const LOOK_MS = 250;
 /** Until then, what has the name of a private file is open. */
 const MOST_READING_MS = 5000;
 const TOP = "/";
