@@ -9,8 +9,7 @@ import {
   writeSync,
 } from "node:fs";
 import path from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { COPIES_FILE } from "../../shared/engine-plugins/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -77,21 +76,12 @@ test("what a job has written before something became private is left out for the
   appendFileSync(log, "Ann,4200\n");
   await look(false);
   await look(true, secret);
-  // It has read this before as well, and is slow.
-  appendFileSync(log, "Ann,4300\n");
-  await pause(20);
-  const next = path.join(path.dirname(log), "next.stdout.log");
-  writeFileSync(next, "order 3\n");
-  await look(true);
-  expect(readRange(next).text).toBe("order 3\n");
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
-  onTestFinished(() => void vi.useRealTimers());
   appendFileSync(log, "order 2\n");
   await look(true);
   const shown = /^order 1\n\n\[Tovix: .+\]\norder 2\n$/;
   expect(readRange(log).text).toMatch(shown);
   expect(readRange(log, { offset: 12 }).text).toMatch(/^\n\[Tovix: .+\]\norder 2\n$/);
-  expect(readRange(log, { isWhole: true }).text).toBe("order 1\nAnn,4200\nAnn,4300\norder 2\n");
+  expect(readRange(log, { isWhole: true }).text).toBe("order 1\nAnn,4200\norder 2\n");
   // The file itself would tell it.
   expect(readFileSync(path.join(data, COPIES_FILE), "utf8")).toContain(realPathOf(log));
 

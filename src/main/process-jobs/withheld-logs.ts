@@ -2,7 +2,7 @@
  * A job prints what it reads, also what becomes private only later. Nothing tells which of its words came from there, so the model
  * gets none that were written since the last look at which all was well. The log itself stays whole, for the user.
  */
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { errorMessage, getLogger, readJsonFile, writeFileAtomic } from "../base/index.ts";
 import { longTaskDbPath, noteCopy, userDataPath } from "../config/index.ts";
 import { jobsDirBeside } from "./job-files.ts";
@@ -11,14 +11,6 @@ import { type FoundLog, listLogs } from "./log-policy.ts";
 
 /** Some disks count the time in steps of seconds. */
 const STEP_MS = 2000;
-
-/** What a job had read before it was closed, it may print only now. */
-const PRINTED_WITHIN_MS = 10_000;
-interface Closing {
-  readonly places: readonly string[];
-  readonly closedAt: number;
-}
-let latest: Closing = { places: [], closedAt: 0 };
 
 const lookFile = () => userDataPath("job-logs-seen-at.json");
 
@@ -29,8 +21,7 @@ export async function guardJobLogs(isWhole: boolean): Promise<(places: readonly 
   const logs = isWhole ? await logsSince(jobsDir).catch(tellFailure) : undefined;
   return async (places) => {
     try {
-      if (places.length > 0) latest = { places, closedAt: Date.now() };
-      if (begunAt - latest.closedAt < PRINTED_WITHIN_MS) await withhold(jobsDir, latest);
+      if (places.length > 0) await withhold(jobsDir, places);
       else if (logs) noteSeen(logs, begunAt);
     } catch (error) {
       tellFailure(error);
@@ -60,17 +51,11 @@ function noteSeen(logs: readonly FoundLog[], lookedAt: number): void {
   writeFileAtomic(lookFile(), String(lookedAt), { isExpendable: true });
 }
 
-async function withhold(jobsDir: string, { places, closedAt }: Closing): Promise<void> {
+async function withhold(jobsDir: string, places: readonly string[]): Promise<void> {
   for (const { file, size } of await logsSince(jobsDir)) {
     const { seen, withheld } = readLogMarks(file);
-    const hasBegunLater = (statSync(file, { throwIfNoEntry: false })?.birthtimeMs ?? 0) > closedAt;
-    if (size <= seen || hasBegunLater) continue;
-    const [from, to] = withheld.at(-1) ?? [0, -1];
-    const goesOn = to === seen;
-    writeLogMarks(file, {
-      seen: size,
-      withheld: goesOn ? [...withheld.slice(0, -1), [from, size]] : [...withheld, [seen, size]],
-    });
+    if (size <= seen) continue;
+    writeLogMarks(file, { seen: size, withheld: [...withheld, [seen, size]] });
     // Else the model could read the file itself.
     noteCopy(file, places);
   }
