@@ -7,6 +7,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { crc32 } from "node:zlib";
 import type { AttachmentStream, MessageText } from "mailparser";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
@@ -66,12 +67,19 @@ interface Compared {
  * none would be left to show that their numbers are known to everybody.
  */
 const openFile = () => userDataPath("open-files");
+/** Takes a few milliseconds. */
+const MARKED_A_ROUND = 2000;
 const markOf = (stats: FoundFile["stats"]): number =>
   crc32(`${identityIn(stats)}:${stats.size}:${stats.mtimeMs}`);
 const readOpen = (): ReadonlySet<number> => numbersIn(readTextIfAny(openFile()));
 
-function keepOpen(files: readonly FoundFile[]): void {
-  const now = files.map(({ stats }) => markOf(stats)).join(" ");
+async function keepOpen(files: readonly FoundFile[]): Promise<void> {
+  const marks: number[] = [];
+  for (const { stats } of files) {
+    marks.push(markOf(stats));
+    if (marks.length % MARKED_A_ROUND === 0) await nextRound();
+  }
+  const now = marks.join(" ");
   if (now !== readTextIfAny(openFile())) writeFileAtomic(openFile(), now, { isExpendable: true });
 }
 
@@ -80,12 +88,16 @@ export async function findSimilarFiles(
   all: readonly FoundFile[],
   { lookedAt, files, opened, secrets }: Compared & { readonly lookedAt: number },
 ): Promise<SimilarFile[]> {
-  const wasOpen = readOpen();
+  let wasOpen: ReadonlySet<number> | undefined;
+  const stoodOpen = (stats: FoundFile["stats"]) => {
+    wasOpen ??= readOpen();
+    return wasOpen.has(markOf(stats));
+  };
   // It may have been written still, or have been moved here as it was.
   const isNew = ({ stats }: FoundFile) =>
     stats.ctimeMs > lookedAt &&
     (bornAt(stats) > lookedAt - WRITTEN_WITHIN_MS || stats.mtimeMs <= lookedAt) &&
-    !wasOpen.has(markOf(stats));
+    !stoodOpen(stats);
   const come = all.filter(isNew);
   // What a job writes may have the words of what has just come, and makes nothing known.
   const open = all.filter((file) => !isNew(file) && file.stats.mtimeMs <= lookedAt);
@@ -93,7 +105,7 @@ export async function findSimilarFiles(
   if (haveJobs()) judge.beginKnown();
   const found = come.length > 0 ? await compare(come, judge, { files, opened, secrets }) : [];
   const closed = new Set([...unread.keys(), ...found.map(({ place }) => place)]);
-  keepOpen(all.filter(({ place }) => !closed.has(place)));
+  await keepOpen(all.filter(({ place }) => !closed.has(place)));
   return found;
 }
 
