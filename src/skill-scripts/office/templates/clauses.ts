@@ -4,7 +4,7 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
-import { isSameHeading } from "../word/numbers-in-words.ts";
+import { isSameHeading } from "../word/headings-in-words.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";

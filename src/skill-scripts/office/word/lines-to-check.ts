@@ -8,6 +8,7 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { shortList } from "../short-list.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
+import type { CountedInWords } from "./headings-in-words.ts";
 import {
   NUMBER,
   nameOf,
@@ -34,7 +35,6 @@ import {
   type Texts,
   wordsForNames,
 } from "./numbers-in-lines.ts";
-import type { CountedInWords } from "./numbers-in-words.ts";
 import { phrasesToCheck } from "./phrases-to-check.ts";
 
 /** A text counts the paragraphs of an article as well, as in "第七条第二款". */

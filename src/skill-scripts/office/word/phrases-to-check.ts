@@ -2,9 +2,10 @@
  * A text may name its clauses in words of any language, such as "la cláusula decimoprimera" and "the thirty-fourth clause", which
  * nobody here can read. Whoever changes the text can. So they get each phrase that stands where such a number would stand.
  */
+import type { CountedInWords } from "./headings-in-words.ts";
 import { type Row, wordOf } from "./numbered-things.ts";
 import { type State, wordsForNames } from "./numbers-in-lines.ts";
-import { type CountedInWords, inFigures, isClauseWord, isInWords, isSameWord } from "./numbers-in-words.ts";
+import { inFigures, isClauseWord, isInWords, isSameWord } from "./numbers-in-words.ts";
 import { arabicOf, romanOf } from "./typed-numbers.ts";
 
 interface Word {
@@ -68,23 +69,22 @@ function remembered(decide: (text: string) => boolean): (word: Word) => boolean 
   };
 }
 
-/** Each once, however often it stands there. `rows` are those of the clauses that have another number now. */
-export function phrasesToCheck(
-  rows: readonly Row[],
-  texts: Texts,
-): { readonly phrases: readonly string[]; readonly isUnknown: boolean } {
-  const counts = new Set(rows.flatMap((row) => (row.chapter.length || row.article ? [] : [...row.counts])));
-  if (!counts.size) return { phrases: [], isUnknown: false };
-  const { now, inWords } = texts;
-  const unread = [...inWords.before.values()].flatMap(({ word, known, number }) =>
-    !known && counts.has(`${number}`) ? word : [],
-  );
-  const isMoved = remembered((text) =>
-    isInWords(text)
-      ? counts.has(`${Number(text.normalize("NFKC"))}`)
-      : unread.some((one) => isSameWord(one, text)),
-  );
-  const lines = Array.from(now.texts, ([paragraph, { shown }]) => {
+interface Line {
+  readonly shown: string;
+  readonly words: readonly Word[];
+}
+
+interface Signs {
+  /** Whether the text calls its clauses by this word. */
+  readonly isNoun: (word: Word) => boolean;
+  readonly isCommon: (word: Word) => boolean;
+  /** Whether this is a number whose clause has another one now. */
+  readonly isMoved: (word: Word) => boolean;
+}
+
+/** The words of each line, without the number that it begins with. */
+function linesOf({ now, inWords }: Texts): Line[] {
+  return Array.from(now.texts, ([paragraph, { shown }]) => {
     const { lead = "", word = "" } = inWords.now.get(paragraph) ?? {};
     const own = lead.length + word.length;
     const found = Array.from(inFigures(shown).matchAll(WORD), ({ 0: text, index: start }) => ({
@@ -92,53 +92,79 @@ export function phrasesToCheck(
     }));
     return { shown, words: found.filter(({ start }) => start >= own) };
   });
-  const isCommon = commonWords(lines.map(({ words }) => words));
-  const isNoun = namingIn(texts);
-  const phrases = lines.flatMap(({ shown, words }) => {
-    const at = (place: number, from: number): Word | undefined => {
-      const [first, last] = [words[Math.min(place, from)], words[Math.max(place, from)]];
-      if (!first || !last) return undefined;
-      const between = shown.slice(first.end, last.start);
-      const isShortened = between === ". " && first.text.length <= LONGEST_JOINT && isNoun(first);
-      return isShortened || WITHIN_PHRASE.test(between) ? words[place] : undefined;
-    };
-    const isUnread = (word: Word | undefined): word is Word =>
-      word !== undefined && !isNumber(word) && !isCommon(word);
-    /** Up to the last that may be a number, or null where all are read. */
-    const endBehind = (noun: number): number | null => {
-      let [end, hasUnread] = [noun, false];
-      for (let place = noun + 1; place <= noun + MOST_BEHIND; place += 1) {
-        const [word, next] = [at(place, place - 1), at(place + 1, place)];
-        if (!word) break;
-        const isJoint = place > noun + 1 && word.text.length <= LONGEST_JOINT && !isNumber(word);
-        if (isJoint && next && (isNumber(next) || isUnread(next))) continue;
-        if (!isNumber(word) && !isUnread(word)) break;
-        hasUnread ||= !isNumber(word);
-        end = place;
-      }
-      return hasUnread ? end : null;
-    };
-    let done = -1;
-    return words.flatMap((word, place) => {
-      if (place <= done) return [];
-      const [above, next] = [at(place - 1, place), at(place + 1, place)];
-      const phrase = (from: Word | undefined, to: Word | undefined) =>
-        shown.slice((from ?? word).start, (to ?? word).end);
-      if (isNoun(word)) {
-        if (next && isNumber(next) && !isInWords(next.text)) return [];
-        const end = endBehind(place);
-        done = end ?? done;
-        if (end === null && ((next && isNumber(next)) || !isUnread(above))) return [];
-        return phrase(isUnread(above) ? above : word, words[end ?? place]);
-      }
-      return isMoved(word) ? phrase(above, next) : [];
-    });
+}
+
+function phrasesIn({ shown, words }: Line, { isNoun, isCommon, isMoved }: Signs): string[] {
+  /** The word at this place, if it belongs together with its neighbour at the other. */
+  const at = (place: number, neighbour: number): Word | undefined => {
+    const [first, last] = [words[Math.min(place, neighbour)], words[Math.max(place, neighbour)]];
+    if (!first || !last) return undefined;
+    const between = shown.slice(first.end, last.start);
+    const isShortened = between === ". " && first.text.length <= LONGEST_JOINT && isNoun(first);
+    return isShortened || WITHIN_PHRASE.test(between) ? words[place] : undefined;
+  };
+  const isUnread = (word: Word | undefined): word is Word =>
+    word !== undefined && !isNumber(word) && !isCommon(word);
+  /** Up to the last that may be a number, or null where all are read. */
+  const endBehind = (noun: number): number | null => {
+    let [end, hasUnread] = [noun, false];
+    for (let place = noun + 1; place <= noun + MOST_BEHIND; place += 1) {
+      const [word, next] = [at(place, place - 1), at(place + 1, place)];
+      if (!word) break;
+      const isJoint = place > noun + 1 && word.text.length <= LONGEST_JOINT && !isNumber(word);
+      if (isJoint && next && (isNumber(next) || isUnread(next))) continue;
+      if (!isNumber(word) && !isUnread(word)) break;
+      hasUnread ||= !isNumber(word);
+      end = place;
+    }
+    return hasUnread ? end : null;
+  };
+  let done = -1;
+  return words.flatMap((word, place) => {
+    if (place <= done) return [];
+    const [above, next] = [at(place - 1, place), at(place + 1, place)];
+    const phrase = (from: Word | undefined, to: Word | undefined) =>
+      shown.slice((from ?? word).start, (to ?? word).end);
+    if (!isNoun(word)) return isMoved(word) ? phrase(above, next) : [];
+    if (next && isNumber(next) && !isInWords(next.text)) return [];
+    const end = endBehind(place);
+    done = end ?? done;
+    if (end === null && ((next && isNumber(next)) || !isUnread(above))) return [];
+    return phrase(isUnread(above) ? above : word, words[end ?? place]);
   });
+}
+
+/** Whether this text has number words of a language that nobody here knows. */
+function isUnknownLanguage(lines: readonly Line[]): boolean {
   const known = new Set(
     lines.flatMap(({ words }) =>
       words.flatMap(({ text }) => (isInWords(text) ? text.normalize("NFKC") : [])),
     ),
   );
   const isChinese = 2 * lines.filter(({ shown }) => /\p{sc=Han}/u.test(shown)).length > lines.length;
-  return { phrases: [...new Set(phrases)], isUnknown: known.size < LEAST_KNOWN && !isChinese };
+  return known.size < LEAST_KNOWN && !isChinese;
+}
+
+/** Each once, however often it stands there. `rows` are those of the clauses that have another number now. */
+export function phrasesToCheck(
+  rows: readonly Row[],
+  texts: Texts,
+): { readonly phrases: readonly string[]; readonly isUnknown: boolean } {
+  const counts = new Set(rows.flatMap((row) => (row.chapter.length || row.article ? [] : [...row.counts])));
+  if (!counts.size) return { phrases: [], isUnknown: false };
+  const unread = [...texts.inWords.before.values()].flatMap(({ word, known, number }) =>
+    !known && counts.has(`${number}`) ? word : [],
+  );
+  const lines = linesOf(texts);
+  const signs: Signs = {
+    isNoun: namingIn(texts),
+    isCommon: commonWords(lines.map(({ words }) => words)),
+    isMoved: remembered((text) =>
+      isInWords(text)
+        ? counts.has(`${Number(text.normalize("NFKC"))}`)
+        : unread.some((one) => isSameWord(one, text)),
+    ),
+  };
+  const phrases = new Set(lines.flatMap((line) => phrasesIn(line, signs)));
+  return { phrases: [...phrases], isUnknown: isUnknownLanguage(lines) };
 }

@@ -31,11 +31,11 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import { clausesInWords, headingsToRenew } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
-import { clausesInWords, headingsToRenew } from "./numbers-in-words.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
