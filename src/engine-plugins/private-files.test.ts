@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
-import { notesOnRenames, refusePrivateFiles } from "./private-files.ts";
+import { findPrivatePlace, notesOnRenames, refusalOfPrivate } from "./private-files.ts";
 
 it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
   const folder = folderForTest();
@@ -28,22 +28,18 @@ it("keeps closed what another workspace calls private, and open the workspace th
   const originals = [path.join(client, "1.txt")];
   const files = [{ copy }, { copy: list, sessionId: "here" }].map((file) => ({ ...file, originals }));
   writeFileSync(path.join(folder, "copied-files.json"), JSON.stringify({ files }));
-  const isOpen = (workspace: string, filePath: string, ...messages: string[]) => {
-    try {
-      refusePrivateFiles(workspace, { filePath }, { messages });
-      return true;
-    } catch {
-      return false;
-    }
-  };
+  const isOpen = (workspace: string, filePath: string, ...messages: string[]) =>
+    findPrivatePlace(workspace, { filePath }, { messages }) === undefined;
   expect(isOpen(home, "firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(home, ".tovix-work/version-held/firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
   expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
-  const readList = (sessionId: string) => () => refusePrivateFiles(home, { path: "list.txt" }, { sessionId });
-  expect(readList("here")).not.toThrow();
-  expect(readList("there")).toThrow(/^Another conversation has this .* they name it in a message/);
+  const closedTo = (sessionId: string) => findPrivatePlace(home, { path: "list.txt" }, { sessionId });
+  expect(["here", "there"].map(closedTo)).toEqual([undefined, "list.txt"]);
+  expect(refusalOfPrivate(home, "list.txt", { sessionId: "there" })).toMatch(
+    /^Another conversation has this .* call `read` for it now/,
+  );
   for (const name of [
     ...["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")],
     ...["!Pay/1.txt", "#Private/1.txt", "A\\B/1.txt"],
@@ -77,10 +73,10 @@ it("says that the application has closed a file, and for which private place, bu
     "slip.pdf": closedFor(path.join(folder, "other", "Bob.xlsx")),
   };
   writeFileSync(path.join(folder, "private-places.json"), JSON.stringify({ [work]: places }));
-  const refusal = (filePath: string) => () => refusePrivateFiles(work, { filePath });
-  expect(refusal("Pay/Ann leaves.xlsx")).toThrow(/^The user keeps this private: `.ignore` names it/);
-  expect(refusal("bank.csv")).toThrow(
+  const refusal = (filePath: string) => refusalOfPrivate(work, filePath);
+  expect(refusal("Pay/Ann leaves.xlsx")).toMatch(/^The user keeps this private: `.ignore` names it/);
+  expect(refusal("bank.csv")).toMatch(
     /^Tovix has closed this, not the user, since it seems to say the same as `Pay`, .* can open it: `.ignore` names it/,
   );
-  expect(refusal("slip.pdf")).toThrow(/the same as a file elsewhere, /);
+  expect(refusal("slip.pdf")).toMatch(/the same as a file elsewhere, /);
 });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
@@ -14,16 +14,15 @@ import {
 import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
 import { addMember, appendNote, resultText, withoutFoundIn } from "./tool-result.ts";
+import { WORK_FOLDER } from "./work-folder.ts";
 
-const KEPT_PRIVATE =
-  `\`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
-  "nor the saved versions and indexes, which hold it too. " +
-  "Go on without it. If they now want you to read it, they say so, and you take it off that list first. " +
-  "To open one file alone of a private folder, they attach it to a message: that holds for this conversation. " +
-  "To send it to somebody without your reading it, they use their own mail program: tell them so.";
+const KEPT_PRIVATE = `\`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, nor the saved versions and indexes, which hold it too`;
 const OPEN_ELSEWHERE =
-  "Another conversation has this from what the user keeps private, and it is open there alone. " +
-  "If they want you to have it too, they name it in a message.";
+  "Another conversation has this from what the user keeps private, and it is open there alone";
+const GO_ON =
+  "If the user has said that you may read this very file, call `read` for it now, even if you have just done so: they are then asked, " +
+  "and this conversation gets a copy of its own. Otherwise go on without it. What is to be private no more you take off the list. " +
+  "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
@@ -39,8 +38,8 @@ export interface Reader {
   readonly sessionId?: string;
 }
 
-/** Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement. */
-export function refusePrivateFiles(directory: string, args: unknown, reader?: Reader): void {
+/** The first place in a call that the user keeps from the model. Commands are kept from it by their confinement. */
+export function findPrivatePlace(directory: string, args: unknown, reader?: Reader): string | undefined {
   const isPrivate = privateFilesIn(directory, reader);
   const named = Object.entries(fieldsOf(args)).flatMap(([key, value]) =>
     [value]
@@ -49,10 +48,26 @@ export function refusePrivateFiles(directory: string, args: unknown, reader?: Re
       .filter((item) => path.isAbsolute(item) || (!WORDS.includes(key) && mayNamePlace(key, item)))
       .map(fileOf),
   );
-  const closed = [...named, ...placesInParts(args), ...targetPaths(args, directory)].find(isPrivate);
-  if (closed === undefined) return;
-  if (isOpenElsewhere(directory, closed, reader?.sessionId)) throw new Error(OPEN_ELSEWHERE);
-  throw new Error(`${reasonFor(directory, closed)}: ${KEPT_PRIVATE}`);
+  return [...named, ...placesInParts(args), ...targetPaths(args, directory)].find(isPrivate);
+}
+
+/** For the model. */
+export function refusalOfPrivate(directory: string, place: string, reader?: Reader): string {
+  const reason = isOpenElsewhere(directory, place, reader?.sessionId)
+    ? OPEN_ELSEWHERE
+    : `${reasonFor(directory, place)}: ${KEPT_PRIVATE}`;
+  return `${reason}. ${GO_ON}`;
+}
+
+/** Whether it is a file of the user's. The application keeps copies and texts of others, which tell of several files. */
+export function isUsersFile(place: string): boolean {
+  const file = placeOf(place);
+  const isKept = isPathIn(placeOf(process.env.TOVIX_USER_DATA_DIR ?? ""), file);
+  return (
+    !isKept &&
+    !file.split(path.sep).includes(WORK_FOLDER) &&
+    statSync(file, { throwIfNoEntry: false })?.isFile() === true
+  );
 }
 
 function isOpenElsewhere(directory: string, file: string, here = ""): boolean {

@@ -120,37 +120,51 @@ test("a private place is opened only by the user's leave", async () => {
   for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
 });
 
-test("a list that the assistant makes of wages it may read stays open to that conversation, and to no other", async () => {
+test("who lets the assistant read one private file opens that to the conversation alone, with the list made of it, also beside a job", async () => {
   const at = (name: string) => path.join(workspace, name);
-  const [ignored, wages, list] = [at(".ignore"), at("november.csv"), at("payments.csv")] as const;
+  const [wages, list] = [at("Wages/november.csv"), at("payments.csv")] as const;
   const helen = "Helen Marsh,NG034093A";
-  writeFileSync(ignored, "# private\nnovember.csv\noctober.csv\n");
-  for (const name of ["november.csv", "october.csv"]) writeFileSync(at(name), `${helen},3190\n`);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  mkdirSync(at("Wages"));
+  for (const name of ["november", "october"]) writeFileSync(at(`Wages/${name}.csv`), `${helen},3190\n`);
+  const isOpened = () => card().getByText("The assistant could then read what you keep private:").waitFor();
+  // Until something else that is private has come and is closed, the list is half written.
+  const makeList =
+    "cat .tovix-work/given/*.csv > payments.csv; until [ $(wc -l < .ignore) = 3 ]; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
+  const job = { command: "until [ -e go ]; do sleep 0.1; done; rm go" };
   gateway.reply(
-    [read(ignored)],
-    [{ tool: "edit", input: { filePath: ignored, oldString: "november.csv\n", newString: "" } }],
     [read(wages)],
-    [{ tool: "write", input: { filePath: list, content: `Pay,${helen},3190\n` } }],
+    [read(wages)],
+    [{ tool: "tovix_process_jobs_job_start", input: job }],
+    [bash(makeList)],
+    [read(list), bash("cat payments.csv")],
     "The list is made.",
   );
-  await app.say("You may read the November wages. Make me a payment list.");
+  await app.say("You may read the November wages. Watch the folder, and make me a payment list.");
+  await isOpened();
   await press("Allow once");
+  await expect.poll(() => existsSync(list), { timeout: 30_000 }).toBe(true);
+  writeFileSync(at("next.csv"), `${helen},3205\n`);
   await answeredWith("The list is made.");
-  gateway.reply([read(list), bash("cat payments.csv")], "I have read it.");
-  await app.say("Add a column.");
-  await answeredWith("I have read it.");
-  expect(toolAnswers()).toEqual([expect.stringContaining(helen), expect.stringContaining(helen)]);
+  writeFileSync(at("go"), "");
+  expect(toolAnswers(-5)).toEqual([expect.stringContaining("If the user has said")]);
+  const seesHelen = expect.stringContaining(helen);
+  const seesAll = expect.stringMatching(/Helen Marsh,NG034093A,3190\n(?:2: )?Total,,3190/);
+  expect([...toolAnswers(-4), ...toolAnswers()]).toEqual([seesHelen, seesAll, seesAll]);
   expect(await newest().getByText("Closed by Tovix").count()).toBe(0);
-  expect(readFileSync(ignored, "utf8")).toBe("# private\noctober.csv\n");
+  expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nWages\nnext.csv\n");
 
   await app.page.getByRole("button", { name: "New conversation" }).first().click();
-  gateway.reply([read(list), bash("cat payments.csv")], "It is closed to me.");
-  await app.say("Whom did we pay?");
-  await answeredWith("It is closed to me.");
-  const [refusal = "", output] = toolAnswers();
+  gateway.reply([read(list), bash("cat payments.csv")], [read(list)], "Helen Marsh.");
+  await app.say("Whom did we pay? You may read the payment list.");
+  await isOpened();
+  await press("Allow once");
+  await answeredWith("Helen Marsh.");
+  const [refusal = "", output] = toolAnswers(-2);
   expect(refusal).toContain("Another conversation has this");
   expect(output).not.toContain(helen);
-  for (const name of ["november.csv", "october.csv", "payments.csv", ".ignore"]) rmSync(at(name));
+  expect(toolAnswers()).toEqual([seesHelen]);
+  for (const name of ["Wages", "next.csv", "payments.csv", ".ignore"]) rmSync(at(name), { recursive: true });
 });
 
 test.each([

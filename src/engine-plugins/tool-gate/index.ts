@@ -33,7 +33,13 @@ import {
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
 import { liveConversation } from "../live-identity.ts";
-import { missingPrivateFiles, notesOnRenames, refusePrivateFiles } from "../private-files.ts";
+import {
+  findPrivatePlace,
+  isUsersFile,
+  missingPrivateFiles,
+  notesOnRenames,
+  refusalOfPrivate,
+} from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
@@ -97,6 +103,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   }));
   /** The session that started each sub-agent's. */
   const parents = new Map<string, string>();
+  /** By conversation, the private places that were refused to it. */
+  const refused = new RecentlyUsed(50, () => new Set<string>());
   const secrets = new SecretQuestions();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
@@ -133,6 +141,35 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const now = missingPrivateFiles(directory);
     if (now !== missing) await askHost({ leftIn: directory });
     missing = now;
+  }
+
+  /**
+   * Throws for a call that names what the user keeps private. The model knows whether they have said that it may read a file of that,
+   * so the first call for one is refused with a question to it, and the next one is put to them.
+   */
+  async function passPrivateFiles(call: Pick<GatedCall, "tool" | "sessionID" | "callID" | "args">) {
+    await followPrivateFiles();
+    const conversation = conversationOf(call.sessionID);
+    const reader = {
+      messages: userTextsIn(conversations.use(conversation).messages),
+      sessionId: liveConversation(conversation),
+    };
+    const find = () => findPrivatePlace(directory, call.args, reader);
+    if (find() === undefined) return;
+    // It may have been closed before anybody knew that the conversation itself has written it.
+    await askHost({ leftIn: directory });
+    const closed = find();
+    if (closed === undefined) return;
+    const place = path.resolve(directory, closed);
+    const wasRefused = refused.use(conversation).delete(place);
+    if (!wasRefused || call.tool !== "read" || !isUsersFile(place)) {
+      refused.use(conversation).add(place);
+      throw new Error(refusalOfPrivate(directory, closed, reader));
+    }
+    const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
+    const { allow, message, copy } = await putToHost(asked);
+    if (!copy) throw new Error(allow ? message : refusalText(message));
+    if (isPlainRecord(call.args)) call.args.filePath = copy;
   }
 
   function endOfRun(sessionID: string): AbortSignal {
@@ -197,12 +234,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
       // For a command the host looks itself, when the user has answered.
-      if (!isCommand) await followPrivateFiles();
-      if (!isCommand)
-        refusePrivateFiles(directory, args, {
-          messages: userTextsIn(conversations.use(conversationOf(sessionID)).messages),
-          sessionId: liveConversation(conversationOf(sessionID)),
-        });
+      if (!isCommand) await passPrivateFiles({ tool, sessionID, callID, args });
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
       const shown = pages.use(sessionID);

@@ -2,9 +2,10 @@
  * What the assistant makes of private files with the user's leave, such as a list of payments, says the same as they do. Its model knows
  * that already, so in that conversation the list stays open, and for all others it is as private as the files.
  */
-import { lstat } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { realPathOf } from "../base/index.ts";
+import { WORK_FOLDER } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs } from "./phrases.ts";
@@ -16,28 +17,43 @@ import { isClosing, type Suspicion } from "./suspicion.ts";
 
 export interface ConversationsWork {
   readonly sessionId: string;
-  /** What its turn has written. */
-  readonly files: readonly string[];
+  /** Whether its turn has written a file, by the real path of that. */
+  hasWritten(file: string): boolean;
   /** What was said in the turn, by the user, the model and its tools. */
   readonly words: readonly string[];
 }
 
+let workAtHand: () => readonly ConversationsWork[] = () => [];
+/** Of the turns that run. Each look asks for it: a list is read, sorted and added to in the turn that has made it. */
+export function askForWork(work: () => readonly ConversationsWork[]): void {
+  workAtHand = work;
+}
+
 /**
  * Answers the others of those that are about to be closed. What a turn has only fetched, as with a mail, is as new to the model as to
- * anybody.
+ * anybody. The turns that run count, and the one that has just `ended`.
  */
-export async function leaveToConversation<File extends NamedPlace & Suspicion>(
+export async function leaveToConversations<File extends NamedPlace & Suspicion>(
   folders: readonly string[],
   similar: readonly File[],
-  { sessionId, files, words }: ConversationsWork,
+  ended: readonly ConversationsWork[] = [],
 ): Promise<readonly File[]> {
-  const written = new Set(files.map(realPathOf));
+  let others = similar;
+  for (const work of [...workAtHand(), ...ended]) others = await leaveToConversation(folders, others, work);
+  return others;
+}
+
+async function leaveToConversation<File extends NamedPlace & Suspicion>(
+  folders: readonly string[],
+  similar: readonly File[],
+  { sessionId, hasWritten, words }: ConversationsWork,
+): Promise<readonly File[]> {
   const placeOf = ({ folder, name }: NamedPlace) => path.join(folder, name);
   // A look during the turn has closed some already.
   const listed = linesIn(folders).flatMap((line) =>
     line.isOwn && line.original ? { ...line, original: line.original } : [],
   );
-  const own = [...similar.filter(isClosing), ...listed].filter((file) => written.has(placeOf(file)));
+  const own = [...similar.filter(isClosing), ...listed].filter((file) => hasWritten(placeOf(file)));
   if (own.length === 0) return similar;
   const given = [marksIn(words.join("\n")), ...(await marksGivenTo(sessionId, folders[0] ?? ""))];
   const left = new Set<string>();
@@ -56,6 +72,18 @@ export async function leaveToConversation<File extends NamedPlace & Suspicion>(
     left.add(place);
   }
   return similar.filter((file) => !left.has(placeOf(file)));
+}
+
+/** Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is. */
+export async function copyForConversation(workspace: string, file: string, sessionId = ""): Promise<string> {
+  const folder = path.join(workspace, WORK_FOLDER, "given");
+  const copy = path.join(folder, `${randomUUID().slice(0, 8)}-${path.basename(file)}`);
+  await mkdir(folder, { recursive: true });
+  // Before it holds anything: other conversations are at work.
+  await writeFile(copy, "");
+  noteCopy(copy, [file], sessionId);
+  await copyFile(file, copy);
+  return copy;
 }
 
 /** Of each file that the user has attached to the conversation, or opened to all. */

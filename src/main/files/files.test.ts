@@ -19,6 +19,7 @@ import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { noteCopy } from "../config/index.ts";
 import {
+  askForWork,
   closeCopiesElsewhere,
   emptyStagingFolder,
   FileStagingManager,
@@ -679,12 +680,26 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   cpSync(at("Wages/1.csv"), given);
   noteCopy(given, [at("Wages/1.csv")], "here");
 
+  // A command writes it, and before that ends, something comes beside a job.
   writeFileSync(at("payments.csv"), payments);
-  // Another conversation begins a turn before this one ends.
+  let files: string[] = [];
+  const isIn = (names: readonly string[]) => (file: string) => names.map(at).map(realPathOf).includes(file);
+  askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
+  onTestFinished(() => askForWork(() => []));
   await lookForPrivateCopies(folder);
   expect(isClosedTo("here", "payments.csv")).toBe(true);
-  await lookForPrivateCopies(folder, { sessionId: "here", files: [at("payments.csv")], words: [] });
+  files = ["payments.csv", "more payments.csv"];
+  await followPrivatePlaces(folder);
+  await pause(20);
+  writeFileSync(at("more payments.csv"), payments);
+  await lookForPrivateCopies(folder);
+  expect(["payments.csv", "more payments.csv"].map((name) => isClosedTo("here", name))).toEqual([
+    false,
+    false,
+  ]);
+  rmSync(at("more payments.csv"));
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  askForWork(() => []);
   expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "payments.csv"))).toEqual([false, true, true]);
 
   await pause(20);
@@ -694,14 +709,13 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   // One conversation only saves what came with a mail, and to the other the user has said the number.
   writeFileSync(at("Joe 3.csv"), `March\n${joe},1460\n`);
   writeFileSync(at("letter.txt"), `Dear tax office\n${joe},1460\n`);
-  const files = [at("Joe 3.csv")];
   await lookForPrivateCopies(folder, {
     sessionId: "elsewhere",
-    files,
+    hasWritten: isIn(["Joe 3.csv"]),
     words: ["Save the files of the mail."],
   });
   const words = [`Write a letter about ${joe}.`];
-  await lookForPrivateCopies(folder, { sessionId: "other", files: [at("letter.txt")], words });
+  await lookForPrivateCopies(folder, { sessionId: "other", hasWritten: isIn(["letter.txt"]), words });
   expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
   expect(isClosedTo("here", "payments.csv")).toBe(false);
   expect(isClosedTo("other", "letter.txt")).toBe(false);

@@ -150,6 +150,14 @@ export async function noteLikePrivate(place: string, marks: Content["marks"]): P
   writeContents({ files: { ...files, [place]: content }, opened });
 }
 
+/** Another private file with the content of this one. Empty for a whole folder of copies. */
+export function originalOf(copy: string): string {
+  const { files } = readContents();
+  const isIt = ([place, { digest }]: readonly [string, Content]) =>
+    place !== copy && digest === files[copy]?.digest;
+  return Object.entries(files).find(isIt)?.[0] ?? "";
+}
+
 /** On Windows, what is saved under an earlier name is as old as that. */
 export const bornAt = ({ ctimeMs, birthtimeMs }: FileStats): number =>
   process.platform === "win32" ? ctimeMs : birthtimeMs;

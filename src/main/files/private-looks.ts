@@ -6,7 +6,7 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
-import { type ConversationsWork, leaveToConversation } from "./conversations-work.ts";
+import { type ConversationsWork, leaveToConversations } from "./conversations-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
@@ -17,6 +17,7 @@ import {
   forgetGone,
   type NamedPlace,
   noteLikePrivate,
+  originalOf,
 } from "./private-contents.ts";
 import { findCopiesElsewhere, findPrivateCopies, namedIn } from "./private-copies.ts";
 import { addToList, linesIn, noteAdded, noteFresh, takeFresh, takeOffList } from "./private-lists.ts";
@@ -62,9 +63,15 @@ export async function noticePrivatePlaces(workspace: string): Promise<void> {
   await readPhrases();
 }
 
-/** Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. */
+/**
+ * Puts on the lists of all workspaces what has left its place since the last call, and closes it elsewhere in the user's folder. What a
+ * command has written may have been closed before it ended, when nobody knew whose it is.
+ */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
-  await inOrder(false, () => followIn(workspace, false));
+  await inOrder(false, async () => {
+    await followIn(workspace, false);
+    await leaveToConversations(findPrivatePlaces(workspace).workspaces, []);
+  });
 }
 
 function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
@@ -87,11 +94,11 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     return { lost: lost.map(({ name }) => name), ...takeNews(folders) };
   });
 
-/** As a turn ends, with the `work` of its conversation. */
-export async function lookForPrivateCopies(workspace: string, work?: ConversationsWork): Promise<void> {
+/** As a turn has `ended`, and whenever something comes while a job runs. */
+export async function lookForPrivateCopies(workspace: string, ...ended: ConversationsWork[]): Promise<void> {
   await inOrder(true, async () => {
     await followIn(workspace, false);
-    await closeCopies(workspace, work);
+    await closeCopies(workspace, ended);
   });
   await readPhrases();
 }
@@ -113,13 +120,18 @@ export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   }
 }
 
-async function closeCopies(workspace: string, work?: ConversationsWork): Promise<void> {
+async function closeCopies(workspace: string, ended: readonly ConversationsWork[] = []): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
     const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
-    for (const { folder, name } of copies) if (addToList(folder, name)) tellClosed(name);
-    const closed = work ? await leaveToConversation(folders, similar, work) : similar;
+    const asPrivate = copies.map((copy) => {
+      const original = originalOf(path.join(copy.folder, copy.name));
+      return { ...copy, original, sign: "words" as const };
+    });
+    for (const { folder, name } of await leaveToConversations(folders, asPrivate, ended))
+      if (addToList(folder, name)) tellClosed(name);
+    const closed = await leaveToConversations(folders, similar, ended);
     for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found));

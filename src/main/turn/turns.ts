@@ -1,6 +1,7 @@
 import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
 import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
+import { workAtHand } from "./finish/index.ts";
 import {
   type BUSY,
   changeHistory,
@@ -64,6 +65,8 @@ export interface Turns
   busyConversations(): string[];
   /** The conversations in which a turn was lost, as the user is told since this start. */
   conversationsWithLostTurns(): string[];
+  /** What the turns that run have written and heard so far. */
+  workAtHand(): ReturnType<typeof workAtHand>;
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
   rewind(sessionId: string, turnId: string): Promise<RewindResult>;
   /** The conversation's one reservation: no turn runs beside `change`, and messages wait for its end. */
@@ -103,6 +106,7 @@ export function createTurns(services: TurnServices): Turns {
       [...core.states.keys()].filter((sessionId) =>
         services.eventBus.snapshot(sessionId).recent.some(({ type }) => DISPATCH_OUTCOMES.has(type)),
       ),
+    workAtHand: () => workAtHand(core),
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),
     changeHistory: (sessionId, change) => changeHistory(core, sessionId, change),
     withdraw: (sessionId) => withdrawConversation(core, sessionId),

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
+import { lastChangeOf, namesFile } from "./changing-call.ts";
 import { CommandChanges } from "./command-changes.ts";
 import { CommandOrder } from "./command-order.ts";
 import { EarlierFiles } from "./earlier-files.ts";
@@ -164,6 +165,13 @@ export class TurnFileChanges {
 
   getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
     return this.#records.ofTurn(sessionId, turnId).map(({ entry }) => entry);
+  }
+
+  /** Whether a command of the conversation that names the file has written it last. It may run still. */
+  hasCommandWritten(sessionId: string, file: string): boolean {
+    const folder = this.#records.folderOf(sessionId) ?? "";
+    const ran = this.#makers.commandsAt(lastChangeOf(file), folder);
+    return ran.some((command) => command.sessionId === sessionId && namesFile(command, file));
   }
 
   /** When the latest change that is up for review was seen; undefined without one. */

@@ -57,6 +57,8 @@ export interface GatedCall {
   readonly secretLines?: readonly string[];
   /** The subject of the mail in which they stand. */
   readonly secretMail?: string;
+  /** The call is to read this file, which the user keeps private. */
+  readonly privateFile?: string;
 }
 
 /** A command that has run, by its call. The answer's message is told to the model beside the result. */
@@ -93,6 +95,8 @@ export interface GateVerdict {
   readonly launch?: CommandLaunch;
   /** For the model: why not, or what a command has brought about. */
   readonly message?: string;
+  /** Of a private file that the user lets the conversation read. */
+  readonly copy?: string;
   /** Missing when no model could tell. */
   readonly secretMarks?: readonly number[];
 }

@@ -2,6 +2,7 @@ import { type ChannelContext, registerFileChannels } from "../../channels/index.
 import { fileStagingDir } from "../../config/index.ts";
 import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
+  askForWork,
   FileStagingManager,
   guardPrivatePlaces,
   noticePrivatePlaces,
@@ -22,6 +23,7 @@ export function wireFiles(
   const staging = new FileStagingManager(fileStagingDir(), jpegOfPhonePhoto);
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
   readPagesWith(extractTexts, MOST_WAITING_MS);
+  askForWork(() => app.turns.workAtHand());
   const workspace = app.projects.getActive()?.path;
   app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
   app.lifeCycle.when("windowOpen", "private places", () => {

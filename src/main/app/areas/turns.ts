@@ -141,6 +141,7 @@ export function wireTurns(app: Needs): TurnsArea {
       takeFolderChanges: (...work) => fileChanges.takeFolderChanges(...work),
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
+      hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
       fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
       async tellStashedSince(since, sessionId, folder) {
         const files = await workspaceVersionService.findStashed(folder, since);

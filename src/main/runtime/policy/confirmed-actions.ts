@@ -57,5 +57,8 @@ export const SHELL_TOOLS: readonly string[] = ["bash", ...COMMAND_TOOLS];
 /** Not a tool: the question whether the model may see the passwords and keys in the result of one. */
 export const SHOWS_SECRETS = "show_secrets";
 
+/** Not a tool either: the question whether the conversation may have a copy of a private file. */
+export const READS_PRIVATE = "read_private";
+
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

@@ -14,6 +14,7 @@ import {
   judgeRequest,
   permissionInput,
   placesAskedAbout,
+  READS_PRIVATE,
 } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
@@ -350,6 +351,13 @@ it.each(["ask", "full"])(
     expect(judgeRequest(mode, "edit", { filepath: file }, { cwd: folderForTest() })).toEqual(opening);
   },
 );
+
+it("gives a private file to a conversation in no mode unasked, and never where nobody can be asked", () => {
+  const read = (mode: string, nonInteractive = false) =>
+    judgeRequest(mode, READS_PRIVATE, { filePath: "/folder/pay.csv" }, { nonInteractive }).verdict;
+  expect(["plan", "ask", "full"].map((mode) => read(mode))).toEqual(["ask", "ask", "ask"]);
+  expect(read("full", true)).toBe("deny");
+});
 
 it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[]]>([
   ["curl -sO https://named.test/a.csv", undefined],

@@ -3,7 +3,7 @@ import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
-import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
+import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { firstNames } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
@@ -22,6 +22,7 @@ import {
   permissionInput,
   placesAskedAbout,
   privatePlacesOpened,
+  READS_PRIVATE,
   SENDING_TOOLS,
   SHELL_TOOLS,
   SHOWS_SECRETS,
@@ -125,6 +126,13 @@ function askedAgain({ turn }: RunningTurn, subject: PermissionSubject): CardFact
   return { isAskedAgain: true, ...(filesRenewed.length > 0 && { filesRenewed }) };
 }
 
+function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSubject): string[] {
+  const cwd = engine.cwd ?? "";
+  return toolName === READS_PRIVATE
+    ? [path.relative(cwd, readToolInput(input, "filePath"))]
+    : privatePlacesOpened(writtenPaths(input), input, cwd);
+}
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
@@ -138,10 +146,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
-  const opened =
-    decisionReason === "opens_private"
-      ? privatePlacesOpened(writtenPaths(subject.input), subject.input, run.engine.cwd ?? "")
-      : [];
+  const opened = decisionReason === "opens_private" ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   return {
     decisionReason,

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { isFileUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { fileNamedBy } from "../../tools/index.ts";
-import { filesNamedIn, leavesWorkspace, SHOWS_SECRETS } from "../policy/index.ts";
+import { filesNamedIn, leavesWorkspace, READS_PRIVATE, SHOWS_SECRETS } from "../policy/index.ts";
 
 export interface GateQuestion {
   readonly permission: string;
@@ -27,6 +27,10 @@ export function fileAccessQuestion(
     ? { permission: "external_directory", metadata }
     : null;
 }
+
+/** The user has said that it may be read, as the model has it. Null for any other call. */
+export const privateFileQuestion = (filePath: string): GateQuestion | null =>
+  filePath ? { permission: READS_PRIVATE, metadata: { filePath } } : null;
 
 /** A page that is a file reads it, and shows it to the assistant. */
 function fileOpenedBy({ url }: Readonly<Record<string, unknown>>) {

@@ -20,14 +20,21 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
-import { followPrivatePlaces } from "../../files/index.ts";
+import { copyForConversation, followPrivatePlaces } from "../../files/index.ts";
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
-import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
+import {
+  answersByExitCode,
+  keysForCommand,
+  printsOnlyWeb,
+  READS_PRIVATE,
+  SHELL_TOOLS,
+} from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
   addressQuestion,
   fileAccessQuestion,
   type GateQuestion,
+  privateFileQuestion,
   scriptAddressQuestion,
   secretsQuestion,
 } from "./file-access.ts";
@@ -175,6 +182,15 @@ export async function openToolGate(
       };
       announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
     };
+    if (verdict.allow && call.request.permission === READS_PRIVATE) {
+      const file = textOf(call.request.metadata.filePath);
+      const copying = copyForConversation(call.directory, file, terms.sessionId);
+      copying.then(
+        (copy) => reply({ copy }),
+        (error) => reply({ message: `The file could not be copied for you: ${errorMessage(error)}` }),
+      );
+      return;
+    }
     if (!isCommand) {
       reply({});
       return;
@@ -252,11 +268,12 @@ function readCall(
   const question =
     secretLines.length > 0
       ? secretsQuestion(input, secretLines, { subject: textOf(body.secretMail), directory })
-      : questionAbout(tool, input, directory, {
+      : (privateFileQuestion(textOf(body.privateFile)) ??
+        questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
           isAskedAbout: body.isAskedAbout === true,
           page: textOf(body.page),
-        });
+        }));
   if (!question) return call;
   const request = {
     ...question,

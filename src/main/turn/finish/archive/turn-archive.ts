@@ -4,9 +4,9 @@ import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../../../base/index.ts";
+import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { type ConversationsWork, lookForPrivateCopies } from "../../../files/index.ts";
-import type { CommittedMessage, TurnArchiving, TurnKind, TurnServices } from "../../model/index.ts";
+import type { CommittedMessage, TurnArchiving, TurnCore, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
@@ -64,17 +64,36 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
-  void lookForPrivateCopies(workspacePath, workOf(sessionId, record));
+  void lookForPrivateCopies(workspacePath, workOf(services, sessionId, record));
   index.afterTurn(workspacePath, record.fileChanges);
   saveVersion(services, sessionId, workspacePath, record).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
   );
 }
 
-function workOf(sessionId: string, { fileChanges, tools, user }: TurnRecord): ConversationsWork {
+function workOf(
+  { workspace }: TurnServices,
+  sessionId: string,
+  { fileChanges, tools, user }: Pick<TurnRecord, "fileChanges" | "tools" | "user">,
+): ConversationsWork {
   const said = [user?.text, ...tools.flatMap(({ input, result }) => [...Object.values(input ?? {}), result])];
-  return { sessionId, files: fileChanges.map(({ filePath }) => filePath), words: said.map(textOf) };
+  const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
+  return {
+    sessionId,
+    // What was closed before its command had ended is on no list of changes.
+    hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
+    words: said.map(textOf),
+  };
 }
+
+/** Of the turns that run, as far as they have come. */
+export const workAtHand = ({ services, states }: TurnCore): ConversationsWork[] =>
+  [...states].flatMap(([sessionId, { turnId, tools, currentPayload }]) => {
+    if (!turnId) return [];
+    const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
+    const user = { text: currentPayload?.rawText ?? "", files: [] };
+    return workOf(services, sessionId, { fileChanges, tools: [...tools.values()], user });
+  });
 
 /** Asked for at once: a message that waits then finds nothing unsaved. */
 async function saveVersion(

@@ -13,6 +13,8 @@ export interface WorkspaceServices {
   readonly takeFolderChanges: TurnFileChanges["takeFolderChanges"];
   readonly takeJobChanges: TurnFileChanges["takeJobChanges"];
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
+  /** Whether a command of the conversation that names the file has written it last. It may run still. */
+  hasCommandWritten(sessionId: string, file: string): boolean;
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
   /** The files that lack work which a stash from then on holds. The model learns of them with the next message. */
