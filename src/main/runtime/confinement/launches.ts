@@ -88,12 +88,12 @@ const closedNote = (workspace: string) =>
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
   'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. ' +
-  "Where a list was closed because something private had got into it, write a new one without that. To " +
+  "For a file that the user has said you may read, call `read`. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
 const PRIVATE_ELSEWHERE_NOTE =
-  "[Tovix: what the user keeps private in other workspaces is closed to every command. What needs `sudo` the user runs.]";
+  "[Tovix: what the user keeps private in other workspaces is closed to every command. For a file that the user has said you may read, call `read`. What needs `sudo` the user runs.]";
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
@@ -264,7 +264,8 @@ function confine(
   const changeable = temp.filter((folder) => lengthToName(filesIn(folder)) <= MOST_TEMP_TEXT);
   const isFull = !changeable.includes(temp[0] ?? "");
   const enterNetwork = shared?.enterNetwork ?? [];
-  const enterView = hasPrivate(closed) ? (shared?.enterView(true) ?? []) : [];
+  // A job outlives this moment, and what becomes private later is closed to it in there alone.
+  const enterView = shared?.enterView(true) ?? [];
   const through = confinedWords(
     { ...system.linux, enter: enterView.length > 0 ? enterView : enterNetwork },
     {

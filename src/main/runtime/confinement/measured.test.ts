@@ -264,6 +264,17 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(note).toContain(`only in the workspace, ${home} and `);
   });
 
+  it("can't read the first thing that becomes private while they run", async () => {
+    const place = newPlace();
+    place.write("pay.txt", SECRET);
+    const reading =
+      "for try in {1..200}; do cat pay.txt >/dev/null 2>&1 || break; sleep 0.1; done; cat pay.txt";
+    const running = run(`touch begun; ${reading}`, place, "confined");
+    await expect.poll(() => existsSync(path.join(place.workspace, "begun")), { timeout: 20_000 }).toBe(true);
+    place.write(".ignore", "# private\npay.txt\n");
+    expect((await running).output).toMatch(/denied/);
+  });
+
   it("leave what git runs by itself, and are told what may change it", async () => {
     const place = await placeForWork();
     const command = "git remote add up ../up.git";
