@@ -72,7 +72,10 @@ export async function findWritten(
   );
   for (const file of others) {
     const { place, stats } = file;
-    const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= stats.mtimeMs);
+    // A job that writes all the time may have done so again since this look began.
+    const isBusy = stats.mtimeMs > first - WRITTEN_WITHIN_MS;
+    const writtenAt = (isBusy && (await lstat(place).catch(() => null))?.mtimeMs) || stats.mtimeMs;
+    const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= writtenAt);
     if (earlier.length === 0) continue;
     const original = await secrets.findOriginal(file, await marksOfFile(file, late), earlier);
     // Empty for a list that is being written anew at this moment.
