@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
+import { formulaValue } from "./testing/read-formula.ts";
 
 declare global {
   var content: typeof import("./testing/entry.ts");
@@ -312,7 +313,7 @@ test.each([
   ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4 H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2 H₂O"],
   ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
   ["\\sqrt{x^2+1} \\le |x|+10^{-3}", "√(x² + 1) ≤ ∣x∣ + 10⁻³"],
-  ["2\\dfrac{3}{4} - \\frac{1}{2}x + \\sqrt{2}3", "2 3/4 − 1/2 x + √2 3"],
+  ["2\\dfrac{3}{4} - \\frac{1}{2}x + \\sqrt{2}3", "2 3/4 − (1/2)x + (√2)3"],
   ["\\boxed{\\phantom{0}}\\times 3 = \\underline{\\qquad} = \\rule{1cm}{0.4pt}", "□×3 = ____ = ____"],
   ["\\frac{(\\quad)}{6} = \\frac{\\boxed{}}{2} = \\boxed{5}", "( )/6 = □/2 = 5"],
 ])("the formula %s leaves as a line of text, since few programs can read it", async (tex, plain) => {
@@ -325,6 +326,50 @@ test.each([
   );
   // Half a formula is marked as easily as a word.
   expect((await copied(".katex-html .mord")).plain).toBe(plain);
+});
+
+test("a copied formula has the value of the one that is shown, however its line is read", async () => {
+  const [x, n] = [3, 2];
+  const formulas: Record<string, number> = {
+    "\\frac{x^2-1}{x}\\div\\frac{x+1}{x^2}": (x ** 2 - 1) / x / ((x + 1) / x ** 2),
+    "6\\div\\dfrac{2}{3}\\times\\frac12": (6 / (2 / 3)) * (1 / 2),
+    "\\frac12:\\frac34 - 6\\div-\\frac{1}{2}": 1 / 2 / (3 / 4) + 12,
+    "{\\color{red}\\frac{2}{3}}\\div{\\frac{4}{9}}": 2 / 3 / (4 / 9),
+    "\\displaystyle 1\\div\\frac{1}{2}\\times x": 2 * x,
+    "\\frac12x - x\\frac{1}{2}(x+1)\\,\\frac{x}{n}": x / 2 - ((x * (x + 1)) / 2) * (x / n),
+    "\\frac{\\frac{1}{2}}{3} + \\frac{1}{\\frac{2}{3}} - \\frac{1}{1+\\frac{1}{x}}":
+      1 / 6 + 1.5 - 1 / (1 + 1 / x),
+    "2\\frac13\\times1\\frac12 - 3\\,\\frac{1}{2} - 10\\div2\\frac12": 3.5 - 3.5 - 4,
+    "\\left(2\\frac12\\right)^2 - {2\\frac12}^2 + -1\\frac{1}{2}": -1.5,
+    "\\frac{2}{3}^2 + \\left(\\frac{2}{3}\\right)^2 + (\\frac{2}{3})^2 + {x^2}^3": 12 / 9 + x ** 6,
+    "2\\sqrt[3]{27} - 2^3\\sqrt{27}": 6 - 8 * Math.sqrt(27),
+    "x^2\\sqrt[3]{x} + (x+1)\\sqrt[n]{x} + \\sqrt[3]{-8}": x ** 2 * Math.cbrt(x) + (x + 1) * Math.sqrt(x) - 2,
+    "\\sqrt{2}x + \\sqrt{2x} + \\sqrt{x+1}(x-1)": Math.SQRT2 * x + Math.sqrt(2 * x) + 2 * (x - 1),
+    "3\\sqrt2\\div\\sqrt{\\frac12} + \\sqrt{2}^2": 6 + 2,
+    "\\sin\\frac{x}{2} + \\frac{\\sin x}{2} + \\frac12\\sin x": Math.sin(x / 2) + Math.sin(x),
+    "x^{-2} + x^{\\frac{1}{2}} + x^{n+1} + 2^{-x}x": x ** -2 + Math.sqrt(x) + x ** 3 + x / 8,
+    "-2^2+(-2)^2 + \\frac{-(x-1)}{-2x}": (x - 1) / (2 * x),
+    "x=\\frac{-x+\\sqrt{x^2-4\\cdot2\\cdot1}}{2x}": (-x + 1) / (2 * x),
+  };
+  await render(
+    Object.keys(formulas)
+      .map((tex) => `$${tex}$`)
+      .join("\n\n"),
+  );
+  const { plain, html } = await copied("p:first-of-type", "p:last-of-type", true);
+  const lines = [
+    plain?.split(/\n+/),
+    html
+      ?.replace(/<\/?p>/g, "\n")
+      .trim()
+      .split(/\n+/),
+  ];
+  for (const copy of lines)
+    for (const [index, [tex, value]] of Object.entries(formulas).entries())
+      for (const closeFirst of [false, true]) {
+        const line = copy?.[index] ?? "";
+        expect(formulaValue(line.replace("x = ", ""), closeFirst), `${tex} as ${line}`).toBeCloseTo(value, 9);
+      }
 });
 
 test("a copied formula says in a line of text what it shows by gaps, strokes, marks and rows", async () => {
@@ -367,8 +412,7 @@ test("a written sum is copied row by row, with its digits and lines below each o
     expected.map((lines) => lines.join("\n")).join("\n\n"),
   );
   expect(plain).toContain("\n\u2008\u20071530\n");
-  // Programs that set formulas themselves draw the line of a sum, and put its digits below each other.
-  expect(html).toMatch(/<mtable(?=[^>]* columnalign="right")[^>]* rowlines="none solid/);
+  expect(html?.replace(/[\u2007\u2008]/g, " ")).toContain(`<p>${rows.product.join("<br>")}</p>`);
 });
 
 test("copied formulas with lines of their own keep them", async () => {

@@ -6,17 +6,6 @@ import { WITHOUT_SIGNS, writeOutOrder } from "./written-order.ts";
 
 /** What other programs understand; all else belongs to this page. */
 const KEPT_ATTRIBUTES = ["href", "colspan", "rowspan", "start", "dir", "align", "alt", "src"];
-const KEPT_IN_FORMULAS = [
-  ...["xmlns", "mathvariant", "width", "accent", "fence", "linethickness", "notation"],
-  ...["columnalign", "columnlines", "columnspacing", "rowlines"],
-];
-/** What KaTeX calls the lines around a table. */
-const SIDES: Readonly<Record<string, string>> = {
-  left: "top",
-  right: "bottom",
-  top: "left",
-  bottom: "right",
-};
 
 /** Figures and signs, such as "030230", "3-2" and "1/2". */
 const OF_FIGURES = /^[\d(+][\d\s()+/:.,e-]*$/i;
@@ -101,12 +90,9 @@ function withFrame(part: Node, within: Element): Node {
 
 function cleaned(host: HTMLElement): string {
   writeOutFormulas(host, false);
-  for (const line of host.querySelectorAll(".markdown-math-block")) setApart(line);
+  for (const line of host.querySelectorAll(".markdown-math-block, .markdown-math-inline:has(br)"))
+    setApart(line);
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
-  for (const framed of host.querySelectorAll("menclose:has(> mtable)")) {
-    const sides = framed.getAttribute("notation")?.split(" ") ?? [];
-    framed.setAttribute("notation", sides.map((side) => SIDES[side] ?? side).join(" "));
-  }
   for (const element of host.querySelectorAll("*")) clean(element);
   // Writers heed the direction of a cell, and not of a part of it.
   for (const kept of host.querySelectorAll<HTMLElement>(":is(td, th) > bdi[dir]:only-child")) {
@@ -147,8 +133,7 @@ function clean(element: Element): void {
     return;
   }
   for (const name of element.getAttributeNames())
-    if (!(element.closest("math") ? KEPT_IN_FORMULAS : KEPT_ATTRIBUTES).includes(name))
-      element.removeAttribute(name);
+    if (!KEPT_ATTRIBUTES.includes(name)) element.removeAttribute(name);
   if (element.matches("table")) {
     element.setAttribute("border", "1");
     element.setAttribute("style", "border-collapse: collapse");

@@ -15,14 +15,18 @@ const HTML: Script = {
   struck: (text) => `<s>${text}</s>`,
 };
 
-const NORMAL = "0123456789+-()";
-const SMALL = { sub: "₀₁₂₃₄₅₆₇₈₉₊₋₍₎", sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁽⁾" };
+const NORMAL = "0123456789+-()abcdefghijklmnoprstuvwxyz";
+/** Some letters have no low sign. */
+const SMALL = {
+  sub: "₀₁₂₃₄₅₆₇₈₉₊₋₍₎ₐ   ₑ  ₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥ ₓ  ",
+  sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻ",
+};
 
 const PLAIN: Script = {
   letters: (text) => text,
   placed(place, text) {
-    const places = [...text.replaceAll("−", "-")].map((letter) => NORMAL.indexOf(letter));
-    if (!places.includes(-1)) return places.map((index) => SMALL[place].charAt(index)).join("");
+    const signs = [...text.replaceAll("−", "-")].map((letter) => SMALL[place][NORMAL.indexOf(letter)] ?? " ");
+    if (!signs.includes(" ") && !/\p{L}{2}/u.test(text)) return signs.join("");
     const mark = place === "sup" ? "^" : "_";
     return [...text].length > 1 ? `${mark}(${text})` : mark + text;
   },
@@ -46,8 +50,9 @@ const ROWS: Script = {
 /** What a sum leaves to fill in. */
 const BLANK = { line: "____", box: "□" };
 
-/** As in 10⁶, and in x^n, for which there is no such sign. */
-export const writtenSmall = PLAIN.placed;
+/** As in 10⁶ and xⁿ. A word or mark, as in 1st and in [2], says the same without its place. */
+export const writtenSmall = (place: "sub" | "sup", text: string): string =>
+  /^\p{L}{2,}$|[^\p{L}\p{N}\s()+−\-/.·×]/u.test(text) ? text : PLAIN.placed(place, text);
 
 /** Those that a letter can carry. */
 const MARKS: Readonly<Record<string, string>> = {
@@ -61,25 +66,22 @@ const MARKS: Readonly<Record<string, string>> = {
   "→": "\u20d7",
 };
 
-/** A line of text cannot hold them. Programs that read MathML set them as they are. */
-const HIGH =
-  "mtable, munder:not([accentunder]), munderover, mover > mover:not([accent]), mfrac[linethickness], mfrac :is(mfrac, msqrt), msqrt mfrac";
-
-/**
- * Most programs join the signs of MathML, so that a fraction of 3 and 5 arrives as 35. What a line of text can hold
- * leaves as text.
- */
+/** Most programs join the signs of MathML, so that a fraction of 3 and 5 arrives as 35. So formulas leave as text. */
 export function writeOutFormulas(host: Element, isPlain: boolean): void {
   for (const formula of host.querySelectorAll(".katex")) {
     const math = formula.querySelector("math");
-    if (!math || (!isPlain && math.querySelector(HIGH))) continue;
-    const text = tidied(lineOf(math, isPlain ? PLAIN : HTML))
-      .replace(/ *\n[ \n]*\n */g, "\n\n")
-      .replace(/^\n+|\n+$/g, "");
-    if (isPlain) formula.replaceWith(text.includes("\n") ? linesApart(text) : text);
-    else formula.outerHTML = text;
+    if (!math) continue;
+    const hasLines = [...math.querySelectorAll("mtable")].some(hasRowsApart);
+    const text = formulaText(math, isPlain || hasLines ? PLAIN : HTML);
+    if (!isPlain) formula.outerHTML = hasLines ? escapeHtml(text).replaceAll("\n", "<br>") : text;
+    else formula.replaceWith(text.includes("\n") ? linesApart(text) : text);
   }
 }
+
+export const formulaText = (math: Element, script = PLAIN): string =>
+  tidied(lineOf(math, script))
+    .replace(/ *\n[ \n]*\n */g, "\n\n")
+    .replace(/^\n+|\n+$/g, "");
 
 function linesApart(text: string): HTMLElement {
   const lines = document.createElement("div");
@@ -160,29 +162,100 @@ function lineOf(element: Element, script: Script): string {
 }
 
 function lineOfAll(element: Element, script: Script): string {
+  const parts = partsOf(element);
   let [line, isOpen] = ["", false];
-  for (const child of element.children) {
-    const text = lineOf(child, script);
+  for (let from = 0, to = 0; from < parts.length; from = to + 1) {
+    // The whole number belongs to the fraction, as in 2½.
+    to = isWholeOf(parts, from) ? nextTo(parts, from, 1) : from;
+    const child = parts[to] as Element;
+    const isHeld = needsBrackets(parts, from, to);
+    const inner = parts.slice(from, to + 1).map((part) => lineOf(part, script));
+    const text = isHeld ? `(${inner.join(" ")})` : inner.join(" ");
     const sign = child.localName === "mo" ? signsOf(child) : "";
     const isBetween =
       // In "x &= 2", nothing stands in for what is in the cell before.
-      (/^[=<>≤≥≠≈→⇌]$/.test(sign) && (line || child.previousElementSibling)) ||
+      (/^[=<>≤≥≠≈→⇌]$/.test(sign) && (line || from > 0)) ||
       // A minus in front of a number belongs to it.
-      (/^[+−±]$/.test(sign) && /[^\s(=]$/.test(line));
-    // 1½ would become 11/2, and half of x a half divided by x.
+      (/^[+−±-]$/.test(sign) && /[^\s(=]$/.test(line));
+    // A fraction would run into the words around it, and "log" into its number.
     const isApart =
       /[\p{L}\p{N})>]$/u.test(line) &&
       /^[\p{L}\p{N}]/u.test(text) &&
       (isOpen ||
-        isOpenAtEnd(child) ||
+        isLine(child) ||
         isOperator(child) ||
-        child.nextElementSibling?.textContent === "\u2061" ||
+        parts[to + 1]?.textContent === "\u2061" ||
         /[_^][\p{L}\p{N}]$/u.test(line));
     line += isBetween ? ` ${text} ` : (isApart ? " " : "") + text;
-    if (text || isOperator(child)) isOpen = isOpenAtEnd(child) || isOperator(child);
+    if (text || isOperator(child)) isOpen = (isLine(child) && !isHeld) || isOperator(child);
   }
   return line;
 }
+
+/** What stands beside each other on the page, whatever is grouped for its colour or size. */
+const partsOf = (element: Element): Element[] =>
+  [...element.children].flatMap((child) => (isGroup(child) ? partsOf(child) : [child]));
+
+const isGroup = (element: Element) =>
+  /^m(?:row|style)$/.test(element.localName) && element.children.length > 0;
+
+type Neighbour = "none" | "number" | "function" | "times" | "opening" | "closing" | "plus" | "apart";
+
+/** What a fraction or root stands beside. What is no known sign counts as one that would take a piece of it. */
+function neighbourOf(part: Element | undefined): Neighbour {
+  if (!part) return "none";
+  if (isOperator(part)) return "function";
+  if (/^m(?:text|space)$/.test(part.localName)) return "apart";
+  // In "(a + b)²", the power is one of the bracket.
+  if (/^msu[bp]/.test(part.localName))
+    return neighbourOf(part.children[0]) === "closing" ? "closing" : "number";
+  if (part.localName !== "mo") return "number";
+  const sign = signsOf(part);
+  if (/^[([{⟨⌈⌊]$/.test(sign) || (part.hasAttribute("fence") && !part.previousElementSibling))
+    return "opening";
+  if (/^[)\]}⟩⌉⌋]$/.test(sign) || part.hasAttribute("fence")) return "closing";
+  if (/^[+−±∓-]$/.test(sign)) return "plus";
+  if (/^[=<>,;.…∴∵∥\u2190-\u21ff\u2208-\u220d\u223c-\u228b]*$/.test(sign)) return "apart";
+  return sign === "!" ? "number" : "times";
+}
+
+/** Past the small gaps and the signs that nobody sees. */
+function nextTo(parts: readonly Element[], index: number, step: 1 | -1): number {
+  const next = index + step;
+  const part = parts[next];
+  const isUnseen =
+    part && !isOperator(part) && !signsOf(part).trim() && /^m(?:o|text|space)$/.test(part.localName);
+  const isWide = Number.parseFloat(part?.getAttribute("width") ?? "") >= 1;
+  return isUnseen && !isWide ? nextTo(parts, next, step) : next;
+}
+
+/** In a line, nothing else shows where a fraction or a root ends: 1/2x, 2³√x and √2(x + 1) would be others. */
+function needsBrackets(parts: readonly Element[], from: number, to: number): boolean {
+  const part = parts[to];
+  if (!part || !isLine(part)) return false;
+  const first = nextTo(parts, from, -1);
+  const before = neighbourOf(parts[first]);
+  const after = neighbourOf(parts[nextTo(parts, to, 1)]);
+  if (["number", "function", "opening"].includes(after)) return true;
+  // Beside a power, the sign of a root takes it for its own number, as in ³√x.
+  if (part.localName === "msqrt") return /^msu(?:p|bsup)$/.test(parts[first]?.localName ?? "");
+  if (["number", "function", "closing"].includes(before)) return true;
+  if (part.localName === "mroot") return false;
+  // In 6 ÷ −½, the minus belongs to the fraction.
+  const beyond = before === "plus" ? neighbourOf(parts[nextTo(parts, first, -1)]) : before;
+  return after === "times" || beyond === "times" || beyond === "function";
+}
+
+const isWholeOf = (parts: readonly Element[], index: number): boolean => {
+  const fraction = parts[nextTo(parts, index, 1)];
+  return (
+    parts[index]?.localName === "mn" &&
+    /^\d+$/.test(parts[index].textContent) &&
+    fraction?.localName === "mfrac" &&
+    isLine(fraction) &&
+    [...fraction.children].every((number) => /^\d+$/.test(number.textContent))
+  );
+};
 
 /**
  * A sum, or one in steps. A matrix belongs to its line, and so do the conditions below a sign. In a cell, a line more would
@@ -300,15 +373,21 @@ const isStruck = (element: Element | undefined): boolean =>
   (/strike/.test(element.getAttribute("notation") ?? "") ||
     (element.children.length === 1 && isStruck(element.children[0])));
 
-/** A fraction or a root, whose last number would take in what follows. */
-const isOpenAtEnd = (element: Element | undefined): boolean =>
-  !!element &&
-  (/^m(?:frac|sqrt|root)$/.test(element.localName) ||
-    (element.children.length === 1 && isOpenAtEnd(element.children[0])));
+/** A fraction or a root. A binomial has no line, and brackets of its own. */
+const isLine = (element: Element): boolean =>
+  /^m(?:frac|sqrt|root)$/.test(element.localName) && !element.hasAttribute("linethickness");
+
+/** Ends with one of these or with a power, so that a further power would be that of its last number. */
+const isOpenAtEnd = (element: Element | undefined): boolean => {
+  const last = element && isGroup(element) ? partsOf(element).at(-1) : element;
+  return !!last && (isLine(last) || /^msu(?:p|bsup)$/.test(last.localName));
+};
 
 /** Spaces stay, for numbers beside each other would be another one; those that draw signs together go. */
 const signsOf = (element: Element) =>
-  element.textContent.replace(/[\u2000-\u200b]+\u2063|[\u200b\u2061]/g, "").replace(/[\u2000-\u200a]+/g, " ");
+  element.textContent
+    .replace(/[\u2000-\u200b]+\u2063|[\u200b\u2061-\u2064]|^[\n\t ]+|[\n\t ]+$/g, "")
+    .replace(/[\u2000-\u200a]+/g, " ");
 
 const isBrace = (element: Element | undefined): boolean => /^[⏞⏟]$/.test(element?.textContent ?? "");
 

@@ -27,6 +27,7 @@ export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { drawingCost } from "./markdown/syntax/sections.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";
 export { createMediaElement } from "./media-element.ts";
+export { withFormulas } from "./pasted-formulas.ts";
 export { plainWordsOf } from "./plain-words.ts";
 export { createRevealButton, revealFrom } from "./reveal-button.ts";
 export * from "./viewers/index.ts";

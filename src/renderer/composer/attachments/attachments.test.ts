@@ -104,6 +104,31 @@ test("pasted text stays text and can be undone; paths of files and long texts at
   await expect.poll(async () => (await input().inputValue()).length).toBe(10_000);
 });
 
+test("formulas keep their value when they are pasted, and all else pastes as plain text", async () => {
+  const { page } = bench;
+  const half = "<math><mfrac><mn>1</mn><mn>2</mn></mfrac></math>";
+  const copied = `<p>Light: 3×10<sup>8</sup> m/s, H<sub>2</sub>O, the 1<sup>st</sup> [2]<sup>[3]</sup></p>
+    <ol><li>x<sup>2</sup> = 102</li><li>10<sup>2</sup> and ${half} of x</li></ol><pre>if a:\n    b  = 102</pre>
+    <table style="vertical-align: top"><tr><td>m<span style="vertical-align: super">2</span></td><td>102</td></tr></table>
+    <p>2<sup>3<sup>2</sup></sup> = 2<sup>9</sup><br>${half}<br>the end</p>`;
+  await page.evaluate((html) => {
+    const words = document.body.appendChild(document.createElement("section"));
+    words.innerHTML = html;
+    getSelection()?.selectAllChildren(words);
+  }, copied);
+  await page.keyboard.press("Control+C");
+  await input().focus();
+  await page.keyboard.press("Control+V");
+  expect(await input().inputValue()).toBe(
+    [
+      ...["Light: 3×10⁸ m/s, H₂O, the 1st [2][3]", "", "x² = 102", "10² and 1/2 of x"],
+      ...["if a:", "    b  = 102", "m²\t102", "2^(3²) = 2⁹", "1/2", "", "the end"],
+    ].join("\n"),
+  );
+  await page.keyboard.press("Control+Z");
+  expect(await input().inputValue()).toBe("");
+});
+
 test("a pasted picture attaches wherever it is pasted, but not the picture of copied cells", async () => {
   expect(await pasteData({ "text/plain": "1\t2", "text/html": "<td>1</td>" })).toBe(false);
   expect(await pasteData({ "text/html": "<img>" }, "#source")).toBe(true);

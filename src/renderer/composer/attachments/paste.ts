@@ -1,4 +1,5 @@
 import { hasOpenLayer, showToast, store, t, typeText } from "../../base/index.ts";
+import { withFormulas } from "../../content/index.ts";
 import type { ComposerParts } from "../parts.ts";
 import {
   buildPastedTextFileName,
@@ -8,8 +9,8 @@ import {
 } from "./pasted-text.ts";
 
 /**
- * Takes over pastes that bring files, anywhere in the page, and long texts in the prompt input. All others are left
- * to the browser, so that the text stands there at once and can be undone.
+ * Takes over pastes that bring files, anywhere in the page, and long texts and formulas in the prompt input. All
+ * others are left to the browser, so that the text stands there at once and can be undone.
  */
 export function bindPaste({ input, intake, drafts }: ComposerParts): void {
   /** At the caret, or into the conversation's draft when the person has moved on. */
@@ -34,10 +35,16 @@ export function bindPaste({ input, intake, drafts }: ComposerParts): void {
     const { clipboardData: data } = event;
     // What is pasted into a dialog is no part of the message behind it.
     if (!data || hasOpenLayer({ modal: true })) return;
-    const text = data.getData("text/plain");
+    const plain = data.getData("text/plain");
+    const text = event.target === input ? withFormulas(plain, data.getData("text/html")) : plain;
     const files = isPictureOfText(data) ? [] : [...data.files];
     const isTaken = event.target === input && (shouldStagePastedText(text) || mayNameFiles(text));
-    if (files.length === 0 && !isTaken) return;
+    if (files.length === 0 && !isTaken) {
+      if (text === plain) return;
+      event.preventDefault();
+      typeText(input, text);
+      return;
+    }
     event.preventDefault();
     void intake.hold((sessionId) =>
       files.length > 0 ? pasteFiles(sessionId, files) : pasteText(sessionId, text),
