@@ -2,11 +2,13 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, ExternalHyperlink, Packer, Paragraph, SectionType, TextRun } from "docx";
 import ExcelJS from "exceljs";
+import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
+import { elementsIn, OfficePackage, remove } from "./office-package.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { replaceText } from "./templates/replace-text.ts";
@@ -105,6 +107,44 @@ test.skipIf(lacksPrograms("soffice"))(
     writeFileSync(at("e.json"), "{}");
     await run(replaceText, "d.docx e.json e.docx --final");
     expect(await run(convertDocument, "e.docx e.pdf", env)).not.toHaveProperty("trackedChangesPrinted");
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "each footnote has its own text in a converted file, whatever numbers the notes and comments have (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const notes = ["Alpha", "Beta", "Gamma"];
+    const text = notes.map((note) => `${note} here.[^${note}]\n\n`).join("");
+    writeFileSync(at("a.md"), `${text}${notes.map((note) => `[^${note}]: On ${note}.`).join("\n")}`);
+    writeFileSync(at("c.json"), JSON.stringify(notes.map((on) => ({ on, text: "Why?" }))));
+    await run(makeWordDocument, "a.md a.docx");
+    await run(commentDocument, "a.docx c.json commented.docx --author Bo");
+    for (const [name, order] of Object.entries({ moved: [2, 1, 3], left: [2, 3] })) {
+      const file = await OfficePackage.open(readFileSync(at("a.docx")), "a.docx");
+      const marks = elementsIn(await file.part("word/document.xml"), "footnoteReference");
+      for (const [index, mark] of marks.entries())
+        if (order[index]) mark.setAttribute("w:id", String(order[index]));
+        else remove(mark);
+      writeFileSync(at(`${name}.docx`), await file.save());
+    }
+    const files = ["commented", "moved", "left"];
+    await run(convertDocument, files.map((name) => `${name}.docx ${name}.pdf`).join(" "), process.env);
+    const notesIn = async (name: string) => {
+      const { document: pdf } = await openPdf(readFileSync(at(`${name}.pdf`)));
+      const { items } = await (await pdf.getPage(1)).getTextContent();
+      const words = items.map((item) => ("str" in item ? item.str : "")).join("");
+      return Array.from(words.matchAll(/On (\w+)\./g), ([, note]) => note);
+    };
+    expect(await Promise.all(files.map(notesIn))).toEqual([
+      ["Alpha", "Beta", "Gamma"],
+      ["Beta", "Alpha", "Gamma"],
+      ["Beta", "Gamma"],
+    ]);
+    await run(convertDocument, "commented.docx commented.odt", process.env);
+    const odt = await JSZip.loadAsync(readFileSync(at("commented.odt")));
+    const xml = (await odt.file("content.xml")?.async("string")) ?? "";
+    expect(xml.match(/On \w+|Why/g)).toEqual(notes.flatMap((note) => ["Why", `On ${note}`]));
   },
 );
 

@@ -11,7 +11,8 @@ import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
-import { countNotesOfSections } from "./word/notes.ts";
+import { removeComments } from "./templates/final-text.ts";
+import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "./word/notes.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
@@ -81,15 +82,31 @@ const HEADS_OF_DRAFT =
 const MAIN_TEXT = "word/document.xml";
 const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
 
+/** LibreOffice also reads files that are no Word files inside, and mends damaged ones. */
+async function textIn(content: Uint8Array): Promise<OfficePackage | null> {
+  const file = await OfficePackage.open(content, "document.docx").catch(() => null);
+  return file?.has(MAIN_TEXT) ? file : null;
+}
+
+/** What a document of another program needs. */
+async function textForOthers(content: Uint8Array): Promise<Print> {
+  const file = await textIn(content);
+  if (!file) return { content };
+  await dropUnmarkedNotes(file);
+  await tellCommentsFromNotes(file);
+  return { content: await file.save() };
+}
+
 /**
  * What a PDF needs: LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says
  * where, and counts no pages for a table of contents.
  */
 async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print> {
-  // LibreOffice also reads files that are no Word files inside, and mends damaged ones.
-  const file = await OfficePackage.open(content, "document.docx").catch(() => null);
-  if (!file?.has(MAIN_TEXT)) return { content };
+  const file = await textIn(content);
+  if (!file) return { content };
   const text = await file.text(MAIN_TEXT);
+  await removeComments(file);
+  await dropUnmarkedNotes(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
   await keepSums(file);
   const { isDraft, unknown } = await writeRunningHeads(
@@ -122,8 +139,9 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   return { content: (await file?.save({ isPacked: false })) ?? content };
 }
 
+const TEXTS = [".docx", ".docm", ".dotx", ".dotm"];
 const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
-  ".docx": textForPrint,
+  ...Object.fromEntries(TEXTS.map((extension) => [extension, textForPrint])),
   ".xlsx": workbookForPrint,
   ".xlsm": workbookForPrint,
 };
@@ -176,7 +194,8 @@ export async function convertTogether(
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
-    const prepare = ({ from }: { from: string }) => (to === ".pdf" ? FOR_PRINT[from] : undefined);
+    const prepare = ({ from }: { from: string }) =>
+      to === ".pdf" ? FOR_PRINT[from] : TEXTS.includes(from) ? textForOthers : undefined;
     const files: (ToConvert & { draft: string; isDraft: boolean; toCheck: string })[] = [];
     let withBlankPages = false;
     for (const [index, document] of documents.entries()) {

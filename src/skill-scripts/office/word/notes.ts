@@ -2,7 +2,8 @@ import type { Document, Element, Node } from "@xmldom/xmldom";
 import { spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { addLink, linksOf } from "../package-links.ts";
-import { childOf, nearest } from "../templates/paragraphs.ts";
+import { COMMENT_MARKS, COMMENTS } from "../templates/final-text.ts";
+import { childOf, nearest, textPartsOf } from "../templates/paragraphs.ts";
 import { MAIN } from "./clause-numbers.ts";
 
 export const NOTES = "word/footnotes.xml";
@@ -22,10 +23,12 @@ export async function dropUnmarkedNotes(file: OfficePackage): Promise<void> {
     const notes = all.filter((one) => !one.getAttribute("w:type"));
     const marks = elementsIn(document, `${kind}Reference`);
     const idsOf = (some: readonly Element[]) => some.map((one) => one.getAttribute("w:id"));
-    if (idsOf(notes).join() === idsOf(marks).join()) continue;
+    const numbers = idsOf(notes).map(Number);
+    const isCounted = numbers.every((number, index) => number > (numbers[index - 1] ?? -1));
+    if (isCounted && idsOf(notes).join() === idsOf(marks).join()) continue;
     const byId = new Map(notes.map((one) => [one.getAttribute("w:id"), one]));
     remove(...notes);
-    // LibreOffice gives the marks their notes in the order of the file, whatever their numbers say.
+    // LibreOffice gives the first mark the note with the lowest number, and so on, whichever it names.
     for (const [index, mark] of marks.entries()) {
       const known = byId.get(mark.getAttribute("w:id"));
       const note = known?.parentNode ? (known.cloneNode(true) as Element) : known;
@@ -35,6 +38,17 @@ export async function dropUnmarkedNotes(file: OfficePackage): Promise<void> {
       root?.appendChild(note);
     }
   }
+}
+
+/** LibreOffice shows the text of another note where a comment has the number of one. */
+export async function tellCommentsFromNotes(file: OfficePackage): Promise<void> {
+  if (!file.has(COMMENTS)) return;
+  const parts = [...(await textPartsOf(file)), await file.part(COMMENTS)];
+  const all = (...names: string[]) =>
+    parts.flatMap((part) => names.flatMap((name) => elementsIn(part, name)));
+  const numberOf = (one: Element) => Number(one.getAttribute("w:id"));
+  const most = Math.max(0, ...all("footnote", "endnote").map(numberOf));
+  for (const one of all("comment", ...COMMENT_MARKS)) one.setAttribute("w:id", `${most + 1 + numberOf(one)}`);
 }
 
 const ENDNOTES = "word/endnotes.xml";
