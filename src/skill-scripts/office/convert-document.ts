@@ -4,7 +4,8 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
-import { pageEndsToCheck } from "./pdf/page-ends.ts";
+import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
+import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
@@ -32,13 +33,19 @@ interface Conversion {
   readonly output: string;
   /** What the agent must know of it. */
   toCheck: object;
+  /** Of a text that becomes a PDF. */
+  readonly texts?: readonly (readonly string[])[];
 }
 
 const CONTENTS_RENEWED =
   "The table of contents in the file, or a list of figures or tables, was old or empty, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
 
-const CAPTIONS_TYPED =
-  'The PDF has these lists. In the file itself Word leaves them empty, since the numbers of their captions are typed. Where the file is handed over too, give these captions a style of their own, and the list the field TOC \\h \\t "Name of the style,1".';
+const LIST_BY_STYLE =
+  'give all captions of the list a style of their own, and the list the field TOC \\h \\t "Name of the style,1".';
+
+const LISTED_IN_PDF = `The PDF lists these captions. In the file itself Word leaves them out of its list, since their numbers are typed. Where the file is handed over too, ${LIST_BY_STYLE}`;
+
+const NOT_LISTED = `The list of figures or tables lacks these captions, since their numbers are typed and Word lists only those that it counts. Tell the user, or ${LIST_BY_STYLE}`;
 
 const COMMENTS_LEFT_OUT =
   "The PDF shows none of them. Tell the user. For paper, make a list of them, each with its author and the words that it is on, and add it as last pages.";
@@ -86,13 +93,23 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   return { outputs, ...(toCheck.length > 0 && { toCheck }) };
 });
 
-async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
+async function write(converted: Buffer, { from, output, toCheck, texts = [] }: Conversion) {
   if (extensionOf(output) !== ".xlsx") {
     // These are only hints, and the file is there.
     const letters = extensionOf(output) === ".pdf" && (await lettersToCheck(converted).catch(() => ({})));
     const answer = { ...(await writeOutput(output, converted)), ...toCheck, ...letters };
     const isText = isPrinted(from, extensionOf(output));
-    return { ...answer, ...(isText && (await pageEndsToCheck(converted).catch(() => ({})))) };
+    const pages = isText && (await pagesOf(converted).catch(() => null));
+    return pages
+      ? {
+          ...answer,
+          ...textLeftOut(
+            pages.map(({ text }) => text),
+            texts,
+          ),
+          ...pageEndsToCheck(pages),
+        }
+      : answer;
   }
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
@@ -131,13 +148,14 @@ async function printWholeRows(all: readonly Conversion[], env: Environment): Pro
 async function forPrint(
   content: Uint8Array,
   { from, to }: { from: string; to: string },
-): Promise<Pick<Conversion, "content" | "toCheck">> {
+): Promise<Pick<Conversion, "content" | "toCheck" | "texts">> {
   const asItIs = { content, toCheck: {} };
   if (!isPrinted(from, to)) return asItIs;
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file) return asItIs;
-  const { isFilled, ofTyped } = await fillContents(file);
+  const texts = file.has(MAIN) ? await textsToPrint(file) : [];
+  const { isFilled, typed } = await fillContents(file);
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
@@ -147,11 +165,17 @@ async function forPrint(
   const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
   return {
     content: contents.isOld ? await file.save() : content,
+    texts,
     toCheck: {
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),
-      ...(ofTyped.length > 0 && { emptyInWord: { lists: ofTyped, note: CAPTIONS_TYPED } }),
+      ...(typed.listed.length > 0 && {
+        notListedByWord: { captions: shortList(typed.listed), note: LISTED_IN_PDF },
+      }),
+      ...(typed.missing.length > 0 && {
+        captionsNotListed: { captions: shortList(typed.missing), note: NOT_LISTED },
+      }),
       ...(unlined.length > 0 && {
         linesLeftOut: { note: LINES_LEFT_OUT, parts: unlined.map(({ textContent }) => textContent) },
       }),

@@ -1,7 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import PDFKit from "pdfkit";
 import { expect, test } from "vitest";
-import { pageEndsToCheck } from "./page-ends.ts";
+import { pageEndsToCheck, pagesOf } from "./page-ends.ts";
 
 const FOOT = 700;
 
@@ -30,7 +30,7 @@ test.each([
   { what: "a heading before the next", first: ["*XI. Law", TEXT, "*Ann Lee"], next: ["*Annex", TEXT] },
 ])("of pages that end with $what, only a heading without its text is named", async (page) => {
   const { first, next = [TEXT, TEXT], lastAt = FOOT, headings } = page;
-  const { headingsAtFoot } = (await pageEndsToCheck(await printed([first, next], lastAt))) as {
+  const { headingsAtFoot } = pageEndsToCheck(await pagesOf(await printed([first, next], lastAt))) as {
     headingsAtFoot?: object;
   };
   expect(headingsAtFoot).toEqual(headings && { headings, note: expect.stringContaining("pageBreakBefore") });

@@ -27,8 +27,7 @@ const HEADINGS_AT_FOOT =
   "These look like headings at the end of a page in the PDF, with their text on the next one. Where that is so, put <w:pageBreakBefore/> into the w:pPr of each, behind any w:pStyle, w:keepNext and w:keepLines, in a copy of the Word file that is only for the PDF, and convert that copy.";
 
 /** Of a printed text. */
-export async function pageEndsToCheck(pdf: Buffer): Promise<object> {
-  const pages = await pagesOf(pdf);
+export function pageEndsToCheck(pages: readonly Page[]): object {
   const headings = headingsAtFoot(pages);
   const last = (pages.length > 1 && pages.at(-1)?.text) || "";
   const short = last
@@ -42,7 +41,7 @@ export async function pageEndsToCheck(pdf: Buffer): Promise<object> {
   };
 }
 
-async function pagesOf(pdf: Buffer): Promise<Page[]> {
+export async function pagesOf(pdf: Buffer): Promise<Page[]> {
   const { document } = await openPdf(pdf);
   try {
     const pages: Page[] = [];

@@ -17,7 +17,7 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 
 test.skipIf(process.platform === "win32")(
-  "a table of contents and a list of figures that nobody has filled have their lines in a PDF",
+  "a table of contents and a list of figures that nobody has filled have their lines in a PDF, and those that Word would leave out are named",
   async () => {
     const caption = (label: string, number: string, text: string) =>
       new Paragraph({
@@ -30,6 +30,12 @@ test.skipIf(process.platform === "win32")(
             ...['TOC \\o "1-2"', 'TOC \\h \\z \\c "Figure"', 'TOC \\c "表"'].map(
               (field) => new Paragraph({ children: [new SimpleField(field, "Update this")] }),
             ),
+            new Paragraph({
+              children: [
+                new SimpleField('TOC \\c "Figure"', "Figure 1 Lakes & rivers"),
+                new TextRun(" on page 1"),
+              ],
+            }),
             new Paragraph({ text: "Scope", heading: HeadingLevel.HEADING_1 }),
             caption("Figure", "1", " Lakes & rivers"),
             caption("Table", "1", " Means"),
@@ -38,6 +44,8 @@ test.skipIf(process.platform === "win32")(
             caption("Figure", "2", " Months"),
             new Paragraph("表1 均值"),
             new Table({ rows: [new TableRow({ children: [new TableCell({ children: [] })] })] }),
+            new Paragraph("Figure 3 Years"),
+            new Paragraph("Figure 3 shows them."),
           ],
         },
       ],
@@ -51,7 +59,11 @@ test.skipIf(process.platform === "win32")(
     const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env });
     expect(JSON.parse(stdout)).toMatchObject({
       note: expect.stringContaining("in the PDF only"),
-      emptyInWord: { lists: ["表"], note: expect.stringContaining("Word leaves them empty") },
+      notListedByWord: {
+        captions: ["Figure 3 Years", "表1 均值"],
+        note: expect.stringContaining("Word leaves them out"),
+      },
+      captionsNotListed: { captions: ["Figure 3 Years"], note: expect.stringContaining("lacks these") },
     });
     const printed = await JSZip.loadAsync(readFileSync(path.join(cwd, "a.pdf")));
     const xml = (await printed.file("word/document.xml")?.async("string")) ?? "";
@@ -64,6 +76,7 @@ test.skipIf(process.platform === "win32")(
       "Site1",
       "Figure 1 Lakes &amp; rivers1",
       "Figure 2 Months1",
+      "Figure 3 Years1",
       "表1 均值1",
     ]);
     expect(lines.map(([, place]) => `${headingAt(place)}1`)).toEqual(shown);

@@ -9,7 +9,7 @@ import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/para
 import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { leadTo } from "./contents.ts";
-import { type Field, fieldsIn } from "./fields.ts";
+import { type Field, fieldsIn, textOfField } from "./fields.ts";
 
 const CONTENTS = /^\s*TOC\s/i;
 const A4_TEXT_TWIPS = 8788;
@@ -22,39 +22,52 @@ interface Entry {
 
 interface Filled {
   readonly isFilled: boolean;
-  /** The words of typed captions that a list has now. Word lists only those that it counts, and leaves its own empty. */
-  readonly ofTyped: readonly string[];
+  /** Captions with typed numbers. Word lists only those that it counts, so its own lists lack these. */
+  readonly typed: {
+    readonly listed: readonly string[];
+    /** In lists that had lines already, which stay as they are. */
+    readonly missing: readonly string[];
+  };
 }
 
 export async function fillContents(file: OfficePackage): Promise<Filled> {
-  const ofTyped: string[] = [];
-  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return { isFilled: false, ofTyped };
+  const typed = { listed: [] as string[], missing: [] as string[] };
+  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return { isFilled: false, typed };
   const text = await file.part(MAIN);
   const clauses = await clauseNumbersIn(file);
   let isFilled = false;
   for (const field of fieldsIn(text)) {
-    const old = CONTENTS.test(field.instruction) ? paragraphsOf(field) : [];
+    if (!CONTENTS.test(field.instruction)) continue;
+    const old = paragraphsOf(field);
     const isEmpty = ["tab", "hyperlink", "sectPr", "drawing"].every((name) =>
       old.every((one) => elementsIn(one, name).every(({ parentNode }) => parentNode?.localName === "tabs")),
     );
-    const entries = old.length && isEmpty ? await entriesOf(file, field.instruction, clauses) : [];
-    const [first] = old;
-    if (!first || !entries.length) continue;
+    const [first] = isEmpty ? old : [];
+    const sequence = sequenceIn(field.instruction);
+    const entries = first || sequence ? await entriesOf(file, field.instruction, clauses) : [];
+    const ofTyped = entries.flatMap(({ paragraph, text }) =>
+      sequence && !isCounted(paragraph, sequence) ? text.trim() : [],
+    );
+    if (!first || !entries.length) {
+      const shown = withoutBlanks(textOfField(field));
+      typed.missing.push(...ofTyped.filter((text) => !shown.includes(withoutBlanks(text))));
+      continue;
+    }
+    typed.listed.push(...ofTyped);
     const width = textWidthAt(text, first);
-    const lines = entries.map((entry, index) => {
+    for (const [index, entry] of entries.entries()) {
       const edges = [index === 0 && field.instruction, index === entries.length - 1] as const;
       const line = lineOf(text, entry, width, edges);
       first.parentNode?.insertBefore(line, first);
       leadTo(entry.paragraph, line, undefined);
-      return line;
-    });
+    }
     remove(...old);
-    isFilled ||= lines.length > 0;
-    const sequence = sequenceIn(field.instruction);
-    if (sequence && !entries.some(({ paragraph }) => isCounted(paragraph, sequence))) ofTyped.push(sequence);
+    isFilled = true;
   }
-  return { isFilled, ofTyped };
+  return { isFilled, typed };
 }
+
+const withoutBlanks = (text: string) => text.replace(/\s/g, "");
 
 /** None where other words stand beside it. */
 function paragraphsOf({ mark, code, pieces }: Field): Element[] {
@@ -83,12 +96,10 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
   const sequence = sequenceIn(instruction);
   if (sequence) {
     const style = await styleNamed(file, "table of figures");
-    const counted = paragraphs.filter((one) => isCounted(one, sequence));
     const isTyped = (one: Element) =>
       captionLineOf(one).some(({ label, number }) => number && label.toLowerCase() === sequence);
-    return (counted.length ? counted : paragraphs.filter(isTyped)).map((paragraph) => ({
-      ...{ paragraph, text: textOfParagraph(paragraph), style },
-    }));
+    const listed = paragraphs.filter((one) => isCounted(one, sequence) || isTyped(one));
+    return listed.map((paragraph) => ({ paragraph, text: textOfParagraph(paragraph), style }));
   }
   const [, least = "1", most = "9"] = /(\d)-(\d)/.exec(settingOf("o") ?? "") ?? [];
   const levels = new Map(

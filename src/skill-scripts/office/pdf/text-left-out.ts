@@ -1,0 +1,65 @@
+/* LibreOffice may leave a note or a paragraph out without a word. So a PDF is held against the text that it was made of. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
+import { hiddenRunsOf } from "../templates/hidden-text.ts";
+import { formulaAround, nearest, piecesOf } from "../templates/paragraphs.ts";
+import { fieldsIn } from "../word/fields.ts";
+import { dropUnmarkedNotes } from "../word/notes.ts";
+
+/** So many letters in a row hardly stand elsewhere by chance. */
+const STRETCH = 8;
+/** A shorter text is told by too few of them. */
+const LEAST_STRETCHES = 8;
+const MAX_LISTED = 10;
+const MAX_LETTERS = 80;
+
+const PARTS = /^word\/(?:document|footnotes|endnotes)\.xml$/;
+
+const LEFT_OUT =
+  "The PDF lacks these texts of the file. Don't hand it over like that: look at its pages, and tell the user, who can print the file in Word.";
+
+/** The texts of its paragraphs, in pieces where a field or a formula stands between: these may look otherwise in print. */
+export async function textsToPrint(file: OfficePackage): Promise<string[][]> {
+  await dropUnmarkedNotes(file);
+  const isHidden = await hiddenRunsOf(file);
+  const texts: string[][] = [];
+  for (const name of file.names(PARTS)) {
+    const part = await file.part(name);
+    const ofFields = new Set(fieldsIn(part).flatMap(({ pieces }) => pieces));
+    const isPlain = (piece: Element) =>
+      !ofFields.has(piece) && !formulaAround(piece) && !isHidden(nearest(piece, ["r"]));
+    for (const paragraph of elementsIn(part, "p")) {
+      const all = piecesOf(paragraph).map((piece) => (isPlain(piece) ? (piece.textContent ?? "") : "\n"));
+      texts.push(all.join("").split("\n"));
+    }
+  }
+  return texts;
+}
+
+const lettersOf = (text: string) =>
+  text
+    .normalize("NFKC")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+
+const stretchesOf = (text: string): string[] => {
+  const letters = lettersOf(text);
+  return Array.from({ length: Math.max(0, letters.length - STRETCH + 1) }, (_, at) =>
+    letters.slice(at, at + STRETCH),
+  );
+};
+
+/** As in Hindi, whose letters a PDF has in another order. */
+const hasMarks = (text: string) => /\p{M}/u.test(text.normalize("NFKC"));
+
+/** The ends of pages cut some stretches of a text that is there. */
+export function textLeftOut(pages: readonly string[], texts: readonly (readonly string[])[]): object {
+  const printed = new Set(stretchesOf(pages.join("")));
+  const missing = texts.filter((pieces) => {
+    const all = pieces.some(hasMarks) ? [] : pieces.flatMap(stretchesOf);
+    return all.length >= LEAST_STRETCHES && 2 * all.filter((one) => printed.has(one)).length < all.length;
+  });
+  const listed = missing.map((pieces) => pieces.join(" … ").trim().slice(0, MAX_LETTERS));
+  return missing.length ? { textLeftOut: { texts: shortList(listed, MAX_LISTED), note: LEFT_OUT } } : {};
+}
