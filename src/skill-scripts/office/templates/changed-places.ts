@@ -25,13 +25,38 @@ export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
     if (all.length === 1 && !TOUCHES_WORD.test(all[0] ?? "")) continue;
     const counts = new Map<string, number>();
     for (const place of all) counts.set(place, (counts.get(place) ?? 0) + 1);
-    const listed = [...counts].slice(0, Math.min(room, MAX_LISTED_OF_PHRASE));
+    const listed = mostUnlike([...counts.keys()], Math.min(room, MAX_LISTED_OF_PHRASE));
     room -= listed.length;
     notListed += counts.size - listed.length;
+    const timesOf = (place: string) => counts.get(place) ?? 0;
     if (listed.length)
-      changedIn[phrase] = listed.map(([place, count]) => (count > 1 ? `${place} (${count} times)` : place));
+      changedIn[phrase] = listed.map((place) =>
+        timesOf(place) > 1 ? `${place} (${timesOf(place)} times)` : place,
+      );
   }
   return { changedIn, ...(notListed && { morePlaces: notListed }) };
+}
+
+/**
+ * In their order. Where a phrase stands often, it may mean something else in a few places, as in the titles of
+ * sources: these read otherwise than the rest, or stand far from it.
+ */
+function mostUnlike(places: readonly string[], most: number): readonly string[] {
+  if (places.length <= most) return places;
+  const pairs = places.map((place) => new Set(Array.from(place, (_, at) => place.slice(at, at + 2))));
+  const isListed = new Set<number>();
+  const distances = places.map(() => Number.POSITIVE_INFINITY);
+  while (isListed.size < most) {
+    const next = distances.indexOf(Math.max(...distances));
+    isListed.add(next);
+    const own = pairs[next] ?? new Set();
+    for (const [index, other] of pairs.entries()) {
+      const shared = [...other].filter((pair) => own.has(pair)).length / Math.min(own.size, other.size);
+      const distance = 1 - shared + Math.abs(index - next) / places.length;
+      distances[index] = isListed.has(index) ? -1 : Math.min(distances[index] ?? 0, distance);
+    }
+  }
+  return places.filter((_, index) => isListed.has(index));
 }
 
 /** What a translation has left as it was: a name, or a sentence that was forgotten. */
