@@ -3271,6 +3271,22 @@ describe("a template", () => {
     expect(xml).toMatch(/w:name="H_fee".*"REF H_fee \\h".*>PAGE</);
   });
 
+  test("who makes a sentence shorter has taken no name out, and one that stands everywhere is shown once", async () => {
+    const days = Array.from(
+      { length: 9 },
+      (_, day) => `第${day}天测量，后续各次实验均照此进行，由王伟记录。`,
+    );
+    const { run } = desk({
+      "t.md": days.join("\n\n"),
+      "short.json": { [days[3] ?? ""]: "第3天测量，由王伟记录。" },
+      "name.json": { [days[3] ?? ""]: "第3天测量，后续各次实验均照此进行，由[B]记录。" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect(await run(replaceText, "t.docx short.json a.docx")).not.toHaveProperty("stillIn");
+    const { stillIn } = await run(replaceText, "t.docx name.json b.docx");
+    expect(stillIn).toEqual({ text: [expect.stringMatching(/由\[王伟\]记录。 \(in 8 places\)$/)] });
+  });
+
   test("of a list for many files each file takes what it has, and a name in capitals is told", async () => {
     const { run } = desk({
       "t.md": "Ann Meier won. ANN MEIER paid, Obermeier left.",

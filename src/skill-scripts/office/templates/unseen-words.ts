@@ -44,18 +44,30 @@ function hidingIn(kind: KindOfText, text: string, isTold: boolean): Hiding {
   return ["name", "sheet", "formula"].includes(kind) ? "joined" : "words";
 }
 
-/** With each word of a name, since "Kessler" alone tells who "Ms Ulrike Kessler" is. Only a reader knows which are names. */
+const HAN = /^\p{sc=Han}/u;
+const SENTENCE_MARK = /[，。；]/;
+
+/**
+ * With each word of a name, since "Kessler" alone tells who "Ms Ulrike Kessler" is. Only a reader knows which are names. Chinese
+ * ones have no capital letter, but what is longer and goes with commas or stops is a piece of a sentence.
+ */
 function takenOut(changes: Readonly<Record<string, string>>): Set<string> {
-  const added = new Set(Object.values(changes).flatMap(wordsOf));
+  const written = Object.values(changes);
+  const added = new Set(written.flatMap(wordsOf));
+  const isWritten = (word: string) =>
+    HAN.test(word) ? written.some((text) => text.includes(word)) : added.has(word.toLowerCase());
   const texts = Object.entries(changes).flatMap(([old, fresh]) => {
     if (` ${spelled(fresh)} `.includes(` ${spelled(old)} `)) return [];
     const names = differences(old, fresh)
-      .map(({ removed }) => removed.match(/\p{sc=Han}+|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu) ?? [])
+      .map(({ removed }) => {
+        const words = removed.match(/\p{sc=Han}+|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu) ?? [];
+        return SENTENCE_MARK.test(removed) ? words.filter((word) => !/^\p{sc=Han}{5}/u.test(word)) : words;
+      })
       .filter(
         (words) => words.length <= MOST_WORDS_OF_NAME && !words.some((word) => /^\p{Ll}{4}/u.test(word)),
       )
       .flat()
-      .filter((word) => /^(?!\p{Ll})\p{L}{3}|^\p{sc=Han}{2}/u.test(word) && !added.has(word.toLowerCase()));
+      .filter((word) => /^(?!\p{Ll})\p{L}{3}|^\p{sc=Han}{2}/u.test(word) && !isWritten(word));
     return [old, ...names];
   });
   return new Set(texts.map(spelled).filter(Boolean));
@@ -144,12 +156,14 @@ function phrasesInBytes(bytes: Uint8Array, phrases: ReadonlySet<string>): string
   });
 }
 
-/** The rarest first: what stands everywhere is seldom a name. */
+/** The rarest first: what stands everywhere is seldom a name, and one place tells which word it is. */
 function shortList(byWord: readonly string[][]): string[] {
   const all = byWord.map(distinct).sort((one, other) => one.length - other.length);
-  const listed = all.flatMap((places) => places.slice(0, MAX_LISTED_OF_WORD)).slice(0, MAX_LISTED);
-  const more = all.flat().length - listed.length;
-  return more ? [...listed, `and ${more} more`] : listed;
+  const lines = all.flatMap((places) =>
+    places.length > MAX_LISTED_OF_WORD ? `${places[0]} (in ${places.length} places)` : places,
+  );
+  const more = lines.length - MAX_LISTED;
+  return more > 0 ? [...lines.slice(0, MAX_LISTED), `and ${more} more`] : lines;
 }
 
 /** Title, author and the like, by their names. */
