@@ -102,12 +102,18 @@ function captionsOn(paragraph: Element): [found: RegExpExecArray, start: number,
     0,
     ...Array.from(first.matchAll(new RegExp(NEXT_CAPTION, "gu")), ({ 0: gap, index }) => index + gap.length),
   ];
-  return starts.flatMap((start, index): [RegExpExecArray, number, string][] => {
+  const all = starts.flatMap((start, index): [RegExpExecArray, number, string][] => {
     const caption = first.slice(start, starts[index + 1]);
     const found = OF_CAPTION.exec(line.slice(start));
     const words = caption.slice(found?.[0].length).trim();
     return found ? [[found, line.slice(0, start).replaceAll("\t", "").length, words]] : [];
   });
+  // Of "图2-2  BC700 at 5 kV" that is the title.
+  const isTitle = ([found]: (typeof all)[0], index: number) => {
+    const [before, , words] = all[index - 1] ?? [];
+    return before && !words && before[0].trim().charAt(0) !== found[0].trim().charAt(0);
+  };
+  return all.filter((one, index) => !isTitle(one, index));
 }
 
 /** The paragraph stands for its first caption, and something in it for each more, whichever goes. */

@@ -111,7 +111,7 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
       "表3-3 海",
       "#表3-3",
     ],
-    ...["见表3-3。", "表3.3a与上表不同。^", "2026年3月共3次，表4-3除外。"],
+    ...["见表3-3。", "表3.3a与上表不同。^", "2026年3月共3次，表4-3除外。", "成本约为3.3元/kg。"],
   ];
   const { change, lines } = await desk(text, { footnote: "参见表3-3。", header: "第三章 表3-3" });
   const gone = { "[Table]\n表3-1 湖": "" };
@@ -131,6 +131,13 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(renewed.linesToCheck).toEqual(["表3-1～3-3为均值，水深3.2 m。", "表3.3a与上表不同。"]);
   expect(renewed.newLinesToCheck).toEqual(["如表3-1和3-3所示。"]);
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
+});
+
+test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {
+  const { change } = await desk(["表1  BC700的粒径", "#BC300", "表2  河", "#BC500", "表3  海", "#a"]);
+  const answer = await change("a.docx b.docx", { "[Table]\n表2  河": "" });
+  expect(answer.numbersChanged).toMatchObject({ "表 2": "taken out" });
+  expect(answer).not.toHaveProperty("captionsOutOfOrder");
 });
 
 test.each([

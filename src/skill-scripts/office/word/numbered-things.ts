@@ -94,6 +94,8 @@ export interface Row {
   readonly chapter: readonly string[];
   readonly counts: ReadonlySet<string>;
   readonly article: Thing | undefined;
+  /** One of them as it stands there, such as "图3-4" or "[5]". */
+  readonly written?: string;
 }
 
 export function rowsIn(all: readonly Renumbered[]): Row[] {
@@ -108,7 +110,7 @@ export function rowsIn(all: readonly Renumbered[]): Row[] {
     // What holds the number of its article is known by that alone.
     const around = article && !chapter.length ? byElement.get(article) : undefined;
     const id = [word, chapter, around ? articles.indexOf(article) : ""].join("\n");
-    const row = rows.get(id) ?? { word, chapter, article: around, counts: new Set<string>() };
+    const row = rows.get(id) ?? { word, chapter, article: around, counts: new Set<string>(), written: was };
     rows.set(id, row);
     row.counts.add(numbers.at(-1) ?? "");
   }

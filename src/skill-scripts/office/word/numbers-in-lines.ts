@@ -48,6 +48,11 @@ const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd
 export const RELATIVE =
   /[前上下后後][^\p{P}\p{N}\s]{0,3}?[条條款項项图圖表節节章]|(?<!\p{L})(?:(?:preceding|previous|foregoing|following|next|above|below|السابقة?|التالية?)(?!\p{L})|anterior|siguiente|seguinte|seguente|preceden|précédent|suivant|vorstehend|vorherig|nachstehend|folgend|vorig|volgend)/iu;
 
+/** As sources are. "(2)" may also be called "paragraph 2". */
+export const isInSquareBrackets = ({ written = "" }: Pick<Row, "written">): boolean =>
+  /^\s*[[［【〔].*[\]］】〕]\s*$/u.test(written);
+const WITHIN_SQUARE_BRACKETS = /[[［【〔][^\p{L}\]］】〕]*$/u;
+
 /** So many articles or paragraphs away. */
 export const MOST_BESIDE = 2;
 
@@ -105,13 +110,36 @@ export interface Search {
   readonly articleOf: ReadonlyMap<Element, Element>;
   /** By their places in the text. */
   readonly articles: readonly Element[];
+  /** What stands above the sources, such as "References". */
+  readonly titleOfSources: string;
   readonly isNaming: (word: string) => boolean;
 }
 
 export const searchIn = (state: State, rows: readonly Row[], isNaming: Search["isNaming"]): Search => {
   const articleOf = articlesAround(state);
-  return { rows, articleOf, articles: [...new Set(articleOf.values())], isNaming };
+  const articles = [...new Set(articleOf.values())];
+  return { rows, articleOf, articles, titleOfSources: titleOfSources(state), isNaming };
 };
+
+function titleOfSources({ texts, clauses }: State): string {
+  let title = "";
+  for (const [paragraph, { shown }] of texts) {
+    if (isInSquareBrackets({ written: clauses.get(paragraph)?.label })) return title.toLowerCase();
+    title = shown.trim() || title;
+  }
+  return "";
+}
+
+/** Two Chinese characters, or the beginning of another word. */
+const LAST_WORD = /\p{sc=Han}{2}(?=\P{L}*$)|(?<!\p{L})(?!\p{sc=Han})\p{L}{3}(?=\p{L}*\P{L}*$)/u;
+const FIRST_OF_TWO = /\p{N}\P{L}*\p{L}{1,3}\P{L}*$/u;
+
+/** A text cites sources in their brackets, or by a word of their title, as in "文献1和3" and "Ref. 3". */
+function isOfSource({ shown, number, lead }: Spot, title: string): boolean {
+  if (WITHIN_SQUARE_BRACKETS.test(shown.slice(0, number.start))) return true;
+  const [word] = LAST_WORD.exec(lead.replace(FIRST_OF_TWO, "")) ?? [];
+  return word !== undefined && title.includes(word.toLowerCase());
+}
 
 /** A number with what stands around it. */
 interface Spot {
@@ -139,6 +167,14 @@ function isOfChapter(spot: Spot, chapter: readonly string[], mayGoOn = true): bo
   const [last, between] = [before.at(-1), betweenLast(spot)];
   if (!mayGoOn || !last || JOINT.test(between) || !ONE_MORE.test(between)) return false;
   return isOfChapter({ ...spot, number: last, before: before.slice(0, -1) }, chapter);
+}
+
+const JOINTS = [/\p{Pd}|−/u, /[.．]/u];
+
+/** "3.4" is none of the figures that are called "图3-3" and "图3-4" there. */
+function isJoinedLike({ shown, before, number }: Spot, { written = "" }: Row): boolean {
+  const [joint, ofRow] = [betweenLast({ shown, before, number }), written.replace(/^\P{N}+/u, "")];
+  return JOINTS.some((sign) => sign.test(joint) && sign.test(ofRow));
 }
 
 /** Whether the number counts something else, or is no number at all. "VIII" is one behind "Article". */
@@ -180,6 +216,8 @@ function isInArticle(
 function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
   const { word, chapter, counts, article } = row;
   const { shown, lead, rest, number } = spot;
+  if (isInSquareBrackets(row))
+    return (counts.has(number.value) && isOfSource(spot, search.titleOfSources)) || null;
   const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(
     ([, name = ""]) => isClauseWord(name) || search.isNaming(name),
   );
@@ -192,7 +230,8 @@ function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
   // "The fifth clause"
   if (isNear || isNamed || isClauseWord(rest.trimStart())) return true;
   // "Three" may begin any list, or count days.
-  if (word || isInWords(shown.slice(number.start))) return chapter.length ? false : null;
+  if (word || isInWords(shown.slice(number.start)))
+    return chapter.length && isJoinedLike(spot, row) ? false : null;
   return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
 }
 

@@ -4,7 +4,7 @@
  */
 import type { CountedInWords } from "./headings-in-words.ts";
 import { type Row, wordOf } from "./numbered-things.ts";
-import { type State, wordsForNames } from "./numbers-in-lines.ts";
+import { isInSquareBrackets, type State, wordsForNames } from "./numbers-in-lines.ts";
 import { inFigures, isClauseWord, isInWords, isSameWord } from "./numbers-in-words.ts";
 import { arabicOf, romanOf } from "./typed-numbers.ts";
 
@@ -150,7 +150,11 @@ export function phrasesToCheck(
   rows: readonly Row[],
   texts: Texts,
 ): { readonly phrases: readonly string[]; readonly isUnknown: boolean } {
-  const counts = new Set(rows.flatMap((row) => (row.chapter.length || row.article ? [] : [...row.counts])));
+  const counts = new Set(
+    rows.flatMap((row) =>
+      row.chapter.length || row.article || isInSquareBrackets(row) ? [] : [...row.counts],
+    ),
+  );
   if (!counts.size) return { phrases: [], isUnknown: false };
   const unread = [...texts.inWords.before.values()].flatMap(({ word, known, number }) =>
     !known && counts.has(`${number}`) ? word : [],

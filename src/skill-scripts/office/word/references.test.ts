@@ -607,7 +607,7 @@ test.each<{
   {
     what: "a new source is cited by its number",
     changes: { Kim: "New\nKim", 两处: "两处[2]" },
-    newLinesToCheck: ["⟦见图1-2，有两处[2]；参见图1-3。范围为图1-2–1-4、图1-3a~1-4b。已知⟧[3]。"],
+    newLinesToCheck: ["见图1-2，有两处[2]；参见图1-3。范围为图1-2"],
   },
 ])("typed numbers stay as they are, and are shown, when $what", async (one) => {
   const { change, lines } = await desk(thesis);
@@ -741,15 +741,17 @@ test.each<{
     what: "source",
     kinds: ["[%1]"],
     lines: [
-      [-1, "见［3］，文献1和3，共[2023]年3个。"],
+      ...["水温见［1，3］。", "如文献1和3。", "每天3次，第3天在pH 3下加3.3 g，共[2023]年。"].map(
+        (text) => [-1, text] as [number, string],
+      ),
       [-1, "参考文献"],
-      [0, "Ito"],
+      [0, "Ito, 2013, 1(3): 3-9"],
       [0, "Kim"],
-      [0, "Lee"],
+      [0, "Lee X C, vol. 3"],
     ],
     changes: { Kim: "" },
     numbersChanged: { "[2]": "taken out", "[3]": "[2]" },
-    toCheck: ["见［3］，文献1和3，共[2023]年3个。"],
+    toCheck: ["水温见［1，3］。", "如文献1和3。"],
   },
   {
     what: "source beside a newly cited one",
