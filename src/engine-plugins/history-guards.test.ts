@@ -435,6 +435,38 @@ test("the model learns once, beside what it reads next, that a file has changed 
   expect(await patched.told()).toEqual([]);
 });
 
+test("what the model knew of a file from messages that were taken back, it doesn't know any more", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "note.txt");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const sessionID = "rewound";
+  const prompt = (id: string) => ({
+    info: { id, role: "user", sessionID, time },
+    parts: [{ id: `${id}-text`, ...text("") }],
+  });
+  const ask = async (...messages: object[]) => {
+    const sent = structuredClone(messages);
+    await call("experimental.chat.messages.transform", {}, { messages: sent });
+    return JSON.stringify(sent.at(-1));
+  };
+  const write = async (callID: string, content: string) => {
+    const ids = { tool: "write", sessionID, callID };
+    const args = { filePath: file, content };
+    await call("tool.execute.before", ids, { args });
+    writeFileSync(file, content);
+    await call("tool.execute.after", { ...ids, args }, { output: "" });
+  };
+  await ask(prompt("1"));
+  await write("a", "Monday");
+  await ask(prompt("1"), prompt("2"));
+  await write("b", "Tuesday");
+  expect(await ask(prompt("1"), prompt("2"), prompt("3"))).not.toContain("note.txt");
+  for (const messageID of ["2", "3"])
+    await call("event", { event: { type: "message.removed", properties: { sessionID, messageID } } });
+  expect(await ask(prompt("1"), prompt("4"))).toContain('has changed \\"note.txt\\"');
+  await expect(write("c", "Monday, at nine")).rejects.toThrow("READ_REQUIRED");
+});
+
 test("what the user saved while the model thought is kept when a command writes over it", async () => {
   const folder = folderForTest();
   const file = path.join(folder, "guests.csv");

@@ -96,6 +96,34 @@ test("a rewind takes the whole request: after a retry, a silent repair, and word
   expect(JSON.stringify(gateway.turns().at(-1)?.body)).not.toContain("tovixTurnId");
 });
 
+test("after a rewind the model learns that the files keep what was done, unless the user rejects that too", async () => {
+  const filePath = path.join(app.folders.home, "Tovix Workbench", "note.txt");
+  const write = async (number: number, tool: string, input: object) => {
+    gateway.reply([{ tool, input: { filePath, ...input } }], `answer-${number}`);
+    await app.say(`ask-${number}`);
+    await see(`answer-${number}`);
+    await untilQuiet(app, sessionId);
+  };
+  const toldAfterRewind = async (number: number) => {
+    await open().locator(".assistant-rewind-btn").last().click();
+    const question = await app.page.getByRole("alertdialog").innerText();
+    await app.page.locator(".confirm-dialog-confirm").click();
+    await expect.poll(() => pageWords(app)).toEqual(["ask-1", "answer-1"]);
+    await exchange(number);
+    return [question.includes("“File changes”"), gateway.turns().at(-1)?.userText];
+  };
+  await write(1, "write", { content: "Monday" });
+  await write(2, "edit", { oldString: "Monday", newString: "Tuesday" });
+  const left = expect.stringContaining('not what was done for them in "note.txt"');
+  expect(await toldAfterRewind(3)).toEqual([true, left]);
+  expect(JSON.stringify(gateway.turns().at(-1)?.body)).toContain("since you last looked");
+  // Also when the message that was told so is taken back.
+  expect(await toldAfterRewind(4)).toEqual([false, left]);
+  expect(await app.client("rejectChange", sessionId, filePath)).toMatchObject({ ok: true });
+  expect(await toldAfterRewind(5)).toEqual([false, expect.not.stringContaining("what was done for them")]);
+  expect(gateway.turns().at(-1)?.userText).toContain('took back your latest changes to "note.txt"');
+});
+
 test.each([
   ["a rewind", async () => app.client("rewindSession", sessionId, await lastTurnId()), []],
   ["archiving", () => app.client("archiveSession", sessionId), ["ask-1", "failed"]],

@@ -9,7 +9,8 @@ import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
-import { callBegins, callEnds, tellChanges } from "./known-files.ts";
+import { HistoryMap } from "./history-map.ts";
+import { callBegins, callEnds, forgetFrom, tellChanges } from "./known-files.ts";
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
@@ -23,7 +24,7 @@ const MAX_SESSIONS = 128;
 
 interface SessionState {
   /** The content of each file after the session's last read or write of it. */
-  readonly freshReads: Map<string, string>;
+  readonly freshReads: HistoryMap<string>;
   /** As last sent to the model. */
   seen: SeenTexts;
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
@@ -31,7 +32,7 @@ interface SessionState {
 }
 
 const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
-  freshReads: new Map(),
+  freshReads: new HistoryMap(),
   seen: { printed: [], all: [] },
   beingWritten: new Set(),
 }));
@@ -98,10 +99,18 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     }
   }),
 
+  async event({ event }) {
+    if (event.type !== "message.removed") return;
+    const { sessionID, messageID } = event.properties;
+    sessionState.use(sessionID).freshReads.takeBack(messageID);
+    forgetFrom(sessionID, messageID);
+  },
+
   "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
     if (isOff(SWITCH)) return;
     const sessionID = messages.at(-1)?.info.sessionID ?? "default";
     const session = sessionState.use(sessionID);
+    session.freshReads.newest = messages.at(-1)?.info.id ?? "";
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
     // First: below, calls lose the text that names their files.

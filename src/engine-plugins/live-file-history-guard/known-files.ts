@@ -11,6 +11,7 @@ import { targetPaths } from "../file-tools.ts";
 import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
+import { HistoryMap } from "./history-map.ts";
 import { type LiveFile, liveFile } from "./live-file.ts";
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { attachedFiles, filesNamedIn, MOST_FILES } from "./opened-files.ts";
@@ -38,14 +39,13 @@ interface KnownFile {
   /** The model has been sent nothing since it came up. */
   isNew?: boolean;
   /** The model knows that it has changed. */
-  isTold?: boolean;
+  readonly isTold?: boolean;
   /** While the call ran in which it came up last: the call may have done it. */
   readonly hasChangedInCall?: boolean;
 }
 
 const memories = new RecentlyUsed(128, () => ({
-  /** The one that came up last stands last. */
-  files: new Map<string, KnownFile>(),
+  files: new HistoryMap<KnownFile>(),
   /** The calls and messages whose files these are. */
   heard: new Set<string>(),
   /** What the model has written to each file: a script opens the files that it names. */
@@ -113,10 +113,15 @@ export function isUnseen(sessionID: string, file: string, { content }: LiveFile)
   );
 }
 
+/** What the model knew from there on is in its history no more. */
+export const forgetFrom = (sessionID: string, message: string): void =>
+  memories.use(sessionID).files.takeBack(message);
+
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const { files, heard, notes } = memories.use(sessionID);
-  for (const { info, parts } of messages)
+  for (const { info, parts } of messages) {
+    files.newest = info.id;
     for (const part of parts) {
       if (part.type === "text" && info.role === "user" && !heard.has(part.id)) {
         heard.add(part.id);
@@ -126,9 +131,10 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
       const { input, time } = part.state;
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
     }
+  }
   if (!newestPartAt(Date.now(), messages)) return;
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
-  const found = (await Promise.all(known.map(([file, one]) => newsOf(file, one, directory)))).flat();
+  const found = (await Promise.all(known.map(([file, one]) => newsOf(files, file, one, directory)))).flat();
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
   const news = found.filter(({ file }) => !isPrivate(file));
@@ -151,10 +157,15 @@ interface News {
 }
 
 /** Empty, or what the model has to be told of a file. */
-async function newsOf(file: string, known: KnownFile, directory: string): Promise<News[]> {
+async function newsOf(
+  files: Map<string, KnownFile>,
+  file: string,
+  known: KnownFile,
+  directory: string,
+): Promise<News[]> {
   if (known.isTold) return [];
   const live = await liveFile(file);
-  if (!live) return newsOfGone(file, known);
+  if (!live) return newsOfGone(files, file, known);
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
   const changedAt = known.content ? Date.now() : live.changedAt;
   const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
@@ -163,15 +174,15 @@ async function newsOf(file: string, known: KnownFile, directory: string): Promis
   const isNews = isOther && !isOwn && !(known.isNew && hasJustChanged(live));
   known.isNew = false;
   // What a call may have done itself says nothing of the user's next change.
-  if (isNews || isOwn || !isOther)
-    Object.assign(known, { content: live.content, isTold: isNews && !isFromCall });
+  if (isNews || isOwn) files.set(file, { ...known, content: live.content, isTold: isNews && !isFromCall });
+  else if (!isOther) known.content = live.content;
   return isNews ? [{ file, changedAt, isFromCall }] : [];
 }
 
-function newsOfGone(file: string, known: KnownFile): News[] {
+function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
   // Of one from before the engine was started anew nobody knows when it went.
   if (!known.content || existsSync(file)) return [];
-  known.isTold = true;
+  files.set(file, { ...known, isTold: true });
   return [{ file, isGone: true, changedAt: Date.now(), isFromCall: known.hasChangedInCall === true }];
 }
 
@@ -210,9 +221,7 @@ async function takeUp(
     jobs.push(JSON.stringify([args, ...[...opened.keys()].map((script) => writings.get(script))]));
   for (const [file, live] of opened) {
     if (isFileWritingTool(call.tool)) writings.set(file, [...(writings.get(file) ?? []), args]);
-    const known = knownAs(live, file);
-    files.delete(file);
-    files.set(file, known);
+    files.set(file, knownAs(live, file));
   }
   return opened;
 }

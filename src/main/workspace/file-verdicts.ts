@@ -6,8 +6,11 @@ import { userDataPath } from "../config/index.ts";
 
 const verdictSchema = z.object({
   at: z.number(),
-  /** "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work. */
-  kind: z.enum(["taken_back", "in_use", "in_stash", "brought_again", "restored"]),
+  /**
+   * "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work, and
+   * "left" what turns have changed that the conversation doesn't hold any more.
+   */
+  kind: z.enum(["taken_back", "in_use", "in_stash", "brought_again", "restored", "left"]),
   /** Without one it concerns every conversation of the folder. */
   sessionId: z.string().optional(),
   folder: z.string(),
@@ -53,6 +56,7 @@ export class FileVerdicts {
       .filter((one) => one.at > since && one.folder === folder)
       .filter((one) => one.kind === "restored" || one.sessionId === sessionId)
       .reduce<FileVerdict[]>(withSame, [])
+      .flatMap(withoutUndone)
       .map(describe)
       .join("\n");
   }
@@ -71,6 +75,14 @@ function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[
         },
       ]
     : [...told, next];
+}
+
+/** What was left and has gone back since is told of as the user's latest word alone. */
+function withoutUndone(one: FileVerdict, index: number, told: readonly FileVerdict[]): FileVerdict[] {
+  if (one.kind !== "left") return [one];
+  const undone = told.slice(index).flatMap(({ kind, files }) => (kind === "taken_back" ? files : []));
+  const files = one.files.filter((file) => !undone.includes(file));
+  return files.length > 0 ? [{ ...one, files }] : [];
 }
 
 export function nameFiles(folder: string, files: readonly string[]): string {
@@ -94,6 +106,11 @@ function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdi
             : 'Should they miss any of it, "Versions" has the files from before; no command can read these.'),
       ),
     ].join(" ");
+  if (kind === "left")
+    return (
+      `The user has taken back messages, which you no longer see, but not what was done for them in ${named}. That still ` +
+      "stands there: look at these files before you rely on what you remember of them, use them or send them."
+    );
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
+import type { TurnRecord } from "../../shared/records/index.ts";
 import { fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, namesFile } from "./changing-call.ts";
@@ -172,6 +173,16 @@ export class TurnFileChanges {
     const folder = this.#records.folderOf(sessionId) ?? "";
     const ran = this.#makers.commandsAt(lastChangeOf(file), folder);
     return ran.some((command) => command.sessionId === sessionId && namesFile(command, file));
+  }
+
+  /** The files that still hold what a turn has done. Of one from before the last restart its stored record tells. */
+  filesLeftBy(
+    sessionId: string,
+    { turnId, fileChanges }: Pick<TurnRecord, "turnId" | "fileChanges">,
+  ): string[] {
+    const isKnown = this.#records.of(sessionId).knownTurns.has(turnId);
+    const changes = isKnown ? this.getDiffsForTurn(sessionId, turnId) : fileChanges;
+    return changes.map(({ filePath, movedTo }) => movedTo ?? filePath);
   }
 
   /** When the latest change that is up for review was seen; undefined without one. */

@@ -7,6 +7,7 @@ export {
   clearDiffEntries,
   getSessionDiffEntries,
   initDiffPanel,
+  isUpForReview,
   onDiffEntriesChange,
   resolveTurnDiffEntries,
 } from "./changes/index.ts";

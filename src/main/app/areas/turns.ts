@@ -1,5 +1,6 @@
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
 import { longTaskDbPath, shareCopies } from "../../config/index.ts";
@@ -143,6 +144,11 @@ export function wireTurns(app: Needs): TurnsArea {
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
       fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
+      noteTakenBack(sessionId, turns) {
+        const folder = projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";
+        const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
+        app.fileVerdicts.add({ kind: "left", sessionId, folder, files: distinct(files) });
+      },
       async tellStashedSince(since, sessionId, folder) {
         const files = await workspaceVersionService.findStashed(folder, since);
         app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...files] });

@@ -27,6 +27,7 @@ function open() {
   };
   const bench = fixture.launch({
     context: { forgetTurns: () => undefined } as never,
+    workspace: { noteTakenBack: () => undefined } as never,
     engine: { ensureSessionRunner: async () => ({ runner: engine }) } as never,
   });
   const { core, sessionId } = bench;

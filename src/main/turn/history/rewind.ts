@@ -1,3 +1,4 @@
+import type { TurnRecord } from "../../../shared/records/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { turnIdOf } from "../../store/index.ts";
 import type { TurnCore, TurnRunner } from "../model/index.ts";
@@ -13,6 +14,7 @@ interface Cut {
   /** The turn of the first stored message that goes. */
   readonly turnId: string;
   readonly hasTurn: (turnId: string) => boolean;
+  readonly turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[];
   /** The engine's names for the answers that go: prompts of earlier versions don't name their turn. */
   readonly engineMessageIds: ReadonlySet<string>;
 }
@@ -50,6 +52,10 @@ function findCut({ services: { sessionManager } }: TurnCore, sessionId: string, 
   return {
     turnId: first,
     hasTurn: (id) => turnIds.has(id) || turnIds.has(turns.firstAttemptOf(id)),
+    turns: gone.flatMap((message) => {
+      const id = message.role === "assistant" && turnIdOf(message);
+      return id ? { turnId: id, fileChanges: message.record?.fileChanges ?? [] } : [];
+    }),
     engineMessageIds: new Set(gone.map(({ record }) => record?.engineMessageId ?? "")),
   };
 }
@@ -88,10 +94,11 @@ async function firstEngineMessageOf(runner: TurnRunner, cut: Cut): Promise<strin
 }
 
 function cutTranscript(core: TurnCore, sessionId: string, cut: Cut): number {
-  const { sessionManager, eventBus, context } = core.services;
+  const { sessionManager, eventBus, context, workspace } = core.services;
   // First: a summary that is lost in vain costs little, one that outlives its turns brings them back.
   context.forgetTurns(sessionId, cut.hasTurn);
   const removed = sessionManager.deleteMessagesFromTurn(sessionId, cut.turnId);
+  workspace.noteTakenBack(sessionId, cut.turns);
   eventBus.forgetRecent(sessionId);
   const state = core._state(sessionId);
   state.outcomeUnknownTurns = state.outcomeUnknownTurns.filter(({ turnId }) => !cut.hasTurn(turnId));

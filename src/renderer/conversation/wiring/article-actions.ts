@@ -15,7 +15,13 @@ import {
   workspaceFolderOf,
 } from "../../base/index.ts";
 import { copyFormatted, disposeRendererTree } from "../../content/index.ts";
-import { endingAsText, liveTurnFromMessage, runtimeStore, turnArticles } from "../../live-turn/index.ts";
+import {
+  endingAsText,
+  isUpForReview,
+  liveTurnFromMessage,
+  runtimeStore,
+  turnArticles,
+} from "../../live-turn/index.ts";
 import { replaceConversation } from "../chrome/conversation-pages.ts";
 import { pageParts } from "../page-parts.ts";
 import {
@@ -173,9 +179,12 @@ function drawEarlierAnswer(sessionId: string, answer: ConversationMessage): HTML
 function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement {
   const button = iconButton("assistant-rewind-btn", rewind, "message.rewind");
   button.addEventListener("click", async () => {
+    const messages = messagesOf(sessionId);
+    const gone = messages.slice(messages.findIndex((message) => turnToRewind(message) === turnId));
+    const canReject = isUpForReview(sessionId, gone.map(turnToRewind));
     const isConfirmed = await confirmDialog({
       title: t("message.rewindTitle"),
-      message: t("message.rewindConfirm"),
+      message: [t("message.rewindConfirm"), ...(canReject ? [" ", t("message.rewindFiles")] : [])],
       confirmText: t("message.rewind"),
       danger: true,
     });

@@ -22,6 +22,10 @@ export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
   return oncePerMove(followMoves(latest), getSessionDiffEntries(sessionId));
 }
 
+/** Whether something that these turns have changed waits for the user's word. */
+export const isUpForReview = (sessionId: string, turnIds: readonly unknown[]): boolean =>
+  changeList.open(sessionId).some(({ turnId }) => turnIds.includes(turnId));
+
 /** Says of each moved file where it stands now: a later turn may have moved it on, or deleted it. */
 function followMoves(latest: ReadonlyMap<string, FileDiff>): FileDiff[] {
   return [...latest.values()].map((file) => {

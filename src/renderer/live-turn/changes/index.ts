@@ -5,6 +5,7 @@ export {
   type ChangedFile,
   getActiveTurnDiffEntries,
   getSessionDiffEntries,
+  isUpForReview,
   onDiffEntriesChange,
   resolveTurnDiffEntries,
 } from "./changes.ts";

@@ -1,4 +1,4 @@
-import type { Attachment, FileChange } from "../../../../shared/records/index.ts";
+import type { Attachment, FileChange, TurnRecord } from "../../../../shared/records/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { MentionedFiles } from "../../../documents/index.ts";
 import type { ArtifactAnswer, ArtifactDetails, MovedFile } from "../../../media/index.ts";
@@ -17,6 +17,8 @@ export interface WorkspaceServices {
   hasCommandWritten(sessionId: string, file: string): boolean;
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
+  /** The model learns with the next message that the files keep what these turns did, which are taken back. */
+  noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
   /** The files that lack work which a stash from then on holds. The model learns of them with the next message. */
   tellStashedSince(since: number, sessionId: string, folder: string): Promise<readonly string[]>;
   readonly versions: Pick<
