@@ -65,8 +65,9 @@ async function answerFrom(button: HTMLElement, send: SendAnswer): Promise<void> 
 /** Lets the user answer again. */
 export const reopenCard = (card: HTMLElement): void => setClosed(card, false);
 
-/** A card that takes another one's place would get the press that was meant for that. */
+/** A card that takes another one's place would get the press that was meant for that. One that is being answered stays closed. */
 export function openCardLater(card: HTMLElement): void {
+  if (card.querySelector("[aria-disabled=true]")) return;
   setClosed(card, true);
   setTimeout(reopenCard, OPENED_AFTER_MS, card);
 }

@@ -3,7 +3,7 @@ import { $, announce, getLocale } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import type { PromptItem, PromptViewModel } from "../view/index.ts";
-import { reopenCard } from "./prompt-card.ts";
+import { openCardLater, reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
 import { hookCard, isMail, mailsCard, permissionCard, planApprovalCard } from "./request-cards.ts";
@@ -55,6 +55,9 @@ export function renderTurnPromptsSlot(
   for (const card of gone) card.remove();
   const inOrder = [...cards.values()].map(({ card }) => card);
   placeInOrder(host, inOrder);
+  const firstAdded = inOrder.findIndex((card) => added.includes(card));
+  const isPutBetween = inOrder.slice(firstAdded).some((card) => !added.includes(card));
+  if (firstAdded >= 0 && isPutBetween) for (const card of inOrder.slice(firstAdded)) openCardLater(card);
   host.hidden = !view.visible;
   for (const card of added) announce(card.ariaLabel ?? "");
   // Who answers a card goes on with the next one, or writes; who types elsewhere is left alone.

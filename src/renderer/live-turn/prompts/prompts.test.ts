@@ -187,6 +187,24 @@ test("a card shows first what its reader can judge, and folds away only what tha
     ]);
 });
 
+test("cards stand in the order of their calls, and one that comes between gets no press that was meant for another", async () => {
+  await change((base, host) => {
+    for (const id of ["first", "second"]) base.turn.tools.set(id, { id, name: "mail_send_mail" });
+    for (const callId of ["of a helper", "second", "first"]) {
+      base.askPermission(callId, "mail_send_mail", { to: `${callId}@a.test` }, { callId });
+      base.render(host);
+    }
+    for (const answer of host.querySelectorAll("button")) answer.click();
+  });
+  const recipients = card(/Send/).locator("pre").filter({ hasText: "To:" });
+  expect(await recipients.allTextContents()).toEqual(
+    ["first", "second", "of a helper"].map((name) => `To: ${name}@a.test`),
+  );
+  expect(await bench.calls("respondPermission")).toEqual([]);
+  await button("Allow once").first().click();
+  await expect.poll(() => bench.calls("respondPermission")).toMatchObject([{ 1: "first", 2: true }]);
+});
+
 test("a card says what an attached file holds, and how many files a deletion costs outside the workspace", async () => {
   await change((base) => {
     const columns = [{ name: "Lamp" }, { name: "Cost", isHidden: true }];
