@@ -85,6 +85,7 @@ describe("the end of a turn", () => {
     [{}, "Steuern"],
     [{ recordUser: false }, undefined],
     [{ recordUser: false, repeatedTurnId: "turn_1" }, "Steuern"],
+    [{ recordUser: false, repeatedTurnId: "turn_1", documentDeliveryRecovery: true }, undefined],
   ])("notes down as the user's words only what the user has said: %j", async (options, words) => {
     const { core, sessionId, state, run, done } = fixture.bench();
     run("Steuern");

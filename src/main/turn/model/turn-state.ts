@@ -285,9 +285,13 @@ export function beginTurnState(
 export const speakerOf = ({ characterTurn }: Pick<TurnState, "characterTurn">): string | null =>
   characterTurn?.context?.activationContract?.conversationRole.name ?? null;
 
-/** Whether the application itself began the turn. What it was told is not the user's then, as a card's title. */
+/**
+ * Whether the application itself began the turn. What it was told is not the user's then, as a card's title. A repeated
+ * turn has the user's words, but for one that has finished documents checked.
+ */
 export const isUnprompted = ({ lastStartOptions }: Pick<TurnState, "lastStartOptions">): boolean =>
-  lastStartOptions?.recordUser === false && !lastStartOptions.repeatedTurnId;
+  lastStartOptions?.recordUser === false &&
+  (!lastStartOptions.repeatedTurnId || lastStartOptions.documentDeliveryRecovery === true);
 
 /** Whether a character of the user's own played its part, and did no work. */
 export const isScene = ({ characterTurn }: Pick<TurnState, "characterTurn">): boolean =>

@@ -120,12 +120,17 @@ async function saveVersion(
   eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });
 }
 
-/** For a turn that the end of a background job has begun: what the user had asked for when the job was started. */
+/**
+ * For a turn that repeats or checks another, or that the end of a background job has begun: what the user had asked for
+ * first.
+ */
 function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string | null {
-  const rowOf = (id: unknown) => sessionManager.turns.getTurnInputByTurnId(sessionId, textOf(id));
+  const { turns } = sessionManager;
+  const rowOf = (id: unknown) => turns.getTurnInputByTurnId(sessionId, textOf(id));
   const startOf = (row: ReturnType<typeof rowOf>) => fieldsOf(row?.metadata.queueRecovery?.options);
-  let row = rowOf(turnId);
-  if (startOf(row).queueOrigin !== "long_task") return null;
+  const first = turns.firstAttemptOf(turnId);
+  let row = rowOf(first);
+  if (first === turnId && startOf(row).queueOrigin !== "long_task") return null;
   while (startOf(row).queueOrigin === "long_task") row = rowOf(startOf(row).sourceTurnId);
   return requestIn(row?.userText ?? "");
 }
