@@ -840,3 +840,70 @@ test("a new chapter alone has its title where the old one's was set by hand", as
   expect([title, text].map((one) => /<w:jc w:val="(\w+)"/.exec(one)?.[1])).toEqual(["center", undefined]);
   expect(title).toContain('<w:sz w:val="32"/>');
 });
+
+const [OLD_TABLE, NEW_TABLE] = [38, 40].map(
+  (count) => `| Code | Number |\n|---|---|\n| Isolation | ${count} |`,
+);
+
+test.each([
+  ["its caption above", `Table 1. Codes\n\n${OLD_TABLE}`, ["Table 1. Codes", "TABLE"]],
+  ["its caption below", `${OLD_TABLE}\n\nTable 1. Codes`, ["TABLE", "Table 1. Codes"]],
+  [
+    "one caption above two",
+    `Table 1. Codes\n\n${OLD_TABLE}\n\nContinued.\n\n${OLD_TABLE}`,
+    ["Table 1. Codes", "TABLE"],
+  ],
+  ["a picture in its place", "Table 1. Codes\n\n![](a.png)", ["Table 1. Codes", "TABLE"]],
+])("a table that is written anew takes the place of the old one, with %s", async (_, old, expected) => {
+  const isBelow = expected[0] === "TABLE";
+  const { make, lines, part } = desk({
+    "t.md": `Text.\n\n${old}\n\nIn pieces.\n\nAs Table 1 shows.`,
+    "new.md": `---\nafter: ${isBelow ? "Text" : "Table 1. Codes"}\nbefore: ${isBelow ? "Table 1. Codes" : "In pieces"}\n---\n${NEW_TABLE}`,
+    "a.png": PNG,
+  });
+  await make("t.md t.docx");
+  expect((await make("new.md o.docx --template t.docx")).leftOut).not.toEqual([]);
+  const made = (await lines("o.docx")).map((line) => line.replace(/^\w+: /, "")).filter(Boolean);
+  expect(made).toEqual(["Text.", ...expected, "In pieces.", "As Table 1 shows."]);
+  expect(await part("o.docx", "word/document.xml")).not.toContain(">38<");
+});
+
+test("a table on a page that lies across is as wide as that, and its note looks like the others", async () => {
+  const { make, part, change, lines } = desk({
+    "t.md": `Text.\n\nTable 1. Codes\n\n${OLD_TABLE}\n\nNote: in pieces.\n\nMore.\n\nTable 2. Rates\n\n${OLD_TABLE}\n\nEnd.`,
+    "new.md": `---\nafter: Table 2\nbefore: End\n---\n| Day | Rate |\n|---|---|\n| Monday | 4 |\n\nNote: in euros.\n\nMore: soon.`,
+  });
+  await make("t.md t.docx");
+  const upright = '<w:p><w:pPr><w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr></w:p>';
+  await change("t.docx", "f.docx", (xml) =>
+    (xml.match(/<w:p>.*?<\/w:p>|.[^<]*/gs) ?? [])
+      .map((one) => (one.includes("Note:") ? one.replace('"Normal"', '"Quote"') : one))
+      .map((one) => (one.includes(">More.<") ? one + upright : one))
+      .join("")
+      .replace(/(<w:pgSz )w:w="11906" w:h="16838" w:orient="portrait"/, '$1w:w="16838" w:h="11906"'),
+  );
+  await make("new.md o.docx --template f.docx");
+  expect((await lines("o.docx")).slice(-5)).toEqual([
+    "Table 2. Rates",
+    "TABLE",
+    "Quote: Note: in euros.",
+    "More: soon.",
+    "End.",
+  ]);
+  const [, width] = [
+    ...(await part("o.docx", "word/document.xml")).matchAll(/<w:tblW [^>]*w:w="(\d+)"/g),
+  ].map((one) => Number(one[1]));
+  expect(width).toBeGreaterThan(11906);
+});
+
+test("a plain line becomes a heading where the document has others", async () => {
+  const { make, lines } = desk({
+    "t.md": "---\ntitle: none\n---\n# Lakes\n\nThe lake is deep.\n\nSummary\n\nIt has fish.\n\n# End",
+    "new.md": "---\nafter: The lake\nbefore: It has\ntitle: none\n---\n## Summary",
+  });
+  await make("t.md t.docx");
+  await make("new.md o.docx --template t.docx");
+  expect(await lines("o.docx")).toEqual(
+    (await lines("t.docx")).map((line) => (line.endsWith("Summary") ? "Heading2: Summary" : line)),
+  );
+});

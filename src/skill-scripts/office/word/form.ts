@@ -26,9 +26,11 @@ import {
   isOldPicture,
   isPicture,
   isSequence,
+  isThing,
   leavingBlocks,
   NO_PICTURE,
   OLD_PICTURE,
+  SENTENCE_END,
   styleNamed,
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
@@ -43,7 +45,7 @@ import { bringOldPictures, isTableOfOldPictures, withPlainMarks } from "./old-pi
 import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn, picturesIn } from "./pictures.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
-import { keepLow, turnPages } from "./turned-pages.ts";
+import { keepLow, takeHeaders, turnPages } from "./turned-pages.ts";
 
 const MAIN = "word/document.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
@@ -99,12 +101,23 @@ function mainSection(body: Element): Element | undefined {
   let [most, length, best]: [number, number, Element | undefined] = [-1, 0, undefined];
   for (const block of childrenOf(body)) {
     length += textOf(block).length;
-    const section = block.localName === "sectPr" ? block : elementsIn(block, "sectPr")[0];
+    const section = sectionIn(block);
     if (!section) continue;
     if (length >= most) [most, best] = [length, section];
     length = 0;
   }
   return best;
+}
+
+const sectionIn = (block: Element) => (block.localName === "sectPr" ? block : elementsIn(block, "sectPr")[0]);
+
+/** A table gets the width of the page that it comes to, which may lie across. */
+function sectionFor(body: Element, { after, before, blocks }: Manuscript): Element | undefined {
+  if (!(after || before) || !blocks.some(({ kind }) => kind === "table")) return mainSection(body);
+  const { place, replaced } = placeIn(body, { after, before });
+  const all = childrenOf(body);
+  const section = place && !replaced.some(sectionIn) && all.slice(all.indexOf(place)).find(sectionIn);
+  return section ? sectionIn(section) : mainSection(body);
 }
 
 /** That of a paragraph which names none. LibreOffice marks none as the default in what was a web page. */
@@ -120,7 +133,7 @@ function usualStyle(styles: Document): Element | undefined {
 
 /** The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. */
 export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Promise<Manuscript> {
-  const section = mainSection(bodyOf(await form.part(MAIN)));
+  const section = sectionFor(bodyOf(await form.part(MAIN)), manuscript);
   const [size, margin] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
   const points = (element: Element | undefined, name: string, usual: number) =>
     Number(element?.getAttribute(`w:${name}`) || usual * TWIPS) / TWIPS;
@@ -316,10 +329,11 @@ export async function putInto(
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
-  const { replaced, figures, pictures, neighbours, unitOf, ...found } = placeIn(body, manuscript, {
-    captions: labelsOf(manuscript.blocks),
-    hasPicturesAtEnd: isTableOfOldPictures(manuscript.blocks.at(-1)),
-  });
+  const { replaced, figures, pictures, neighbours, unitOf, ...found } = placeIn(
+    body,
+    manuscript,
+    endsOf(manuscript.blocks),
+  );
   const place = exchanged?.place ?? found.place;
   const [line, ...lines] = replaced.filter((block) => textOf(block).trim());
   // One line may hold the place of the figure, or several that of an old one.
@@ -391,11 +405,14 @@ export async function putInto(
       if (styleOf(copy) === highest || (isPlainText(copy, styles) && isBold(copy))) wear(copy, heading, []);
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
+  const all = childrenOf(body);
   keepLookOfSameWords(
     copies.filter((copy) => !isOfList(copy)),
     replaced.filter((block) => !piecesOf(block).some((piece) => contents.has(piece))),
     (copy) => isHeading(copy, styles),
+    (line) => !hasHeadings && !looksLikeText(line, all),
   );
+  keepLookOfNotes(copies, all);
   for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
     const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
     if (!(hasHeadings && isHeading(copy, styles))) wearFace(copy, isText ? face : face.filter(isTypeface));
@@ -612,18 +629,39 @@ function labelsOf(blocks: Manuscript["blocks"]): string[] {
   return labels.every((label) => label !== undefined) ? labels.flatMap((label) => label ?? []) : [];
 }
 
-interface Ending {
+/** What a new text has right beside the two lines around it. */
+interface Ends {
   /** The labels of a new text that is nothing but a caption. */
   readonly captions: readonly string[];
-  /** Whether it ends with a table of old pictures, and no caption. */
-  readonly hasPicturesAtEnd: boolean;
+  /** Whether it begins with a table or a picture that has no caption of its own. */
+  readonly hasThingAtStart: boolean;
+  /** What the table at its end holds, if that has no caption of its own. */
+  readonly tableAtEnd: "old pictures" | "text" | null;
+}
+
+function endsOf(blocks: Manuscript["blocks"]): Ends {
+  const isCaption = (block: Manuscript["blocks"][number] | undefined) =>
+    block?.kind === "paragraph" && Boolean(captionIn(plainText(block.spans))?.[2]);
+  const [first, second] = blocks;
+  const last = blocks.at(-1);
+  return {
+    captions: labelsOf(blocks),
+    hasThingAtStart:
+      (first?.kind === "table" || (first?.kind === "picture" && !first.caption)) && !isCaption(second),
+    tableAtEnd:
+      last?.kind !== "table" || isCaption(blocks.at(-2))
+        ? null
+        : isTableOfOldPictures(last)
+          ? "old pictures"
+          : "text",
+  };
 }
 
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(
   body: Element,
   { after, before }: Place,
-  { captions, hasPicturesAtEnd }: Ending = { captions: [], hasPicturesAtEnd: false },
+  { captions, hasThingAtStart, tableAtEnd }: Ends = endsOf([]),
 ) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   const [above, below] = neighboursIn(body, blocks, { after, before });
@@ -633,8 +671,17 @@ function placeIn(
   const units = unitsOf(blocks);
   const unitOf = (index: number) => units.find(({ places }) => places.includes(index))?.places ?? [];
   const areApart = unitOf(above) !== unitOf(below);
-  const isOfPictures = (index: number) => index < below && picturesIn(blocks[index] as Element).length > 0;
-  const shown = hasPicturesAtEnd ? unitOf(below).findLast(isOfPictures) : undefined;
+  // A caption names one table. That of a new text right beside it takes the place of the old one.
+  const isExchangedAtEnd = (index: number) => {
+    const block = blocks[index] as Element;
+    return (
+      index < below && (tableAtEnd === "text" ? block.localName === "tbl" : picturesIn(block).length > 0)
+    );
+  };
+  const shown = tableAtEnd ? unitOf(below).findLast(isExchangedAtEnd) : undefined;
+  const named = hasThingAtStart
+    ? unitOf(above).find((index) => index > above && isThing(blocks[index] ?? null))
+    : undefined;
   const [last, first] = areApart
     ? [unitOf(above).at(-1) ?? above, shown === undefined ? (unitOf(below)[0] ?? below) : shown + 1]
     : [above, below];
@@ -644,7 +691,7 @@ function placeIn(
   const old = unitOf(above).filter((index) => index > above);
   const other = old.find((index) => !isOld(index)) ?? blocks.length;
   const exchanged = old.filter((index) => index < other);
-  let from = after ? (exchanged[0] ?? last + 1) : start;
+  let from = after ? (exchanged[0] ?? named ?? last + 1) : start;
   let to = exchanged.length ? from + exchanged.length : Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
   // So does a signature above the name, or a logo, but no figure, which has a caption.
@@ -784,15 +831,6 @@ function startBehind(
     copies.find((copy) => bare(copy) === bare(old)) ??
     copies.find((copy) => styleOf(old) && styleOf(copy) === styleOf(old))
   );
-}
-
-/** Those that it had from the sections before it. */
-function takeHeaders(section: Element, before: readonly Element[]): void {
-  const kindOf = (one: Element) => `${one.localName} ${one.getAttribute("w:type")}`;
-  const isReference = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
-  for (const reference of before.toReversed().flatMap((one) => childrenOf(one).filter(isReference)))
-    if (!childrenOf(section).some((own) => kindOf(own) === kindOf(reference)))
-      section.insertBefore(reference.cloneNode(true), section.firstChild);
 }
 
 function endOfSection(section: Element): Element {
@@ -1151,14 +1189,36 @@ const lookOf = (old: Element): Look => ({
 const markOf = (entry: Element) =>
   /^[^\p{L}\p{N}]*\p{N}+[^\p{L}\p{N}]*/u.exec(textOf(entry))?.[0].replace(/\p{N}+/gu, "0") ?? "";
 
+/** Below their table all begin with the same word, such as "Note:", and a new one looks like those. */
+function keepLookOfNotes(copies: readonly Element[], all: readonly Element[]): void {
+  const openingOf = (line: Element) =>
+    line.localName === "p" && beside(line, "previousSibling")?.localName === "tbl"
+      ? /^\s*[^:：]{1,20}[:：]/.exec(textOf(line))?.[0].trim()
+      : undefined;
+  const notes = all.filter((one) => !copies.includes(one) && openingOf(one));
+  for (const copy of copies) {
+    const like = openingOf(copy) && notes.find((one) => openingOf(one) === openingOf(copy));
+    if (like) wear(copy, lookOf(like), []);
+  }
+}
+
+/** Whether a line looks as whole sentences do, and not as a heading that was only set by hand. */
+function looksLikeText(line: Element, all: readonly Element[]): boolean {
+  const keyOf = (one: Element) => `${formatOf(lookOf(one).paragraph)}${lookOf(one).run ?? ""}`;
+  return all.some(
+    (one) => one.localName === "p" && SENTENCE_END.test(textOf(one)) && keyOf(one) === keyOf(line),
+  );
+}
+
 /**
- * The form's own title, headings, date and signature look as before, however they were formatted. A heading may be called
- * as a line of the old text is that was none, and the entries of a list all look as its old ones did.
+ * The form's own title, headings, date and signature look as before, however they were formatted. The entries of a list all
+ * look as its old ones did.
  */
 function keepLookOfSameWords(
   copies: readonly Element[],
   replaced: readonly Element[],
   isHeading: (copy: Element) => boolean,
+  isMadeByHand: (old: Element) => boolean,
 ): void {
   const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
   const paragraphs = replaced.filter(({ localName }) => localName === "p");
@@ -1180,7 +1240,9 @@ function keepLookOfSameWords(
       continue;
     }
     const ofKind = isHeading(copy) ? paragraphs.filter((one) => styleOf(one) === styleOf(copy)) : [];
-    const same = sameAs(copy).filter((one) => !ofKind.length || ofKind.includes(one));
+    const same = sameAs(copy).filter((one) =>
+      ofKind.length ? ofKind.includes(one) : !isHeading(copy) || isMadeByHand(one),
+    );
     // Headings that are listed by hand stand there before their text.
     const old = isHeading(copy) ? same.at(-1) : same[0];
     if (old) wear(copy, lookOf(old), []);

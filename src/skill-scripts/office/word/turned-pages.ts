@@ -12,15 +12,13 @@ export function turnPages(body: Element, turned: readonly Element[]): void {
     number,
     number,
   ];
-  const sectionOf = (block: Element) =>
-    block.localName === "sectPr" ? block : childOf(childOf(block, "pPr") ?? block, "sectPr");
-  const end = blocks.findIndex((block, index) => index >= to && sectionOf(block));
-  const section = blocks[end] && sectionOf(blocks[end]);
+  const end = blocks.findIndex((block, index) => index >= to && sectionAt(block));
+  const section = blocks[end] && sectionAt(blocks[end]);
   const [width, height] = ["w:w", "w:h"].map(
     (name) => section && childOf(section, "pgSz")?.getAttribute(name),
   );
   if (!section || !width || !height || Number(width) > Number(height)) return;
-  const start = blocks.findLastIndex((block, index) => index < from && sectionOf(block)) + 1;
+  const start = blocks.findLastIndex((block, index) => index < from && sectionAt(block)) + 1;
   const isFilled = (some: readonly Element[]) => some.some((block) => !isEmpty(block));
   if (isFilled(blocks.slice(start, from))) {
     endSection(blocks[from - 1] as Element, section.cloneNode(true) as Element);
@@ -35,6 +33,71 @@ export function turnPages(body: Element, turned: readonly Element[]): void {
   if (isLast) return;
   endSection(blocks[to] as Element, across);
   goOn(section);
+}
+
+/** Those that it had from the sections before it. */
+export function takeHeaders(section: Element, before: readonly Element[]): void {
+  const kindOf = (one: Element) => `${one.localName} ${one.getAttribute("w:type")}`;
+  const isReference = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
+  for (const reference of before.toReversed().flatMap((one) => childrenOf(one).filter(isReference)))
+    if (!childrenOf(section).some((own) => kindOf(own) === kindOf(reference)))
+      section.insertBefore(reference.cloneNode(true), section.firstChild);
+}
+
+const sectionAt = (block: Element) =>
+  block.localName === "sectPr" ? block : childOf(childOf(block, "pPr") ?? block, "sectPr");
+
+/** Its paper and what stands on each page. Where the page numbers begin anew belongs to one place, and not to the page. */
+const pageOf = (section: Element) =>
+  childrenOf(section)
+    .filter(({ localName }) => !["type", "pgNumType", "titlePg"].includes(localName ?? ""))
+    .map(String)
+    .sort()
+    .join("");
+
+const beginsCount = (section: Element) => childOf(section, "pgNumType")?.hasAttribute("w:start");
+
+/**
+ * To be called before some blocks of the body go or change places, of which one ends a section. Its answer after that puts the
+ * others on the pages that they had, such as a wide table on one that lies across.
+ */
+export function watchPages(body: Element, moving: readonly Element[]): () => void {
+  const blocks = childrenOf(body);
+  const ends = blocks.flatMap((block) => sectionAt(block) ?? []);
+  const sections = ends.map((one, index) => {
+    const section = one.cloneNode(true) as Element;
+    takeHeaders(section, ends.slice(0, index));
+    return section;
+  });
+  const pages = new Map<Element, Element>();
+  let count = 0;
+  for (const block of blocks) {
+    const section = sections[count];
+    if (section) pages.set(block, section);
+    if (sectionAt(block)) count += 1;
+  }
+  return () => {
+    const ended = moving.filter(sectionAt);
+    remove(...ended.flatMap((block) => sectionAt(block) ?? []));
+    const standing = childrenOf(body).filter((block) => pages.has(block) && block.localName !== "sectPr");
+    const used = new Set<Element>();
+    let stretch: Element[] = [];
+    for (const [index, block] of standing.entries()) {
+      const [own, next] = [block, standing[index + 1]].map((one) => one && pages.get(one));
+      if (!own) continue;
+      stretch.push(own);
+      if (!sectionAt(block) && next && pageOf(next) === pageOf(own)) continue;
+      const opening = stretch.find((one) => !used.has(one) && beginsCount(one)) ?? (stretch[0] as Element);
+      const section = opening.cloneNode(true) as Element;
+      if (used.has(opening)) goOn(section);
+      for (const one of stretch) used.add(one);
+      stretch = [];
+      const former = sectionAt(block) ?? (next ? undefined : childOf(body, "sectPr"));
+      if (former) former.parentNode?.replaceChild(section, former);
+      else endSection(block, section);
+    }
+    remove(...ended.filter((block) => isEmpty(block) && !sectionAt(block)));
+  };
 }
 
 /** On the next page, with the next number, and without the head of a first page. */
