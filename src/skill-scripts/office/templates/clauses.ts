@@ -1,7 +1,8 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { captionLineOf } from "../word/captions.ts";
+import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
+import { nameOf } from "../word/changed-figures.ts";
 import { textIn } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
@@ -190,7 +191,7 @@ function textsAround(heading: Element): Element[] {
 }
 
 /** A bookmark may begin right before its paragraph, and would lead to what comes between them. */
-function takeBookmarksBefore(paragraph: Element): void {
+export function takeBookmarksBefore(paragraph: Element): void {
   const format = childOf(paragraph, "pPr");
   const first = format ? format.nextSibling : paragraph.firstChild;
   while (paragraph.previousSibling?.localName === "bookmarkStart")
@@ -376,23 +377,59 @@ function isInMovingChapter(
 
 const wordsAlone = (text: string) => text.replace(/[\s\p{Co}]+/gu, "");
 
-/** Paragraphs that go out in one place while the same words come in at another, with their phrases. */
+/**
+ * Takes out of the moving clauses those that only have the same words as one that moves, such as the summary of another chapter:
+ * as many move as come in, and they stand beside others that do.
+ */
+function takeTwins(moving: Map<Element, string>, incoming: readonly string[]): Set<Element> {
+  const staying = new Set<Element>();
+  const clauses = new Map<string, Element[]>();
+  for (const [clause, phrase] of moving) clauses.set(phrase, [...(clauses.get(phrase) ?? []), clause]);
+  const isAlone = (clause: Element | null) =>
+    clause !== null && clauses.get(moving.get(clause) ?? "")?.length === 1;
+  for (const [phrase, twins] of clauses) {
+    const count = incoming.filter((line) => wordsAlone(line) === wordsAlone(phrase)).length;
+    if (twins.length <= count) continue;
+    const meant = twins.filter((one) =>
+      (["previousSibling", "nextSibling"] as const).some((side) => isAlone(paragraphBeside(one, side))),
+    );
+    if (meant.length === count) for (const one of twins) if (!meant.includes(one)) staying.add(one);
+  }
+  for (const one of staying) moving.delete(one);
+  return staying;
+}
+
+interface Moving {
+  /** With their phrases. */
+  readonly moving: Map<Element, string>;
+  /** Others with the same words. */
+  readonly staying: ReadonlySet<Element>;
+}
+
+/** Paragraphs that go out in one place while the same words come in at another. */
 export function clausesThatMove(
   paragraphs: readonly Element[],
   changes: ReadonlyMap<string, string>,
-): Map<Element, string> {
+): Moving {
   const lines = [...changes.values()]
     .filter((text) => text.includes("\n"))
     .flatMap((text) => text.split("\n"));
   const comingIn = new Set(lines.map(wordsAlone));
   const goingOut = [...changes].filter(([phrase, text]) => !text && comingIn.has(wordsAlone(phrase)));
   const phrases = new Map(goingOut.map(([phrase]) => [wordsAlone(phrase), phrase]));
+  // The extracted text shows what somebody has added in tracked changes apart from the paragraph's own words.
+  const phraseOf = (paragraph: Element) => {
+    const text = textOfParagraph(paragraph);
+    const own = text && textIn("all rejected", paragraph);
+    return phrases.get(wordsAlone(text)) ?? phrases.get(wordsAlone(own));
+  };
   const moving = new Map(
     paragraphs.flatMap((paragraph) => {
-      const phrase = paragraph.nodeName === "w:p" && phrases.get(wordsAlone(textOfParagraph(paragraph)));
+      const phrase = phrases.size > 0 && paragraph.nodeName === "w:p" && phraseOf(paragraph);
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
+  const staying = takeTwins(moving, lines);
   const parents = new Set([...moving.keys()].map((clause) => clause.parentNode as Element));
   const figures = [...parents].flatMap((parent) => figuresIn(childrenOf(parent)));
   const figureOf = new Map(figures.flatMap((figure) => figure.map((block) => [block, figure])));
@@ -413,14 +450,12 @@ export function clausesThatMove(
   }
   for (const clause of moving.keys())
     blocksBelow.set(clause, blocksThatMove(clause, moving, own.get(clause) ?? [], figureOf));
-  return moving;
+  return { moving, staying };
 }
-
-const LONGEST_NAME = 60;
 
 /**
  * To be called before clauses move. Its answer after that names what stood between two of them and does not now that both stand
- * in the new place, in the same order.
+ * in the new place, in the same order, and a picture that nobody could tell to be that of the caption below it.
  */
 export function watchBetween(moving: ReadonlyMap<Element, string>): () => string[] {
   const nextOf = (clause: Element) => {
@@ -429,16 +464,30 @@ export function watchBetween(moving: ReadonlyMap<Element, string>): () => string
     for (; next && !moving.has(next); next = besideIt(next, "nextSibling")) between.push(next);
     return { next, between };
   };
-  const before = [...moving.keys()].map((clause) => ({ clause, ...nextOf(clause) }));
-  return () =>
-    before.flatMap(({ clause, next, between }) => {
+  const pictureOver = (clause: Element) => {
+    const above = besideIt(clause, "previousSibling");
+    const isOwn = isPicture(above) && captionWordsOf(clause)?.number && !blocksBelow.get(clause)?.length;
+    return isOwn ? above : null;
+  };
+  const before = [...moving.keys()].map((clause) => ({
+    clause,
+    picture: pictureOver(clause),
+    ...nextOf(clause),
+  }));
+  return () => {
+    const left = before.flatMap(({ clause, next, between, picture }) => {
       const now = nextOf(clause);
-      if (!next || now.next !== next) return [];
-      return between
-        .filter((one) => one.parentNode && !now.between.includes(one))
-        .map((one) => (one.localName === "tbl" ? "[Table]" : textOfParagraph(one).slice(0, LONGEST_NAME)))
-        .filter((name) => name.trim());
+      const isBeside = !picture || besideIt(clause, "previousSibling") === picture;
+      return [
+        ...(next && now.next === next ? between.filter((one) => !now.between.includes(one)) : []),
+        ...(isBeside ? [] : [picture]),
+      ];
     });
+    return [...new Set(left)]
+      .filter(({ parentNode }) => parentNode)
+      .map(nameOf)
+      .filter(Boolean);
+  };
 }
 
 /** The clause that a new paragraph in this `place` is. With several of the same words, nobody can tell. */

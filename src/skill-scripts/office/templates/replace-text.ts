@@ -19,6 +19,7 @@ import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
+import { keepCounted } from "../word/counted-numbers.ts";
 import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
@@ -50,6 +51,7 @@ import { plainChanges } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
+import { putParts } from "./named-parts.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
@@ -154,9 +156,11 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
-  const { changes, places: struck } = canHaveNotes
-    ? await strikeFigures(file, phrases, tracking)
-    : { changes: phrases, places: new Map<string, string[]>() };
+  const asGiven = { changes: phrases, places: new Map<string, string[]>() };
+  const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : asGiven;
+  const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : asGiven;
+  const { changes } = ofFigures;
+  const struck = new Map([...ofParts.places, ...ofFigures.places]);
   const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -389,7 +393,7 @@ export function replacePhrases(
     const lines = changes.get(phrase)?.split("\n") ?? [];
     return lines.length > 1 && lines.includes(phrase) && texts.has(phrase);
   };
-  const moving = clausesThatMove(paragraphs, changes);
+  const { moving, staying } = clausesThatMove(paragraphs, changes);
   const nameLeft = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const phraseOf = ([found]: RegExpMatchArray) =>
@@ -419,12 +423,12 @@ export function replacePhrases(
   const open = (paragraph: Element) => hasTabs && paragraph.nodeName === "w:p" && openTabs(paragraph);
   for (const one of paragraphs) if (!moving.has(one)) open(one);
   const editsIn = (paragraph: Element): Edit[] =>
-    [...linesOfParagraph(paragraph).matchAll(pattern)]
+    [...(staying.has(paragraph) ? [] : linesOfParagraph(paragraph).matchAll(pattern))]
       .map((match) => ({ match, fresh: wordingFor(match) }))
       .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match))
       .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));
   const marksThatMove = moveMarks(paragraphs, editsIn, { moving, unsure, tracking });
-  const others = paragraphs.filter((one) => !moving.has(one));
+  const others = paragraphs.filter((one) => !moving.has(one) && !staying.has(one));
   const showing = new Set(others.filter((one) => one.nodeName === "w:p" && showsWords(one)));
   // What shows the words of another comes behind that. Those that may move come last, when it is known whether they do.
   for (const paragraph of [...others.filter((one) => !showing.has(one)), ...showing, ...moving.keys()]) {
@@ -445,7 +449,8 @@ export function replacePhrases(
     const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
-    const changesOf = partAtLooks(paragraph, beside?.changesOf ?? plainChanges);
+    const plain = partAtLooks(paragraph, beside?.changesOf ?? plainChanges);
+    const changesOf = isOfWord ? keepCounted(paragraph, plain) : plain;
     if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, changesOf);
     else replaceInParagraph(paragraph, pattern, wordsFor, changesOf);
     beside?.release(marks);

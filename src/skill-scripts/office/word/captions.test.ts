@@ -165,6 +165,41 @@ test("numbers that nobody has renewed for long are right once a table is added",
   ]);
 });
 
+test("Word goes on counting a caption, whatever number a new wording gives it", async () => {
+  const byChapter = (chapter: string) => [
+    field("STYLEREF 1 \\s", chapter),
+    text("-"),
+    field("SEQ Table \\s 1", "1"),
+  ];
+  const { run, lines } = desk({
+    "a.md": `图1和图3见下。${["甲", "乙", "丙"].map((name, at) => `\n\n![图${at + 1} ${name}](p.png)\n\n文。`).join("")}`,
+    "b.docx": await chapters([byChapter("1"), byChapter("2")], field("REF Reasons \\h", "Table 2-1")),
+    "p.png": PNG,
+    "gone.json": JSON.stringify({ "[Picture]\n图1 甲": "", 图1和: "", 图2: "图1", 图3: "图2" }),
+    "wrong.json": JSON.stringify({ "图2 乙": "Figure 7: Bee, 9 m" }),
+    "none.json": "{}",
+    "other.json": JSON.stringify({ "Table 2-1": "Tabelle 2-1", Reasons: "Gründe" }),
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const captions = async (name: string) =>
+    (await lines(name)).filter((line) => line.includes("{")).map((line) => line.replace(/^\w+: /, ""));
+  for (const track of ["", " --track Ann"]) {
+    expect(await run(replaceText, `a.docx gone.json c.docx${track}`)).not.toHaveProperty("referencesToCheck");
+    await run(replaceText, "c.docx none.json d.docx --final");
+    expect(await captions("d.docx")).toEqual(["图{1} 乙", "图{2} 丙"]);
+    await run(replaceText, `b.docx other.json c.docx${track}`);
+    await run(replaceText, "c.docx none.json d.docx --final");
+    expect((await captions("d.docx")).slice(-2)).toEqual([
+      "Tabelle {2}-{1}: Gründe",
+      "As {Tabelle 2-1} shows.",
+    ]);
+  }
+  expect(await run(replaceText, "a.docx wrong.json c.docx")).toMatchObject({
+    referencesToCheck: { "Figure [2]: Bee,": expect.stringContaining("as 2, not as 7") },
+  });
+  expect(await captions("c.docx")).toEqual(["图{1} 甲", "Figure {2}: Bee, 9 m", "图{3} 丙"]);
+});
+
 test("a picture moves with the caption below it, and is named where that goes alone", async () => {
   const { run, lines } = desk({
     "a.md": "Start.\n\n![Figure 1: Calls](p.png)\n\nMiddle.\n\n![Figure 2: Duties](p.png)\n\nEnd.",

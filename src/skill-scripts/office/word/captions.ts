@@ -3,13 +3,14 @@
  * when somebody tells it to, so whoever adds or removes one does it.
  */
 import type { Document, Element } from "@xmldom/xmldom";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
-import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { HAN_NUMBER, JOINT_SIGN } from "./typed-numbers.ts";
+import { type Field, fieldsIn, placeOfField, textOfField, wantedNumber, writeField } from "./fields.ts";
+import { HAN_NUMBER, JOINT_SIGN, plainNumber } from "./typed-numbers.ts";
 
 const SEQUENCE = /^\s*SEQ\s+"?([^\s"\\]+)/i;
 /** The number of the chapter, as in "Table 3.2". The style's name is in the language of the program. */
@@ -79,6 +80,7 @@ export const sequenceOf = ({ instruction }: Pick<Field, "instruction">): string 
   (SEQUENCE.exec(instruction)?.[1] ?? "").toLowerCase();
 
 export const isSequence = (field: Field): boolean => sequenceOf(field) !== "";
+export const isChapterNumber = ({ instruction }: Field): boolean => CHAPTER.test(instruction);
 
 /** What the field is and shows, or did before somebody struck it out. */
 const inFile = ({ instruction, pieces, struck }: Field) =>
@@ -107,12 +109,11 @@ interface Count {
 }
 
 /**
- * `typed` are captions whose number was a field with that instruction. Without `known` ones, the numbers that the file shows
- * tell which struck captions still count. Those that somebody has `inserted` may be left out.
+ * Without `known` ones, the numbers that the file shows tell which struck captions still count. Those that somebody has
+ * `inserted` may be left out.
  */
 async function countIn(
   file: OfficePackage,
-  typed: ReadonlyMap<Element, string> = new Map(),
   known?: ReadonlySet<Element>,
   inserted: ReadonlySet<Element> = new Set(),
 ): Promise<Count> {
@@ -163,8 +164,6 @@ async function countIn(
     const level = one.localName === "p" && headings.get(styleOf(one));
     if (level && textOfParagraph(one))
       chapters.push({ level, number: numberAlone(clauses.get(one)?.label ?? "") });
-    const lost = typed.get(one);
-    if (lost) numberOf(lost);
     const field = byMark.get(one);
     if (!field || inserted.has(one)) continue;
     const { instruction: struck } = field.struck;
@@ -507,15 +506,6 @@ export function beside(block: Element, side: Side): Element | null {
   return next;
 }
 
-/** The instructions of their fields, by their paragraphs. */
-const captionsIn = ({ fields }: Count): Map<Element, string> =>
-  new Map(
-    fields.filter(isSequence).flatMap(({ mark, instruction }) => {
-      const paragraph = nearest(mark, ["p"]);
-      return paragraph ? [[paragraph, instruction] as const] : [];
-    }),
-  );
-
 /** "Table 2" up to the end of the field, from the beginning of its line. Nothing for a number without a word. */
 function labelOf(field: Field): string {
   const { pieces } = inFile(field);
@@ -622,7 +612,7 @@ async function earlierLabels(file: OfficePackage, before: Count): Promise<Map<El
   const present = added.length ? labelsIn(before) : new Map<Element, ClauseNumber>();
   if (!added.length) return present;
   const struck = new Set(before.fields.flatMap((one) => (one.struck.instruction ? one.mark : [])));
-  const { numbers } = await countIn(file, new Map(), struck, new Set(added.map(({ mark }) => mark)));
+  const { numbers } = await countIn(file, struck, new Set(added.map(({ mark }) => mark)));
   const labels = new Map<Element, ClauseNumber>();
   for (const field of before.fields) {
     const paragraph = nearest(field.mark, ["p"]);
@@ -646,6 +636,9 @@ function doublesIn(count: Count): Field[] {
   });
 }
 
+const isCountedSo = (number: string, asked: string) =>
+  `Word counts this one as ${number}, not as ${asked}: by its place among those that it counts, and without typed ones`;
+
 const isDouble = (number = "") =>
   `another caption has this number too: this one becomes ${number} when Word renews its fields`;
 
@@ -661,19 +654,21 @@ export async function watchCaptions(
   const text = await file.part(MAIN);
   const before = await countIn(file);
   const [was, old] = [labelsIn(before), bookmarksIn(text, before)];
-  const counted = captionsIn(before);
   const [earlier, waited] = [await earlierLabels(file, before), waitingIn(before)];
   return async (tracking) => {
-    // A translated caption may have lost its field, and is one still.
-    const kept = captionsIn(await countIn(file, new Map(), before.waiting));
-    const lost = new Map(
-      [...counted].filter(([caption]) => !kept.has(caption) && /\d/.test(textOfParagraph(caption))),
-    );
-    const after = await countIn(file, lost, before.waiting);
+    const after = await countIn(file, before.waiting);
     const toCheck: [string, string][] = [];
     const isCountedAnew = ({ mark }: Field) => before.numbers.get(mark) !== after.numbers.get(mark);
     const waits = waitingIn(after);
     const decided = [...waited].flatMap(([mark, name]) => (waits.has(mark) ? [] : name));
+    const isOther = (asked: string, number = "") =>
+      plainNumber(withPlainDigits(asked)) !== plainNumber(number);
+    const wanted = new Map(
+      after.fields.flatMap((field) => {
+        const number = wantedNumber(field);
+        return number && isOther(number, before.shown.get(field.mark)) ? [[field.mark, number] as const] : [];
+      }),
+    );
     // Those that nobody has renewed for long are renewed as a whole, or two captions would show one number.
     const renewedSequences = new Set(
       [
@@ -682,18 +677,23 @@ export async function watchCaptions(
         ...(final ? doublesIn(after).map(sequenceOf) : []),
       ].filter(Boolean),
     );
-    const isRenewing = final || renewedSequences.size > 0;
+    const isRenewing = final || renewedSequences.size > 0 || wanted.size > 0;
     for (const field of after.fields) {
       const [former, number] = [before.numbers.get(field.mark), after.numbers.get(field.mark)];
       const { instruction, pieces } = inFile(field);
-      const isRenewed = renewedSequences.has(sequenceOf({ instruction }));
+      const isRenewed = renewedSequences.has(sequenceOf({ instruction })) || wanted.has(field.mark);
       if (!number || number === textOfField({ pieces }) || !(isRenewed || isCountedAnew(field))) continue;
       const isCertain = isRenewed || former === undefined || former === before.shown.get(field.mark);
       if (field.struck.instruction) writeStruck(pieces, number, tracking);
       else if (isCertain) writeField(field, number, tracking);
       else toCheck.push([placeOfField(field), number]);
     }
-    const renewed = await countIn(file, lost, before.waiting);
+    const renewed = await countIn(file, before.waiting);
+    for (const field of renewed.fields) {
+      const [asked, number] = [wanted.get(field.mark), renewed.numbers.get(field.mark)];
+      if (asked && number && isOther(asked, number))
+        toCheck.push([placeOfField(field), isCountedSo(number, asked)]);
+    }
     for (const field of doublesIn(renewed))
       toCheck.push([placeOfField(field), isDouble(renewed.numbers.get(field.mark))]);
     const words = bookmarksIn(text, renewed);

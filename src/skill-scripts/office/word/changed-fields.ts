@@ -24,7 +24,15 @@ import {
   type Tracking,
   takeOut,
 } from "../templates/tracked-changes.ts";
-import { elementsOfField, type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
+import {
+  elementsOfField,
+  type Field,
+  fieldsIn,
+  leftBehind,
+  startOf,
+  textOfField,
+  wantedText,
+} from "./fields.ts";
 import { type Places, placeNamedBy, textOfPlace } from "./places.ts";
 
 /** They go on showing what somebody wrote there. */
@@ -77,8 +85,9 @@ export function watchFields(paragraph: Element, places: Places): Watched {
         if (confirmed.has(field.mark)) makeText(field);
         if (!was || was === textOfField(field) || confirmed.has(field.mark)) continue;
         const place = textOfField(field) ? placeOf(field) : null;
-        // A heading that has got the same words is shown as it is now.
-        if (place && textOfPlace(place) === textOfField(field)) continue;
+        // A heading that has got the same words is shown as it is now, and a caption once it is counted anew.
+        if (place && [textOfPlace(place), textOfPlace(place, wantedText)].includes(textOfField(field)))
+          continue;
         if (tracking) strike(withCode(field), was, tracking);
         else release(paragraph, field, was);
       }

@@ -41,7 +41,7 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
 const LONGEST = 40;
 
 /** What there is of one in the extracted text, in a few words. */
-function nameOf(block: Element): string {
+export function nameOf(block: Element): string {
   if (block.localName === "tbl") return "[Table]";
   const pictures = picturesIn(block).map(() => OLD_PICTURE);
   return [...pictures, textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");

@@ -115,7 +115,7 @@ export async function watchContents(
   const isIn = (one: Element) => (count: Count) => textIn(count.reading, one).trim() !== "";
   const settled = new Set(paragraphs.filter((one) => counts.every(isIn(one))));
   const known = isFinal ? settled : new Set(paragraphs.filter((one) => counts.slice(0, 1).every(isIn(one))));
-  const isHeading = fields.length ? await headingsIn(file) : () => false;
+  const levelOf = fields.length ? await headingLevels(file) : () => null;
   const all = fields.map((field): Contents => {
     const contents = linesOf(field, placeNamed, counts, settled);
     const { lines, models, kindOf } = contents;
@@ -127,7 +127,7 @@ export async function watchContents(
       lines.has(one) ||
       (models.has(kindOf(one)) &&
         !nearest(one, ["p"]) &&
-        (!known.has(one) || (settled.has(one) && below.has(one) && (isCounted || isHeading(one)))));
+        (!known.has(one) || (settled.has(one) && below.has(one) && (isCounted || levelOf(one) !== null))));
     const was = textsListed(text, isListed, counts[0]?.clauses ?? new Map());
     const shown = new Map([...lines].map(([heading, { element }]) => [heading, element]));
     return { ...contents, mark: field.mark, isListed, was, shown };
@@ -171,22 +171,25 @@ export async function watchContents(
   };
 }
 
-/** Word knows its own headings by their names, in any language, and others by their levels. */
-async function headingsIn(file: OfficePackage): Promise<(paragraph: Element) => boolean> {
+/** From 1, and null for text. Word knows its own headings by their names, in any language, and others by their levels. */
+export async function headingLevels(file: OfficePackage): Promise<(paragraph: Element) => number | null> {
   const styles = file.has(STYLES) ? elementsIn(await file.part(STYLES), "style") : [];
   const byId = new Map(styles.map((style) => [style.getAttribute("w:styleId"), style]));
   const settingOf = (one: Element | undefined, name: string) =>
     one && childOf(one, name)?.getAttribute("w:val");
-  const isHeading = (one: Element | undefined, most = 9): boolean => {
-    const level = settingOf(one && childOf(one, "pPr"), "outlineLvl");
-    if (level) return Number(level) < 9;
-    if (/^heading \d/i.test(settingOf(one, "name") ?? "")) return true;
+  const ownLevel = (one: Element | undefined) => settingOf(one && childOf(one, "pPr"), "outlineLvl");
+  const asLevel = (level: string) => (Number(level) < 9 ? Number(level) + 1 : null);
+  const levelOf = (one: Element | undefined, most = 9): number | null => {
+    const level = ownLevel(one);
+    if (level) return asLevel(level);
+    const [, named] = /^heading (\d)/i.exec(settingOf(one, "name") ?? "") ?? [];
+    if (named) return Number(named);
     const base = settingOf(one, "basedOn");
-    return Boolean(base) && most > 0 && isHeading(byId.get(base ?? ""), most - 1);
+    return base && most > 0 ? levelOf(byId.get(base), most - 1) : null;
   };
   return (paragraph) => {
-    const level = settingOf(childOf(paragraph, "pPr"), "outlineLvl");
-    return level ? Number(level) < 9 : isHeading(byId.get(styleOf(paragraph)));
+    const level = ownLevel(paragraph);
+    return level ? asLevel(level) : levelOf(byId.get(styleOf(paragraph)));
   };
 }
 

@@ -29,6 +29,15 @@ export interface Field {
 /** First marks of those that stay for a tracked change only, since their sentences have gone elsewhere. */
 export const leftBehind = new WeakSet<Element>();
 
+/** What a new wording would have in the place of a counted number, by the pieces of its field. */
+export const wantedTexts = new WeakMap<Element, string>();
+
+/** Undefined where no wording has named that number. */
+export const wantedNumber = ({ pieces }: Pick<Field, "pieces">): string | undefined =>
+  pieces.some((piece) => wantedTexts.has(piece)) ? pieces.map(wantedText).join("") : undefined;
+
+export const wantedText = (piece: Element): string => wantedTexts.get(piece) ?? piece.textContent ?? "";
+
 /** Behind its first mark. */
 const CODE = ["instrText", "delInstrText", "separate", "end"];
 

@@ -33,7 +33,7 @@ export const placeNamedBy = ({ instruction }: Pick<Field, "instruction">): strin
   REFERENCE.exec(instruction)?.[1]?.toLowerCase();
 
 /** The text between the marks of a place, once all tracked changes are accepted. */
-export function textOfPlace(start: Element): string {
+export function textOfPlace(start: Element, textOf = ({ textContent }: Element) => textContent): string {
   const all = start.ownerDocument ? elementsIn(start.ownerDocument, "*") : [];
   const from = all.indexOf(start);
   const end = all.findIndex(
@@ -45,7 +45,7 @@ export function textOfPlace(start: Element): string {
   return all
     .slice(from, Math.max(from, end))
     .filter((one) => one.localName === "t" && isThere(one, "all accepted"))
-    .map(({ textContent }) => textContent)
+    .map(textOf)
     .join("");
 }
 
