@@ -1,5 +1,6 @@
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
+import { hasChinese } from "../look.ts";
 
 /** What changes as one: a Chinese character, or a figure or a word with the raised digits behind it. */
 const UNIT =
@@ -89,12 +90,25 @@ function partsAround(words: string, text: string): [string, string] | null {
 export const wholeWords = (words: string) =>
   new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(words)}(?![\\p{L}\\p{N}])`, "gu");
 
+/** Wherever it stands, it may be any other, which "[1]" or "m2" is not. */
+export const isNumberAlone = (words: string) => /^[\p{N}\s.,–-]*$/u.test(words);
+
 export const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? [];
+
+/** The 2 of "m2" is often raised, and no other 2. */
+const asKnown = (units: readonly string[]): readonly string[] =>
+  units.map((unit, index) =>
+    /^\p{N}/u.test(unit) &&
+    /[\p{L}\p{M}]$/u.test(units[index - 1] ?? "") &&
+    !hasChinese(units[index - 1] ?? "")
+      ? `\0${unit}`
+      : unit,
+  );
 
 const lengthOf = (units: readonly string[]) => units.join("").length;
 
 function differencesOf(before: readonly string[], after: readonly string[], at: number): Difference[] {
-  const { start, end } = sameEnds(before, after);
+  const { start, end } = sameEnds(asKnown(before), asKnown(after));
   const [old, fresh] = [before.slice(start, before.length - end), after.slice(start, after.length - end)];
   return old.length || fresh.length ? changesBetween(old, fresh, at + lengthOf(before.slice(0, start))) : [];
 }
@@ -108,7 +122,7 @@ function sameEnds(one: ArrayLike<string>, other: ArrayLike<string>): { start: nu
 }
 
 function changesBetween(old: readonly string[], fresh: readonly string[], at: number): Difference[] {
-  const { inOld, inFresh, length } = mostInBoth(old, fresh);
+  const { inOld, inFresh, length } = mostInBoth(asKnown(old), asKnown(fresh));
   if (!length) return [{ at, removed: old.join(""), added: fresh.join("") }];
   const kept = old.slice(inOld, inOld + length).join("");
   const before = changesBetween(old.slice(0, inOld), fresh.slice(0, inFresh), at);
@@ -122,6 +136,58 @@ function changesBetween(old: readonly string[], fresh: readonly string[], at: nu
     added: last.added + kept + next.added,
   };
   return [...before.slice(0, -1), joined, ...behind.slice(1)];
+}
+
+export interface Kept {
+  /** Its place in the old text, and in the new one. */
+  readonly from: number;
+  readonly to: number;
+  readonly length: number;
+}
+
+/** What both texts share, also where it has moved. */
+export function stretchesInBoth(before: string, after: string): Kept[] {
+  const kept: Kept[] = [];
+  const [gone, added]: [Unit[], Unit[]] = [[], []];
+  let [from, to] = [0, 0];
+  for (const one of [...differences(before, after), { at: before.length, removed: "", added: "" }]) {
+    kept.push({ from, to, length: one.at - from });
+    to += one.at - from;
+    gone.push(...unitsAt(one.at, one.removed), GONE);
+    added.push(...unitsAt(to, one.added), ADDED);
+    [from, to] = [one.at + one.removed.length, to + one.added.length];
+  }
+  for (;;) {
+    const [old, fresh] = [gone, added].map((all) => all.map(({ text }) => text)) as [string[], string[]];
+    const { inOld, inFresh, length, letters } = mostInBoth(old, fresh);
+    const [first, last, other] = [gone[inOld], gone[inOld + length - 1], added[inFresh]];
+    if (letters < LEAST_KEPT_LETTERS || !first || !last || !other) return kept;
+    kept.push({ from: first.start, to: other.start, length: last.end - first.start });
+    gone.splice(inOld, length, GONE);
+    added.splice(inFresh, length, ADDED);
+  }
+}
+
+interface Unit {
+  readonly text: string;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Between stretches that don't belong together. */
+const [GONE, ADDED]: readonly [Unit, Unit] = [
+  { text: "", start: 0, end: 0 },
+  { text: "\n\n", start: 0, end: 0 },
+];
+
+function unitsAt(place: number, text: string): Unit[] {
+  const units = unitsOf(text);
+  let end = place;
+  return asKnown(units).map((known, index) => {
+    const start = end;
+    end += units[index]?.length ?? 0;
+    return { text: known, start, end };
+  });
 }
 
 /** Signs such as "=" say as much as a letter. */

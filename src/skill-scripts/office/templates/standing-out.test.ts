@@ -241,6 +241,40 @@ test.each([
   else expect(answer).not.toHaveProperty("looksLost");
 });
 
+/** Of "m^2^" the 2 is raised, and words in asterisks are in italics. */
+const parsed = (text: string) =>
+  text
+    .split(/(\^.+?\^|\*.+?\*)/)
+    .filter(Boolean)
+    .map((part) => {
+      const look = { "^": RAISED, "*": "<w:i/>" }[part.charAt(0)];
+      return run(look ? part.slice(1, -1) : part, look);
+    })
+    .join("");
+
+test.each([
+  ["BMI above 30 kg/m^2^ really had more (OR 1.2).", "BMI above 30 kg/m^2^ had more (OR 1.2)."],
+  ["We really saw 2 people in 25 m^2^.", "We saw 2 people in 25 m^2^."],
+  ["It was strongly linked.^1,2^ CO^2^ was not.", "It was linked.^1,2^ CO^2^ was not."],
+  ["The limit is 30 kg/m^2^.", "The limit is in Table 2."],
+  ["Bread was dear in town.^2^ Later came peace.", "Bread was dear in town. 2 years later came peace."],
+  ["It shortens sleep^1^ in 25 m^2^.", "It shortens rest^1^ in 25 m^2^."],
+  [
+    "Bread was dear in town.^1^ The mills burned for weeks.^2^",
+    "The mills burned for weeks.^2^ Bread was dear in town.^1^",
+  ],
+  ["Peace in *la plaza* and *Hamlet*.", "*Hamlet* and *la plaza* had peace, says *Hamlet*."],
+])("what stays in a sentence keeps its look, and gives it to nothing else: %s", async (old, fresh) => {
+  const { change, at } = await desk([parsed(old)]);
+  const [phrase, wording] = [old, fresh].map((text) => text.replace(/[\^*]/g, "")) as [string, string];
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx c.json b.docx${option}`, { [phrase]: wording });
+    if (option) await change("b.docx c.json b.docx --final", {});
+    // One run ends where another begins that looks the same.
+    expect((await shown(at("b.docx"))).map((line) => line.replace(/\^\^|\*\*/g, ""))).toEqual([fresh]);
+  }
+});
+
 test("a word takes its look and link from another slide, and keeps its own size", async () => {
   const { change, at } = await desk();
   const deck = new PptxGenJS();

@@ -6,7 +6,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { placeOf } from "./changed-places.ts";
-import { differences, SIGNS, wholeWords } from "./differences.ts";
+import { differences, isNumberAlone, SIGNS, wholeWords } from "./differences.ts";
 import { formatOf, isLink, type Look, looksOf, putIntoRuns, renewLinks } from "./looks.ts";
 import {
   childOf,
@@ -227,7 +227,9 @@ function newWordsIn(
 
 /** Of the whole word that a stretch belongs to. */
 const placesOf = ({ words, beside: [before, behind] }: Stretch, text: string) =>
-  Array.from(text.matchAll(wholeWords(before + words + behind)), ({ index }) => index + before.length);
+  isNumberAlone(before + words + behind)
+    ? []
+    : Array.from(text.matchAll(wholeWords(before + words + behind)), ({ index }) => index + before.length);
 
 const isSame = (one: Stretch, other: Stretch) =>
   one.name === other.name && one.words === other.words && String(one.beside) === String(other.beside);

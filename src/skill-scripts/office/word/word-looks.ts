@@ -4,7 +4,7 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { wholeWords } from "../templates/differences.ts";
+import { isNumberAlone, stretchesInBoth, wholeWords } from "../templates/differences.ts";
 import {
   childOf,
   childrenOf,
@@ -19,6 +19,7 @@ import { hasWords } from "./marks-in-text.ts";
 type Look = Element | undefined;
 
 interface Stretch {
+  readonly start: number;
   readonly words: string;
   readonly look: Look;
 }
@@ -27,6 +28,7 @@ interface Looks {
   readonly text: string;
   /** Of most of the words. */
   readonly usual: Look;
+  readonly all: readonly Stretch[];
   readonly others: readonly Stretch[];
 }
 
@@ -48,31 +50,35 @@ const isFree = (piece: Element) => {
 };
 
 function looksIn(paragraph: Element): Looks {
-  const pieces = piecesAndBreaksOf(paragraph);
-  const groups: Element[][] = [];
-  for (const piece of pieces.filter((one) => textOfPiece(one) && isFree(one))) {
-    const last = groups.at(-1)?.[0];
-    if (last && nameOf(lookOf(last)) === nameOf(lookOf(piece))) groups.at(-1)?.push(piece);
-    else groups.push([piece]);
-  }
+  const all: { readonly start: number; words: string; readonly look: Look }[] = [];
   const letters = new Map<string, number>();
-  for (const group of groups) {
-    const name = nameOf(lookOf(group[0] as Element));
-    letters.set(name, (letters.get(name) ?? 0) + textOf(group).length);
+  let text = "";
+  for (const piece of piecesAndBreaksOf(paragraph)) {
+    const [start, words, look, last] = [text.length, textOfPiece(piece), lookOf(piece), all.at(-1)];
+    text += words;
+    if (!words || !isFree(piece)) continue;
+    letters.set(nameOf(look), (letters.get(nameOf(look)) ?? 0) + words.length);
+    const isNext = last && last.start + last.words.length === start && nameOf(last.look) === nameOf(look);
+    if (isNext) last.words += words;
+    else all.push({ start, words, look });
   }
   const most = Math.max(...letters.values());
-  const isUsual = (group: readonly Element[]) => letters.get(nameOf(lookOf(group[0] as Element))) === most;
-  const others = groups
-    .filter((group) => !isUsual(group) && hasWords(textOf(group)))
-    .map((group) => ({ words: textOf(group).trim(), look: lookOf(group[0] as Element) }));
-  const usual = groups.find(isUsual)?.[0];
-  return { text: textOf(pieces), usual: usual && lookOf(usual), others };
+  const isUsual = ({ look }: Stretch) => letters.get(nameOf(look)) === most;
+  const others = all.filter((one) => !isUsual(one) && hasWords(one.words));
+  return { text, usual: all.find(isUsual)?.look, all, others };
 }
 
 const isSlanted = ({ look }: Stretch) => Boolean(look && childOf(look, "i"));
 
-const placesOf = (words: string, text: string) =>
-  Array.from(text.matchAll(wholeWords(words)), ({ index }) => ({ start: index, end: index + words.length }));
+const lettersIn = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
+
+const placesOf = ({ words }: Stretch, text: string) =>
+  isNumberAlone(words)
+    ? []
+    : Array.from(text.matchAll(wholeWords(words.trim())), ({ index }) => ({
+        start: index,
+        end: index + words.trim().length,
+      }));
 
 /** To be called before the wording of some paragraphs changes, and its answer after that. */
 export function watchLooks(parts: readonly Document[], willChange: (text: string) => boolean) {
@@ -92,24 +98,33 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
     const left = [...before]
       .filter(([paragraph, { text }]) => now.get(paragraph) !== text)
       .flatMap(([paragraph, { others }]) =>
-        others.filter((one) => isSlanted(one) && !placesOf(one.words, now.get(paragraph) ?? "").length),
+        others.filter((one) => isSlanted(one) && !placesOf(one, now.get(paragraph) ?? "").length),
       );
     for (const [paragraph, text] of changed) {
       const own = before.get(paragraph);
+      const kept = own?.others.length ? keptLooks(own, text) : [];
       // A term that is bold where it is defined is not so in a new sentence.
       const isAlways = (one: Stretch) => {
-        const known = placesOf(one.words, own?.text ?? "").length;
-        const isSame = known === own?.others.filter(({ words }) => words === one.words).length;
-        return isSame && (isSlanted(one) || placesOf(one.words, text).length <= known);
+        const known = placesOf(one, own?.text ?? "").length;
+        const isSame = known === own?.others.filter(({ words }) => words.trim() === one.words.trim()).length;
+        return isSame && (isSlanted(one) || placesOf(one, text).length <= known);
       };
-      const isNew = ({ words }: Stretch) => !own || !placesOf(words, own.text).length;
-      const stretches = [...(own?.others.filter(isAlways) ?? []), ...left.filter(isNew)];
-      const placed = stretches.flatMap(({ words, look }) =>
-        placesOf(words, text).map((place) => ({ ...place, look })),
+      const isNew = (one: Stretch) => !own || !placesOf(one, own.text).length;
+      const isKept = (place: { start: number; end: number }) =>
+        kept.some(({ start, end }) => start <= place.start && place.end <= end);
+      const named = [...(own?.others.filter(isAlways) ?? []), ...left.filter(isNew)].flatMap((one) =>
+        placesOf(one, text)
+          .filter((place) => !isKept(place))
+          .map((place) => ({ ...place, look: one.look, of: one })),
       );
+      const placed = [...kept, ...named];
       for (const { start, end, look } of placed) dress(paragraph, { start, end, look, tracking });
       if (!own) continue;
-      const isFound = (one: Stretch) => stretches.includes(one) && placesOf(one.words, text).length > 0;
+      // Of a price that was "€ 500" the "€" may stay.
+      const isFound = (one: Stretch) =>
+        named.some(({ of }) => of === one) ||
+        lettersIn(one.words) ===
+          lettersIn(kept.map(({ start, end, of }) => (of === one ? text.slice(start, end) : "")).join(""));
       const lost = new Set(own.others.filter((one) => !isFound(one)).map(({ look }) => nameOf(look)));
       const known = new Set(own.others.map(({ look }) => nameOf(look)).filter((name) => !lost.has(name)));
       let last = 0;
@@ -120,6 +135,18 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
     }
     for (const [paragraph, text] of changed) if (text.includes(END)) setTitles(paragraph, tracking);
   };
+}
+
+/** Of the words that stay. */
+function keptLooks({ text: before, all }: Looks, after: string) {
+  return stretchesInBoth(before, after).flatMap(({ from, to, length }) =>
+    all.flatMap((of) => {
+      const start = Math.max(from, of.start);
+      const end = Math.min(from + length, of.start + of.words.length);
+      if (start >= end) return [];
+      return [{ start: start + to - from, end: end + to - from, look: of.look, of }];
+    }),
+  );
 }
 
 /** Letters that no text has, nor a font of icons, stand around words with a look of their own until these are in the file. */
