@@ -336,6 +336,9 @@ function removeWords(mark: Element, copied: ReadonlySet<string>): void {
     remove(around);
     around = next;
   } while (around && isMark(around) && !around.firstChild);
+  // An empty control would ask to be filled in.
+  const control = around?.localName === "sdtContent" && !around.firstChild ? around.parentNode : null;
+  if (control) remove(control as Element);
 }
 
 function bringFormatBack(change: Element): void {

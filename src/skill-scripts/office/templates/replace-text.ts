@@ -20,6 +20,7 @@ import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { keepCounted } from "../word/counted-numbers.ts";
+import { nameFieldsAfter } from "../word/fields-that-went.ts";
 import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
@@ -186,6 +187,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const renewLooks = extensionOf(source).startsWith(".do")
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
+  const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
   const {
     places,
     leftInNumbers,
@@ -296,6 +298,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
     ...marksToCheck,
+    ...nameFields?.(tracking),
     ...nameCaptions(),
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
     ...(settled?.leftOut.length && { leftOut: settled.leftOut }),
@@ -436,8 +439,8 @@ export function replacePhrases(
     const isOfWord = paragraph.nodeName === "w:p";
     let [above, below]: [readonly string[], readonly string[]] = [[], []];
     const wordsFor = (match: RegExpMatchArray) => {
-      if (changes.get(match[0]) === match[0]) fields?.confirm(match);
       const plain = replacementOf(match);
+      fields?.reword(match, wordingFor(match));
       const words = marksThatMove.wordingAt(paragraph, match.index ?? 0) ?? plain;
       const parted = partLines(paragraph, match, words, clauses.has(paragraph));
       if (parted.above.length) above = parted.above;

@@ -28,6 +28,9 @@ import {
   elementsOfField,
   type Field,
   fieldsIn,
+  heldIn,
+  isControl,
+  isFormula,
   leftBehind,
   startOf,
   textOfField,
@@ -40,13 +43,14 @@ const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM\w+)\b/i;
 
 const isStruck = (one: Element) => nearest(one, ["del", "moveFrom"]) !== null;
 
-const runOf = (one: Element) => (one.localName === "fldSimple" ? one : (one.parentNode as Element));
+const runOf = (one: Element) =>
+  ["fldSimple", "sdt"].includes(one.localName ?? "") ? one : (one.parentNode as Element);
 
 interface Watched {
   /** What the fields show. */
   readonly texts: readonly string[];
-  /** To be called for a phrase that is written anew as it is. */
-  confirm(phrase: RegExpMatchArray): void;
+  /** To be called for each phrase with its new wording. */
+  reword(phrase: RegExpMatchArray, wording: string): void;
   /** To be called after the change. */
   release(tracking: Tracking | null): void;
 }
@@ -58,7 +62,7 @@ export const showsWords = (paragraph: Element): boolean =>
 /** To be called before the wording of a Word paragraph changes. `places` are those of the whole text. */
 export function watchFields(paragraph: Element, places: Places): Watched {
   const present = () =>
-    fieldsIn(paragraph).filter(
+    heldIn(paragraph).filter(
       ({ instruction, code }) => !KEEPS_TEXT.test(instruction) && !code.some(isStruck),
     );
   const fields = present();
@@ -69,17 +73,35 @@ export function watchFields(paragraph: Element, places: Places): Watched {
     .map((field) => ({ mark: field.mark, start: startOf(field)[1], length: textOfField(field).length }));
   const confirmed = new Set<Element>();
   const references = fields
-    .filter((field) => textOfField(field) && placeOf(field) && !leftBehind.has(field.mark))
+    .filter((field) => textOfField(field) && !leftBehind.has(field.mark))
+    .filter((field) => !placeNamedBy(field) || placeOf(field))
     .map((field) => referenceOf(paragraph, field));
+  /** What is written within a control alone is what somebody has filled in. */
+  const overrun = new Set<Element>();
   return {
     texts: [...before].flatMap(([mark, text]) => (text && !leftBehind.has(mark) ? text : [])),
-    confirm({ 0: phrase, index = 0 }) {
-      for (const { mark, start, length } of dead)
-        if (start < index + phrase.length && start + length > index) confirmed.add(mark);
+    reword({ 0: phrase, index = 0 }, wording) {
+      const end = index + phrase.length;
+      if (phrase === wording) {
+        for (const { mark, start, length } of dead)
+          if (start < end && start + length > index) confirmed.add(mark);
+      } else
+        for (const { mark, start, words } of references)
+          if (index < start || end > start + words.length) overrun.add(mark);
     },
     release(tracking) {
       if (tracking) bringBackCode(paragraph);
-      for (const field of present()) {
+      const controls = present().filter(
+        (one) => isControl(one) && overrun.has(one.mark) && before.get(one.mark) !== textOfField(one),
+      );
+      const isGone = new Set(controls.map(({ mark }) => mark));
+      for (const one of tracking ? [] : controls) {
+        const reference = references.find(({ mark }) => mark === one.mark);
+        if (reference && placeIn(one, reference.words) >= 0) release(paragraph, one, reference.words);
+        else if (!textOfField(one) || (reference && placeOfWords(paragraph, reference, isGone)))
+          makeText(one);
+      }
+      for (const field of present().filter((one) => !isControl(one) && !isFormula(one))) {
         const was = before.get(field.mark);
         // Word would write an error over the words of one that leads nowhere.
         if (confirmed.has(field.mark)) makeText(field);
@@ -94,8 +116,10 @@ export function watchFields(paragraph: Element, places: Places): Watched {
       const left = new Set(
         present().flatMap((one) => (before.get(one.mark) === textOfField(one) ? one.mark : [])),
       );
+      const changed = new Set(present().flatMap((one) => (isControl(one) || isFormula(one) ? one.mark : [])));
       for (const one of references)
-        if (!left.has(one.mark) && !confirmed.has(one.mark)) bringBackReference(paragraph, one, tracking);
+        if (!left.has(one.mark) && !confirmed.has(one.mark) && !changed.has(one.mark))
+          bringBackReference(paragraph, one, tracking);
       if (tracking) bringBackStretches(paragraph, tracking);
     },
   };
@@ -103,6 +127,7 @@ export function watchFields(paragraph: Element, places: Places): Watched {
 
 interface Reference {
   readonly mark: Element;
+  readonly start: number;
   readonly words: string;
   /** The word before it, such as "clause". */
   readonly lead: string;
@@ -111,7 +136,7 @@ interface Reference {
 
 const LONGEST_LEAD = 20;
 const leadAt = (text: string, at: number) =>
-  /\S*\s*$/.exec(text.slice(Math.max(0, at - LONGEST_LEAD), at))?.[0] ?? "";
+  (/\S*\s*$/.exec(text.slice(Math.max(0, at - LONGEST_LEAD), at))?.[0] ?? "").replace(/\p{P}/gu, "");
 
 export const copyOf = (field: Field): Element[] =>
   elementsOfField(field)
@@ -120,10 +145,11 @@ export const copyOf = (field: Field): Element[] =>
     .map((run) => run.cloneNode(true) as Element);
 
 function referenceOf(paragraph: Element, field: Field): Reference {
+  const [, start] = startOf(field);
   return {
-    mark: field.mark,
+    ...{ mark: field.mark, start },
     words: textOfField(field),
-    lead: leadAt(linesOfParagraph(paragraph), startOf(field)[1]),
+    lead: leadAt(linesOfParagraph(paragraph), start),
     runs: copyOf(field),
   };
 }
@@ -132,25 +158,31 @@ function referenceOf(paragraph: Element, field: Field): Reference {
  * Where the new wording names the same, in another order, it would be a typed number that nobody renews. "4" alone may be
  * any number, and is this one only behind the same word.
  */
-function bringBackReference(
+function placeOfWords(
   paragraph: Element,
-  { words, lead, runs }: Reference,
-  tracking: Tracking | null,
-): void {
+  { words, lead }: Reference,
+  gone?: ReadonlySet<Element>,
+): RegExpExecArray | null {
   const text = linesOfParagraph(paragraph);
-  const isBare = /^[\p{L}\p{N}.]*$/u.test(words);
-  const pattern = new RegExp(`(?<!\\p{N})${escapeRegExp(words)}(?!\\p{N})`, "gu");
-  const [place, other] = typedIn(paragraph, pattern).filter(
+  const isBare = /^[\p{L}\p{N}.,–-]*$/u.test(words);
+  const pattern = new RegExp(`(?<!\\p{N}[.,]?)${escapeRegExp(words)}(?![.,]?\\p{N})`, "gu");
+  const [place, other] = typedIn(paragraph, pattern, gone).filter(
     ({ index }) => !(isBare && leadAt(text, index) !== lead),
   );
-  if (place && !other) putReference(paragraph, runsAt(paragraph, place.index, words.length), runs, tracking);
+  return place && !other ? place : null;
 }
 
-/** What a pattern finds outside of fields. */
-export function typedIn(paragraph: Element, pattern: RegExp): RegExpExecArray[] {
-  const inFields = fieldsIn(paragraph).map(
-    (field) => [startOf(field)[1], textOfField(field).length] as const,
-  );
+function bringBackReference(paragraph: Element, reference: Reference, tracking: Tracking | null): void {
+  const place = placeOfWords(paragraph, reference);
+  const { words, runs } = reference;
+  if (place) putReference(paragraph, runsAt(paragraph, place.index, words.length), runs, tracking);
+}
+
+/** What a pattern finds outside of fields and controls, but for those that are `gone`. */
+export function typedIn(paragraph: Element, pattern: RegExp, gone?: ReadonlySet<Element>): RegExpExecArray[] {
+  const inFields = heldIn(paragraph)
+    .filter(({ mark }) => !gone?.has(mark))
+    .map((field) => [startOf(field)[1], textOfField(field).length] as const);
   return [...linesOfParagraph(paragraph).matchAll(pattern)].filter(
     ({ 0: words, index }) =>
       !inFields.some(([start, length]) => start < index + words.length && start + length > index),
@@ -190,7 +222,12 @@ function release(paragraph: Element, field: Field, was: string): void {
 }
 
 function makeText({ mark, code }: Field): void {
-  if (code.length) {
+  if (mark.localName === "sdt") {
+    for (const field of fieldsIn(mark)) makeText(field);
+    const content = childOf(mark, "sdtContent");
+    while (content?.firstChild) mark.parentNode?.insertBefore(content.firstChild, mark);
+    remove(mark);
+  } else if (code.length) {
     const runs = new Set(code.map(runOf));
     remove(...code);
     remove(...[...runs].filter((run) => childrenOf(run).every(({ localName }) => localName === "rPr")));

@@ -2,6 +2,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
 import { placeOf } from "../templates/changed-places.ts";
 import {
+  childOf,
   childrenOf,
   linesOfParagraph,
   nearest,
@@ -77,10 +78,41 @@ export function fieldsIn(part: Document | Element): Field[] {
       if (kind === "separate") inner.isShown = true;
       else if (kind === "instrText") inner.instruction += one.textContent;
       else if (kind === "delInstrText") inner.struck.instruction += one.textContent;
-      else if (kind === "end") fields.push(...open.splice(-1));
+      else if (kind === "end") {
+        fields.push(...open.splice(-1));
+        // A program for references keeps its data in a field within the instruction.
+        if (!inner.pieces.length && open.at(-1)?.isShown === false) open.at(-1)?.code.push(...inner.code);
+      }
     }
   }
   return fields;
+}
+
+export const isControl = ({ mark }: Pick<Field, "mark">): boolean => mark.localName === "sdt";
+export const isFormula = ({ mark }: Pick<Field, "mark">): boolean => mark.localName === "oMath";
+
+/** Such a control says that a person is to fill it in, and keeps whatever is written there. */
+const FILLED_IN = ["text", "date", "dropDownList", "comboBox", "checkbox"];
+
+/** What is more than the words that it shows: fields, and the formulas and content controls in its lines. */
+export function heldIn(paragraph: Element): Field[] {
+  const isFilledIn = (control: Element) => {
+    const format = childOf(control, "sdtPr");
+    return Boolean(format && FILLED_IN.some((name) => childOf(format, name)));
+  };
+  const isAround = (one: Element, inner: Element) => elementsIn(one, "*").includes(inner);
+  const controls = elementsIn(paragraph, "sdt").filter(
+    (one) => nearest(one, ["sdt", ...PARAGRAPH_NAMES]) === paragraph && !isFilledIn(one),
+  );
+  const others = [...controls, ...elementsIn(paragraph, "oMath")];
+  const isApart = ({ mark }: Pick<Field, "mark">) => !controls.some((one) => isAround(one, mark));
+  return [
+    ...fieldsIn(paragraph),
+    ...others.map((mark) => ({
+      ...{ mark, instruction: "", pieces: elementsIn(mark, "t"), code: [] },
+      struck: { instruction: "", pieces: elementsIn(mark, "delText") },
+    })),
+  ].filter(isApart);
 }
 
 /** Where the field's text begins in that of its paragraph. */

@@ -18,9 +18,17 @@ import { type Sentence, sentencesOf } from "../templates/same-sentences.ts";
 import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
 import { withCode } from "./changed-fields.ts";
 import { GONE } from "./clause-numbers.ts";
-import { elementsOfField, type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
+import {
+  elementsOfField,
+  type Field,
+  heldIn,
+  isControl,
+  isFormula,
+  leftBehind,
+  startOf,
+  textOfField,
+} from "./fields.ts";
 import { hasWords, isNote, MARKS, type Mark, marksIn, Places } from "./marks-in-text.ts";
-import { placeNamedBy } from "./places.ts";
 
 /** A phrase in its place, with its new wording. */
 export interface Edit {
@@ -99,8 +107,8 @@ function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
     element.localName === "commentRangeStart"
       ? all.find(({ sentence }) => sentence.end > at)
       : all.findLast(({ sentence }) => sentence.start < at);
-  const references = fieldsIn(paragraph)
-    .filter((field) => placeNamedBy(field) && textOfField(field) && !nearest(field.mark, GONE))
+  const references = heldIn(paragraph)
+    .filter((field) => textOfField(field) && !nearest(field.mark, GONE))
     .map((field) => ({ field, at: startOf(field)[1] }));
   const old = all.flatMap((part): Old[] => {
     const { start, end } = part.sentence;
@@ -193,6 +201,7 @@ export function moveMarks(
   for (const { old: from, to } of movesAmong(old, fresh, unsure)) {
     if (moving.has(from.paragraph)) continue;
     for (const { field, at: before } of from.references) {
+      if (isFormula(field) || (tracking && isControl(field))) continue;
       const words = textOfField(field);
       const at = to.sentence.start + placeOfWords(words, before - from.sentence.start, from, to);
       const edit = placed.find(
