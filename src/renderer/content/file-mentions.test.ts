@@ -31,10 +31,11 @@ test("a file that a system could run is never opened, one that a person reads is
     "/w/refs.bib",
     "/w/app.log",
     "/w/report.docx",
+    "/w/figure.tiff",
     "/w/all.zip",
     "/w/run.sh",
     "/w/a.bat",
     "/w/Makefile",
   ];
-  expect(files.filter(isOpenable)).toEqual(files.slice(0, 4));
+  expect(files.filter(isOpenable)).toEqual(files.slice(0, 5));
 });

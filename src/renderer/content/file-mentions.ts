@@ -21,7 +21,7 @@ export interface NamedFile {
 }
 
 const PREVIEWABLE = new Set(
-  "svg png jpg jpeg gif webp bmp pdf html htm md txt csv json mp4 webm mp3 wav docx xlsx pptx doc xls ppt ics vcf odt ods odp rtf epub tsv eml".split(
+  "svg png jpg jpeg gif webp bmp tif tiff pdf html htm md txt csv json mp4 webm mp3 wav docx xlsx pptx doc xls ppt ics vcf odt ods odp rtf epub tsv eml".split(
     " ",
   ),
 );
