@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
@@ -7,8 +7,10 @@ import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
-import { extractFileText, readFileContents } from "../../src/main/documents/index.ts";
+import { extractFileText, extractTexts, readFileContents } from "../../src/main/documents/index.ts";
+import { lookForPrivateCopies, lookForPrivatePlaces, readPagesWith } from "../../src/main/files/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
 import { folderForFile, folderForTest } from "../../src/shared/testing/folders.ts";
 import { lacksPrograms } from "../bench/programs.ts";
@@ -685,6 +687,27 @@ test("a scan is read by its picture when the invisible text over it says somethi
   // A program's own reading with a wrong letter is as good as ours, and takes no time.
   const good = (line: string) => line.replace("tenant", "tenanl");
   expect(await extract("good.pdf", scanWith(good))).toBe([...lines, ...lines, ...lines].map(good).join("\n"));
+});
+
+test("a scanned invoice stays open beside a private payslip, and the next payslip doesn't", async () => {
+  const workspace = path.join(dataFolderForTest(), "home", "Work");
+  mkdirSync(path.join(workspace, "Wages"), { recursive: true });
+  const scan = async (name: string, ...lines: string[]) => {
+    const picture = await pictureOf(lines);
+    const file = await pdfFile((pdf) => pdf.image(picture, 0, 0, { width: 600 }));
+    writeFileSync(path.join(workspace, name), file);
+  };
+  const payslip = (month: string, pay: string) =>
+    ["Harlow Bakery Ltd", `PAYSLIP ${month}`, "NI number: QQ223456B", `Gross pay ${pay}`] as const;
+  await scan("Wages/January.pdf", ...payslip("January", "2,204.77"));
+  writeFileSync(path.join(workspace, ".ignore"), "# private\nWages\n");
+  readPagesWith(extractTexts, 120_000);
+  await lookForPrivateCopies(workspace);
+  await scan("invoice.pdf", "Essex Dairy Supplies", "INVOICE", "Butter 60 kg", "Total due 420.00");
+  await scan("February.pdf", ...payslip("February", "2,318.40"));
+  expect((await lookForPrivatePlaces(workspace)).alike).toEqual([
+    { name: "February.pdf", original: "Wages/January.pdf", sign: "words" },
+  ]);
 });
 
 test.skipIf(!resolveCjkFontPath()?.endsWith("NotoSansCJK-Regular.ttc"))(

@@ -57,9 +57,12 @@ export async function extractFileText(
   }
 }
 
-/** The texts of several files in their order, each once it is read, by one program. Empty for what can't be read. */
+/**
+ * What several files hold, in their order, each once it is read, by one program. To compare them by, so without our notes and
+ * headings. Empty for what can't be read.
+ */
 export async function* extractTexts(filePaths: readonly string[]): AsyncGenerator<string, void> {
-  const child = spawn(process.execPath, scriptArguments(...filePaths), {
+  const child = spawn(process.execPath, scriptArguments("--own-words", ...filePaths), {
     env: scriptVariables(),
     stdio: ["ignore", "pipe", "ignore"],
     windowsHide: true,

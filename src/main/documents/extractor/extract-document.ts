@@ -4,6 +4,8 @@
  *
  * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
  *
+ * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
+ *
  * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words.
  *
  * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION SECONDS PICTURE…`
@@ -13,6 +15,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf } from "../document-format.ts";
+import { leaveOutOurWords } from "./markdown.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
 import { sideBySide } from "./side-by-side.ts";
 
@@ -81,6 +84,10 @@ if (process.argv[2] === "--jpeg") {
 const files = process.argv.slice(2);
 const isPlain = files[0] === "--text";
 if (isPlain) files.shift();
+if (files[0] === "--own-words") {
+  leaveOutOurWords();
+  files.shift();
+}
 if (files[0] === "--words") {
   const { placeWords } = await import("./recognition.ts");
   for await (const words of placeWords(files.slice(3), Number(files[1]), Number(files[2])))

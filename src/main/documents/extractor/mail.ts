@@ -11,7 +11,7 @@ import { textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
 import { wordsOfMail } from "../../base/mail-words.ts";
 import { documentFormatOf } from "../document-format.ts";
-import { joinParts } from "./markdown.ts";
+import { joinParts, ourWords } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
 
 const MAX_ATTACHMENTS = 50;
@@ -153,12 +153,12 @@ async function mailText(
       await writeFile(file, content);
       const reading = await readAttachment(file, depth, read);
       if (isShown && words && !reading.text) {
-        sections.push(`[Picture, not read: ${name}]`);
+        sections.push(ourWords(`[Picture, not read: ${name}]`));
         continue;
       }
       if (reading.unread) unread.push(`attachment ${name}: ${reading.unread}`);
-      const text = reading.text || `[Not read: ${reading.unread || "it holds no text"}]`;
-      sections.push(`## Attachment: ${name} (${content.length} bytes)\n\n${text}`);
+      const text = reading.text || ourWords(`[Not read: ${reading.unread || "it holds no text"}]`);
+      sections.push(joinParts([ourWords(`## Attachment: ${name} (${content.length} bytes)`), text]));
     }
   } finally {
     await rm(folder, { recursive: true, force: true });

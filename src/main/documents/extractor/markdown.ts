@@ -1,10 +1,19 @@
 import { oneLine } from "../../../shared/values/index.ts";
 
+let areOursLeftOut = false;
+/** For the whole run of the program. Whoever compares files would take what we write into many of them for theirs. */
+export function leaveOutOurWords(): void {
+  areOursLeftOut = true;
+}
+
+/** Notes, marks and headings for the reader. All of them pass through here, and the rest of a text is the file's own. */
+export const ourWords = (text: string): string => (areOursLeftOut ? "" : text);
+
 export const joinParts = (parts: readonly string[]): string => parts.filter(Boolean).join("\n\n");
 
 /** Empty without lines. */
 export const titledPart = (heading: string, lines: readonly string[]): string =>
-  lines.length > 0 ? [heading, ...lines].join("\n") : "";
+  lines.length > 0 ? [ourWords(heading), ...lines].join("\n") : "";
 
 type Rows = readonly (readonly (string | undefined)[])[];
 

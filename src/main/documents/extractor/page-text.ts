@@ -1,4 +1,4 @@
-import { joinParts, markdownTable, markdownTableWithoutHead } from "./markdown.ts";
+import { joinParts, markdownTable, markdownTableWithoutHead, ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
 import { type PlacedText, SAME_LINE, WORD_GAP } from "./placed-text.ts";
@@ -50,7 +50,7 @@ export function pageText(
   const text = joinParts([
     ...parts.map((part) => (typeof part === "string" ? part : markdownOf(part))),
     linesOf(pieces, written, pieces.length),
-    apart.length > 0 ? TABLES_NOTE : "",
+    apart.length > 0 ? ourWords(TABLES_NOTE) : "",
     ...apart.map(markdownOf),
   ]);
   return { text, lastTable: tables.at(-1) };

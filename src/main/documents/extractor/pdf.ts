@@ -12,7 +12,7 @@ import {
 import { type Comment, commentList } from "./comments.ts";
 import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
-import { joinParts } from "./markdown.ts";
+import { joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
 import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
@@ -111,10 +111,10 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const labels = await document.getPageLabels();
   const heading = (position: number) => {
     const [number, label] = [`${position + 1}`, labels?.[position] || ""];
-    return `## Page ${number}${label && label !== number ? ` (numbered ${label})` : ""}`;
+    return ourWords(`## Page ${number}${label && label !== number ? ` (numbered ${label})` : ""}`);
   };
   const text = joinParts([
-    isForm ? FORM_NOTE : "",
+    isForm ? ourWords(FORM_NOTE) : "",
     ...pages.map((page, position) => (page && pages.length > 1 ? `${heading(position)}\n\n${page}` : page)),
     commentList("## Comments", comments),
     linkList(links),

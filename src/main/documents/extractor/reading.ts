@@ -1,5 +1,5 @@
 import { RECOGNISED_NOTE } from "../recognised-parts.ts";
-import { joinParts } from "./markdown.ts";
+import { joinParts, ourWords } from "./markdown.ts";
 
 /** What the extraction script has found in a file. */
 export interface Reading {
@@ -27,11 +27,11 @@ const READ_ONCE_NOTE =
 /** So that a wrong digit is not taken for the document's own. */
 export const withRecognisedNote = (text: string, isReadTwice: boolean): string =>
   joinParts([
-    RECOGNISED_NOTE,
-    isReadTwice ? "" : READ_ONCE_NOTE,
-    AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? AMOUNTS_NOTE : "",
-    text.includes(UNREAD_FIGURE) ? UNREAD_FIGURES_NOTE : "",
-    text,
+    ourWords(RECOGNISED_NOTE),
+    isReadTwice ? "" : ourWords(READ_ONCE_NOTE),
+    AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? ourWords(AMOUNTS_NOTE) : "",
+    text.includes(UNREAD_FIGURE) ? ourWords(UNREAD_FIGURES_NOTE) : "",
+    text.replaceAll(UNREAD_FIGURE, ourWords(UNREAD_FIGURE)),
   ]);
 
 /** Of a picture whose characters are recognised. */

@@ -23,7 +23,7 @@ import {
   withSpeakers,
 } from "./line-beginnings.ts";
 import { withLostWords } from "./lost-words.ts";
-import { joinParts, markdownTable } from "./markdown.ts";
+import { joinParts, markdownTable, ourWords } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
@@ -274,7 +274,10 @@ async function turned(picture: Buffer, turn: number, edge?: number): Promise<Buf
 const textOfPapers = (texts: readonly (string | null | undefined)[]): string | null =>
   texts.some(Boolean)
     ? joinParts(
-        texts.map((text, index) => `### Paper ${index + 1} on this picture\n\n${text || UNREAD_PAPER}`),
+        texts.flatMap((text, index) => [
+          ourWords(`### Paper ${index + 1} on this picture`),
+          text || ourWords(UNREAD_PAPER),
+        ]),
       )
     : null;
 
@@ -881,7 +884,7 @@ function textOf({ lines: read, isCrossed, upright }: ReadPage): string {
   });
   const tables = findTables(sure.flatMap(cellsOfLine), true);
   return joinParts([
-    isCrossed ? CROSSED_NOTE : "",
+    isCrossed ? ourWords(CROSSED_NOTE) : "",
     cleaned(sure.map(lineText).join("\n")),
     ...tables.map(inReadingOrder).map(markdownTable),
   ]);
@@ -960,7 +963,7 @@ export async function readImage(filePath: string): Promise<Reading> {
   const isBitmap = given.toString("latin1", 0, 2) === "BM";
   const decode = () => withRecognizer(file, (recognizer) => recognizer.decode(given));
   const bytes = isBitmap ? await beforeSecond(LAST_END_SECONDS, decode()) : given;
-  if (!bytes) return { text: LATE_PICTURE, unread: "picture" };
+  if (!bytes) return { text: ourWords(LATE_PICTURE), unread: "picture" };
   const { pages = 1, format } = await sharp(bytes).metadata();
   const count = format === "tiff" ? pages : 1;
   const limits = {
@@ -989,10 +992,15 @@ export async function readImage(filePath: string): Promise<Reading> {
     const text = isLate ? undefined : await readPicture(file, await drawn(), USUAL_DPI, isReadTwice);
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;
-    if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
+    if (text) texts.push(count > 1 ? joinParts([ourWords(`## Page ${page + 1}`), text]) : text);
   }
   return {
-    text: texts.length > 0 ? withRecognisedNote(joinParts(texts), areReadTwice) : wasLate ? LATE_PICTURE : "",
+    text:
+      texts.length > 0
+        ? withRecognisedNote(joinParts(texts), areReadTwice)
+        : wasLate
+          ? ourWords(LATE_PICTURE)
+          : "",
     unread: unread.length === 0 ? "" : count > 1 ? pagesText(unread) : "picture",
   };
 }

@@ -1,6 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { tellScanProgress } from "../scan-progress.ts";
-import { joinParts } from "./markdown.ts";
+import { joinParts, ourWords } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
@@ -69,7 +69,9 @@ export async function withScannedPages(
       }
       if (recognized === null) unsure.push(page.position + 1);
       const read =
-        recognized === null ? UNREAD_PAGE : recognized && withRecognisedNote(recognized, isReadTwice);
+        recognized === null
+          ? ourWords(UNREAD_PAGE)
+          : recognized && withRecognisedNote(recognized, isReadTwice);
       texts[page.position] = joinParts([texts[page.position] ?? "", read]);
     }
   };
@@ -80,7 +82,7 @@ export async function withScannedPages(
   const [firstLate] = inOrder(late);
   if (firstLate !== undefined) {
     const note = `[Not read in time: the scanned ${pagesText(inOrder(late))}. Their content is not known.]`;
-    texts[firstLate - 1] = joinParts([note, texts[firstLate - 1] ?? ""]);
+    texts[firstLate - 1] = joinParts([ourWords(note), texts[firstLate - 1] ?? ""]);
   }
   const unread = inOrder([...unsure, ...late]);
   return {

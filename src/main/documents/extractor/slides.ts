@@ -1,6 +1,6 @@
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
-import { joinParts, markdownTable, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { attribute, child, outermost, relationId, type XmlElement } from "./xml.ts";
@@ -24,7 +24,7 @@ export async function readSlides(office: OfficePackage, presentation: string): P
         comments.flatMap((comment) => threadOf(comment, authors)),
       ),
     ]);
-    if (content) slides.push(`## Slide ${position + 1}\n\n${content}`);
+    if (content) slides.push(joinParts([ourWords(`## Slide ${position + 1}`), content]));
   }
   return joinParts(slides);
 }

@@ -3,7 +3,7 @@ import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { withHiddenApart } from "./hidden-text.ts";
-import { joinParts, markdownTable, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
@@ -80,7 +80,9 @@ function changesNote(body: XmlElement): string {
   if (changes.length === 0) return "";
   const authors = [...new Set(changes.map((change) => attribute(change, "author")).filter(Boolean))];
   const by = authors.length > 0 ? ` by ${authors.join(", ")}` : "";
-  return `[Tracked changes that nobody has accepted or rejected: ${changes.length}${by}. Each is marked at its place.]`;
+  return ourWords(
+    `[Tracked changes that nobody has accepted or rejected: ${changes.length}${by}. Each is marked at its place.]`,
+  );
 }
 
 const changesIn = (element: XmlElement): XmlElement[] =>

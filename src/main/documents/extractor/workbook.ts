@@ -2,7 +2,7 @@ import type { SheetContents } from "../../../shared/channels/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
-import { joinParts, markdownTable, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { rangesText } from "./reading.ts";
@@ -62,7 +62,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       ),
       comments,
     ]);
-    if (content) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${content}`);
+    if (content) sheets.push(joinParts([ourWords(`## Sheet: ${attribute(sheet, "name")}`), content]));
   }
   return joinParts(sheets);
 }
@@ -134,7 +134,7 @@ const marginText = (written: string): string =>
 function rowsNote(filled: readonly number[]): string {
   const isCounted = filled.every((row, index) => row === index + 1);
   if (isCounted) return "";
-  return `[These lines are the sheet's rows ${someOf(filled)}.]`;
+  return ourWords(`[These lines are the sheet's rows ${someOf(filled)}.]`);
 }
 
 /**
@@ -142,12 +142,12 @@ function rowsNote(filled: readonly number[]): string {
  * no customer should see.
  */
 function hiddenNote(state: string, rows: readonly number[], columns: readonly number[]): string {
-  if (/hidden/i.test(state)) return "[Hidden from the user: this sheet.]";
+  if (/hidden/i.test(state)) return ourWords("[Hidden from the user: this sheet.]");
   const parts = [
     rows.length ? `rows ${someOf(rows)}` : "",
     columns.length ? `columns ${columns.map(lettersOf).join(", ")}` : "",
   ].filter(Boolean);
-  return parts.length ? `[Hidden from the user: ${parts.join("; ")}.]` : "";
+  return parts.length ? ourWords(`[Hidden from the user: ${parts.join("; ")}.]`) : "";
 }
 
 /** From 1. */
