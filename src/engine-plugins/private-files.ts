@@ -95,7 +95,7 @@ function reasonFor(directory: string, file: string): string {
     files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
   );
   const source = name ? `\`${name}\`` : "a file elsewhere";
-  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, which the user keeps private. If you or a job wrote it, write a new one without that. Only the user can open it`;
+  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
 }
 
 /** Such as the files of a mail. Other words of a part may be the name of a client. */

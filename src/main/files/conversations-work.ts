@@ -5,15 +5,18 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { WORK_FOLDER } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
-import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs } from "./phrases.ts";
+import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
 import { forgetContents, type NamedPlace, readContents } from "./private-contents.ts";
 import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { marksOfFile } from "./secret-marks.ts";
 import { isClosing, type Suspicion } from "./suspicion.ts";
+
+type KnownMarks = SaidMarks & Pick<Marks, "figures">;
 
 export interface ConversationsWork {
   readonly sessionId: string;
@@ -21,6 +24,11 @@ export interface ConversationsWork {
   hasWritten(file: string): boolean;
   /** What was said in the turn, by the user, the model and its tools. */
   readonly words: readonly string[];
+}
+
+export interface EndedWork extends ConversationsWork {
+  /** What its turn has changed, by the real paths. */
+  readonly files: readonly string[];
 }
 
 let workAtHand: () => readonly ConversationsWork[] = () => [];
@@ -62,13 +70,14 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
     const marks = await marksIfThere(place);
     if (!marks) continue;
     // Of all that was said in a turn the file may have little, and yet nothing else.
-    const isOf = (one: SaidMarks) => saysSameAs(one, marks, new Set()) || saysSameAs(marks, one, new Set());
+    const isOf = (one: KnownMarks) =>
+      saysSameAs(one, marks, new Set()) ||
+      saysSameAs(marks, one, new Set()) ||
+      tellsFigures(one.figures, marks);
     if (!given.some(isOf)) continue;
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
-    // The second one goes with its conversation.
-    for (const reader of ["", sessionId]) noteCopy(place, [file.original], reader);
-    noteFresh(place);
+    keepToConversation(place, file.original, sessionId);
     left.add(place);
   }
   return similar.filter((file) => !left.has(placeOf(file)));
@@ -86,16 +95,44 @@ export async function copyForConversation(workspace: string, file: string, sessi
   return copy;
 }
 
+/**
+ * Wages written down month by month have none of the rows that they had. But a turn to which they were given has read them, so their
+ * figures alone show what it has made of them.
+ */
+export async function keepFromOthers(workspace: string, { sessionId, files }: EndedWork): Promise<void> {
+  const { places: closed } = findPrivatePlaces(workspace);
+  const { places, ownCopies } = findPrivatePlaces(workspace, sessionId);
+  const given = ownCopies.filter((copy) => closed.includes(copy));
+  if (given.length === 0) return;
+  const late = untilLate();
+  const read = await Promise.all(
+    given.map(async (copy) => ({ copy, figures: (await marksIfThere(copy, late))?.figures })),
+  );
+  const isKnown = (file: string) => given.includes(file) || places.some((place) => isPathIn(place, file));
+  for (const file of files.filter((one) => !isKnown(one))) {
+    const marks = await marksIfThere(file, late);
+    const source = marks && read.find(({ figures }) => figures && tellsFigures(figures, marks));
+    if (!source) continue;
+    keepToConversation(file, source.copy, sessionId);
+  }
+}
+
 /** Of each file that the user has attached to the conversation, or opened to all. */
-async function marksGivenTo(sessionId: string, workspace: string): Promise<readonly SaidMarks[]> {
+async function marksGivenTo(sessionId: string, workspace: string): Promise<readonly KnownMarks[]> {
   const { ownCopies } = findPrivatePlaces(workspace, sessionId);
   const late = untilLate();
   const attached = await Promise.all(ownCopies.map((copy) => marksIfThere(copy, late)));
   const opened = Object.values(readContents().opened).map(({ marks }) => numbersIn(marks));
   return [
     ...attached.filter((marks) => marks !== null),
-    ...opened.map((all) => ({ rows: all, telling: all, sentences: all })),
+    ...opened.map((all) => ({ rows: all, telling: all, sentences: all, figures: new Set<number>() })),
   ];
+}
+
+function keepToConversation(place: string, original: string, sessionId: string): void {
+  // The second one goes with its conversation.
+  for (const reader of ["", sessionId]) noteCopy(place, [original], reader);
+  noteFresh(place);
 }
 
 async function marksIfThere(place: string, late = untilLate()): Promise<Marks | null> {

@@ -676,7 +676,8 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   writeFileSync(at(".ignore"), "# private\nWages\n");
   await lookForPrivateCopies(folder);
   await pause(20);
-  const given = path.join(path.dirname(folder), "given.csv");
+  // What was attached is kept as text.
+  const given = path.join(path.dirname(folder), "given.md");
   cpSync(at("Wages/1.csv"), given);
   noteCopy(given, [at("Wages/1.csv")], "here");
 
@@ -684,6 +685,9 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   writeFileSync(at("payments.csv"), payments);
   let files: string[] = [];
   const isIn = (names: readonly string[]) => (file: string) => names.map(at).map(realPathOf).includes(file);
+  const endedWith = (sessionId: string, names: readonly string[], words: readonly string[] = []) => ({
+    ...{ sessionId, files: names.map(at).map(realPathOf), hasWritten: isIn(names), words },
+  });
   askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
   onTestFinished(() => askForWork(() => []));
   await lookForPrivateCopies(folder);
@@ -701,6 +705,13 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
   askForWork(() => []);
   expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "payments.csv"))).toEqual([false, true, true]);
+  // Neither has a row of theirs, and only one tells their figures.
+  writeFileSync(at("by month.md"), "January: Joe Bell 1,408.00, Lucy Orr 1,675.00\n");
+  writeFileSync(at("rota.md"), "Joe Bell 8 hours, Lucy Orr 6 hours, room 1408, call 5550\n");
+  for (const sessionId of ["elsewhere", "here"])
+    await lookForPrivateCopies(folder, endedWith(sessionId, ["by month.md", "rota.md"]));
+  expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "by month.md"))).toEqual([false, true, true]);
+  expect(isClosedTo("elsewhere", "rota.md")).toBe(false);
 
   await pause(20);
   rmSync(at("payments.csv"));
@@ -709,13 +720,10 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   // One conversation only saves what came with a mail, and to the other the user has said the number.
   writeFileSync(at("Joe 3.csv"), `March\n${joe},1460\n`);
   writeFileSync(at("letter.txt"), `Dear tax office\n${joe},1460\n`);
-  await lookForPrivateCopies(folder, {
-    sessionId: "elsewhere",
-    hasWritten: isIn(["Joe 3.csv"]),
-    words: ["Save the files of the mail."],
-  });
+  const saved = endedWith("elsewhere", ["Joe 3.csv"], ["Save the files of the mail."]);
+  await lookForPrivateCopies(folder, saved);
   const words = [`Write a letter about ${joe}.`];
-  await lookForPrivateCopies(folder, { sessionId: "other", hasWritten: isIn(["letter.txt"]), words });
+  await lookForPrivateCopies(folder, endedWith("other", ["letter.txt"], words));
   expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
   expect(isClosedTo("here", "payments.csv")).toBe(false);
   expect(isClosedTo("other", "letter.txt")).toBe(false);
@@ -806,6 +814,45 @@ it("guards a bookkeeper's payslips, and leaves her invoices, letters and contrac
     "Inbox/HMRC reminder.txt": "Accounts Office reference: 635PX00120471; Month 9 was due.",
   });
   expect(second).toEqual(["Inbox/Harriet 2.pdf", "Inbox/JH Feb.pdf"]);
+});
+
+it("closes the payslip of somebody new until the user says otherwise, and no other paper of the firm", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  readPagesWith(async function* (places) {
+    for (const place of places) yield readFileSync(place, "utf8");
+  }, 5000);
+  const add = async (files: Record<string, string>) => {
+    await pause(20);
+    for (const [name, text] of Object.entries(files)) writeFileSync(at(name), `${text}\nVAT no. 204 5518`);
+    return (await lookForPrivatePlaces(folder)).alike.map(({ name, sign }) => `${name}: ${sign}`);
+  };
+  // Pages may be read with several lines in one.
+  const payslip = (month: string, name: string, number: string, pay: number) =>
+    `Harlow Bakery Ltd\n| PAYSLIP ${month} 2026 Employee: ${name} NI number: ${number} Gross pay | ${pay}.31 |\n| Tax | ${pay / 5}.25 |\n| Net pay | ${pay / 2}.02 |`;
+  const invoice = (number: number, sum: number) =>
+    `Harlow Bakery Ltd\nINVOICE\nInvoice no: HB-${number}\nInvoice date: ${number % 28}/12/2026\nPayment due: ${sum % 28}/01/2027\nTotal due  ${sum}.00`;
+  for (const name of ["Wages", "Inbox"]) mkdirSync(at(name), { recursive: true });
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await add({
+    "Wages/Danny.pdf": payslip("November", "Danny Reid", "QQ123456A", 2610),
+    "Wages/For our lawyer.pdf": invoice(288, 950),
+    "HB-301.pdf": invoice(301, 420),
+  });
+  const [noah, olga] = [
+    payslip("December", "Noah Bell", "QQ923456D", 2350),
+    payslip("December", "Olga Hart", "QQ823456C", 2470),
+  ];
+  const letter = "Harlow Bakery Ltd\nDear Noah,\nyou start on 4 January at 7.30, and get 14.20 an hour.";
+  expect(
+    await add({ "Inbox/Noah.pdf": noah, "HB-302.pdf": invoice(302, 316), "letter.pdf": letter }),
+  ).toEqual(["Inbox/Noah.pdf: form"]);
+
+  // Whom the user lets the assistant read about is nobody else, once the payslip lies with the others.
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  expect(await add({})).toEqual([]);
+  renameSync(at("Inbox/Noah.pdf"), at("Wages/Noah.pdf"));
+  expect(await add({ "Inbox/Olga.pdf": olga })).toEqual(["Inbox/Olga.pdf: form"]);
 });
 
 it("closes what was printed of a private file, and no other pages of its name, however many there are", async () => {

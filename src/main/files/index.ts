@@ -1,6 +1,11 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { lookBesideJobs } from "./arrivals.ts";
-export { askForWork, type ConversationsWork, copyForConversation } from "./conversations-work.ts";
+export {
+  askForWork,
+  type ConversationsWork,
+  copyForConversation,
+  type EndedWork,
+} from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { isWatched } from "./held-files.ts";

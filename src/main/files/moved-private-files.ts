@@ -157,7 +157,7 @@ const MOST_AT_ONCE = 50;
 async function readMissingPhrases(): Promise<void> {
   const unread: FoundFile[] = [];
   for (const [place, { identity, marks }] of Object.entries(readContents().files)) {
-    const stats = identity && marks?.sentences === undefined ? await lstat(place).catch(() => null) : null;
+    const stats = identity && marks?.entries === undefined ? await lstat(place).catch(() => null) : null;
     if (stats) unread.push({ place, stats });
   }
   while (unread.length > 0) await readPhrasesOf(unread.splice(0, MOST_AT_ONCE));

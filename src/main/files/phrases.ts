@@ -58,6 +58,9 @@ export interface Marks {
   readonly beside: MarkedTexts;
   /** The long ones. Many are the same in each contract. */
   readonly sentences: MarkedTexts;
+  /** What was filled in on a form, each with the name of its line. */
+  readonly entries: MarkedTexts;
+  readonly figures: MarkedTexts;
 }
 /** By these it shows that a file says what another one does. */
 export type SaidMarks = Pick<Marks, "rows" | "telling" | "sentences">;
@@ -69,6 +72,7 @@ interface KeptMarks {
   readonly beside?: string | undefined;
   /** Missing in what earlier versions of the application have kept. */
   readonly sentences?: string | undefined;
+  readonly entries?: string | undefined;
 }
 
 const DATE = /^(?:19|20)\d\d[01]\d[0-3]\d$/;
@@ -161,8 +165,39 @@ export function marksIn(text: string): Marks {
     telling: surelyMarked(all),
     beside: surelyMarked(beside),
     sentences: surelyMarked(sentences),
+    entries: new Set(entriesIn(text).slice(0, MOST_COMPARED)),
+    figures: marked(figuresIn(text)),
   };
 }
+
+/** In the higher part of its number an entry has the name of its line. */
+const VALUES = 2 ** 20;
+const nameOf = (entry: number): number => Math.floor(entry / VALUES);
+const BETWEEN_WORDS = /[\s:：]+|(?<=\p{sc=Han})(?=\p{N})/u;
+
+/**
+ * Such as "Net pay  2,617.31". Of a name the last two words, since pages may be read with several lines in one. In a table figures
+ * follow each other, and what stands before them may be a person.
+ */
+function entriesIn(text: string): number[] {
+  const hasFigure = (word = "") => /\p{N}/u.test(word);
+  return text.split(/[\n\f]/).flatMap((line) => {
+    const words = line.split(BETWEEN_WORDS).filter(Boolean);
+    return words.flatMap((word, at) => {
+      if (!hasFigure(word) || hasFigure(words[at + 1])) return [];
+      const before = words.slice(Math.max(0, at - 2), at);
+      const name = before.slice(before.findLastIndex(hasFigure) + 1).join("");
+      return /\p{L}/u.test(name) ? crc32(name) * VALUES + (crc32(asSeen(word)) % VALUES) : [];
+    });
+  });
+}
+
+/** Small ones and years stand anywhere. */
+const LONG_FIGURE = /^(?!(?:19|20)\d\d$)(?=(?:\D*\d){4})\d+(?:\.\d+)?$/;
+const figuresIn = (text: string): string[] =>
+  [...text.matchAll(/\d+(?:,\d{3}(?!\d))*(?:\.\d+)?/g)]
+    .map(([figure]) => asSeen(figure))
+    .filter((one) => LONG_FIGURE.test(one));
 
 const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
 
@@ -175,7 +210,14 @@ const surelyMarked = (texts: readonly string[]): MarkedTexts =>
   );
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
-export const keptOf = ({ phrases, rows, telling, beside, sentences }: Marks): Required<KeptMarks> => {
+export const keptOf = ({
+  phrases,
+  rows,
+  telling,
+  beside,
+  sentences,
+  entries,
+}: Marks): Required<KeptMarks> => {
   const kept = (marks: MarkedTexts, most?: number) => lowest(marks, most).join(" ");
   return {
     phrases: kept(phrases),
@@ -183,6 +225,7 @@ export const keptOf = ({ phrases, rows, telling, beside, sentences }: Marks): Re
     telling: kept(telling, MOST_TELLING),
     beside: kept(beside, MOST_TELLING),
     sentences: kept(sentences, MOST_TELLING),
+    entries: kept(entries),
   };
 };
 
@@ -225,6 +268,19 @@ export function saysSameAs(secret: SaidMarks, file: SaidMarks, known: ReadonlySe
   return rows.same >= Math.min(FEWEST_SAME_ROWS, secret.rows.size) && rows.same * 2 > rows.own;
 }
 
+/** Whether two files are the same form, filled in anew. What stands on all letters of a firm has the same figures in each. */
+export function isSameForm(one: MarkedTexts, other: MarkedTexts): boolean {
+  const namesIn = (entries: MarkedTexts, others: MarkedTexts) =>
+    new Set([...entries].filter((entry) => !others.has(entry)).map(nameOf));
+  const [first, second] = [namesIn(one, other), namesIn(other, one)];
+  const same = [...first].filter((name) => second.has(name)).length;
+  return same >= SEVERAL && same * 2 > Math.max(first.size, second.size);
+}
+
+/** Whether most figures of a file stand in one that its writer had read. A ledger that got some of them is no list of wages. */
+export const tellsFigures = (read: MarkedTexts, { figures }: Marks): boolean =>
+  [...figures].filter((figure) => read.has(figure)).length * 2 > figures.size;
+
 export const numbersIn = (marks: string): Set<number> =>
   new Set(marks.split(" ").filter(Boolean).map(Number));
 
@@ -245,10 +301,9 @@ export async function readText(file: FoundFile): Promise<string> {
 
 export const marksOfPages = (text: string): Marks => marksIn(withRows(text));
 
-/** The reader of pages writes tables with lines between the cells, and names each page and sheet. */
+/** The reader of pages writes tables with lines between the cells. */
 const withRows = (text: string): string =>
   text
-    .replace(/^## .*\n+/gm, "")
     .replace(/^\|(?: *-+ *\|)+\n?/gm, "")
     .replace(/^(?!\|).*\S {2,}\S.*$/gm, (line) => `${line.trim().replace(/ {2,}/g, "\t")}${ROW_END}`)
     .replace(/^\|(.*)\|$/gm, (_line, cells: string) => `${cells.replaceAll("|", "\t")}${ROW_END}`);

@@ -33,6 +33,7 @@ const content = z.object({
       telling: z.string().optional(),
       beside: z.string().optional(),
       sentences: z.string().optional(),
+      entries: z.string().optional(),
     })
     .nullable()
     .default(null),

@@ -6,7 +6,7 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
-import { type ConversationsWork, leaveToConversations } from "./conversations-work.ts";
+import { type EndedWork, keepFromOthers, leaveToConversations } from "./conversations-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
@@ -95,7 +95,7 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
   });
 
 /** As a turn has `ended`, and whenever something comes while a job runs. */
-export async function lookForPrivateCopies(workspace: string, ...ended: ConversationsWork[]): Promise<void> {
+export async function lookForPrivateCopies(workspace: string, ...ended: EndedWork[]): Promise<void> {
   await inOrder(true, async () => {
     await followIn(workspace, false);
     await closeCopies(workspace, ended);
@@ -120,7 +120,7 @@ export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   }
 }
 
-async function closeCopies(workspace: string, ended: readonly ConversationsWork[] = []): Promise<void> {
+async function closeCopies(workspace: string, ended: readonly EndedWork[] = []): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
@@ -133,6 +133,7 @@ async function closeCopies(workspace: string, ended: readonly ConversationsWork[
       if (addToList(folder, name)) tellClosed(name);
     const closed = await leaveToConversations(folders, similar, ended);
     for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
+    for (const work of ended) await keepFromOthers(workspace, work);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found));
     const lines = linesIn(folders);

@@ -7,15 +7,13 @@ import { z } from "zod";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { JsonDocument, realPathOf } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { isClosing, type Suspicion } from "./suspicion.ts";
+import { isClosing, SIGNS, type Suspicion } from "./suspicion.ts";
 import { isLeftToApplication } from "./written-by-jobs.ts";
 
 /** What the guard of the jobs has found while the application was closed, and nobody could be told. */
 const news = z.object({
   closed: z.array(z.string()),
-  alike: z.array(
-    z.object({ name: z.string(), original: z.string(), sign: z.enum(["words", "unread", "name", "size"]) }),
-  ),
+  alike: z.array(z.object({ name: z.string(), original: z.string(), sign: z.enum(SIGNS) })),
 });
 const newsForLater = new JsonDocument<z.output<typeof news>>({
   file: () => userDataPath("private-news.json"),

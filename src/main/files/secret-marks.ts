@@ -1,6 +1,14 @@
 import { lstat } from "node:fs/promises";
 import { areQuick, isBegun, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { type Marks, marksIn, numbersIn, readText, type SaidMarks, saysSameAs } from "./phrases.ts";
+import {
+  isSameForm,
+  type Marks,
+  marksIn,
+  numbersIn,
+  readText,
+  type SaidMarks,
+  saysSameAs,
+} from "./phrases.ts";
 import { type Content, type FoundFile, type OpenedFiles, Reader } from "./private-contents.ts";
 
 /** A turn waits for this. */
@@ -27,24 +35,25 @@ export interface Original {
   readonly content?: Content;
 }
 
-const isKept = ({ content }: Original): boolean => content?.marks?.sentences !== undefined;
+const isKept = ({ content }: Original): boolean => content?.marks?.entries !== undefined;
 
 /** There may be thousands, so most are known by what was kept of them. */
 async function marksOfOriginal(
   original: Original,
   late: Promise<void>,
-): Promise<SaidMarks & Pick<Marks, "beside">> {
+): Promise<SaidMarks & Pick<Marks, "beside" | "entries">> {
   const { place, content } = original;
   const stats = isKept(original) ? null : await lstat(place).catch(() => null);
   const isReadable = stats && (!isPages(place) || isBegun({ place, stats }));
   if (isReadable && (!content || content.changedAt === stats.ctimeMs))
     return marksOfFile({ place, stats }, late);
-  const { rows = "", telling = "", beside = "", sentences = "" } = content?.marks ?? {};
+  const { rows = "", telling = "", beside = "", sentences = "", entries = "" } = content?.marks ?? {};
   return {
     rows: numbersIn(rows),
     telling: numbersIn(telling),
     beside: numbersIn(beside),
     sentences: numbersIn(sentences),
+    entries: numbersIn(entries),
   };
 }
 
@@ -63,6 +72,14 @@ async function beginPages(originals: readonly Original[]): Promise<void> {
 const without = (marks: ReadonlySet<number>, others: ReadonlySet<number>): ReadonlySet<number> =>
   others.size === 0 ? marks : new Set([...marks].filter((mark) => !others.has(mark)));
 
+type Secret = SaidMarks & Pick<Marks, "entries">;
+
+interface OpenMarks {
+  readonly marks: Marks;
+  /** The user has let the assistant read it. */
+  readonly isOpened: boolean;
+}
+
 /**
  * What private files say and no `open` one does. The number of the firm itself stands in many of them, and tells of nothing private.
  * A file that the user has `opened` may be read, and everything else that says the same stays as private as before. Where they never
@@ -75,7 +92,8 @@ export class SecretMarks {
   readonly #marksByPlace: ReadonlyMap<string, ReadonlySet<number>>;
   readonly #harmless: readonly ReadonlySet<number>[];
   readonly #reader = new Reader();
-  readonly #secrets = new Map<string, Promise<SaidMarks>>();
+  readonly #secrets = new Map<string, Promise<Secret>>();
+  #openMarks: Promise<readonly OpenMarks[]> | undefined;
   #known: Promise<ReadonlySet<number>> | undefined;
 
   constructor(open: readonly FoundFile[], opened: OpenedFiles) {
@@ -105,13 +123,7 @@ export class SecretMarks {
       sentences: without(sentences, opened),
     };
     if (marks.rows.size + marks.telling.size + marks.sentences.size === 0) return undefined;
-    const late = untilLate();
-    await beginPages(originals.filter(({ place }) => !this.#secrets.has(place)));
-    for (const original of originals) {
-      const { place } = original;
-      const reading = this.#secrets.get(place) ?? this.#readSecret(original, late);
-      this.#secrets.set(place, reading);
-      const secret = await reading;
+    for await (const { place, secret } of this.#secretsOf(originals)) {
       if (!saysSameAs(secret, marks, new Set())) continue;
       this.#known ??= this.#readKnown();
       if (saysSameAs(secret, marks, await this.#known))
@@ -120,13 +132,53 @@ export class SecretMarks {
     return undefined;
   }
 
-  async #readSecret(original: Original, late: Promise<void>): Promise<SaidMarks> {
-    const { rows, telling, beside, sentences } = await marksOfOriginal(original, late);
+  /**
+   * The first private file that is the same form with other entries, as the payslips of somebody new are. What the user has let the
+   * assistant read of private ones doesn't make it a form that stands openly too.
+   */
+  async findForm(
+    file: FoundFile,
+    { entries }: Marks,
+    originals: readonly Original[],
+  ): Promise<string | undefined> {
+    // What was closed for its likeness makes nothing else private.
+    const own = originals.filter(({ content }) => !content?.isLikePrivate);
+    for await (const { place, secret } of this.#secretsOf(own)) {
+      if (!isSameForm(secret.entries, entries)) continue;
+      this.#openMarks ??= this.#readOpen();
+      for (const { marks, isOpened } of await this.#openMarks)
+        if (isSameForm(marks.entries, entries) && !(isOpened && (await this.#isSecret(marks, originals))))
+          return undefined;
+      return (await this.#isAsOpened(file)) ? undefined : place;
+    }
+    return undefined;
+  }
+
+  async #isSecret(marks: Marks, originals: readonly Original[]): Promise<boolean> {
+    for await (const { secret } of this.#secretsOf(originals))
+      if (saysSameAs(secret, marks, new Set())) return true;
+    return false;
+  }
+
+  async *#secretsOf(originals: readonly Original[]) {
+    const late = untilLate();
+    await beginPages(originals.filter(({ place }) => !this.#secrets.has(place)));
+    for (const original of originals) {
+      const { place } = original;
+      const reading = this.#secrets.get(place) ?? this.#readSecret(original, late);
+      this.#secrets.set(place, reading);
+      yield { place, secret: await reading };
+    }
+  }
+
+  async #readSecret(original: Original, late: Promise<void>): Promise<Secret> {
+    const { rows, telling, beside, sentences, entries } = await marksOfOriginal(original, late);
     const ofFirm = new Set([...this.#knownOf(telling)].filter((mark) => beside.has(mark)));
     return {
       rows,
       telling: without(telling, ofFirm),
       sentences: without(sentences, this.#knownOf(sentences)),
+      entries,
     };
   }
 
@@ -146,22 +198,26 @@ export class SecretMarks {
   }
 
   async #readKnown(): Promise<ReadonlySet<number>> {
-    const newest = this.#open
-      .filter(({ place }) => !this.#marksByPlace.has(place))
-      .sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+    this.#openMarks ??= this.#readOpen();
+    const known = (await this.#openMarks).flatMap(({ marks, isOpened }) => (isOpened ? [] : marks));
+    return new Set(known.flatMap(({ rows, telling, sentences }) => [...rows, ...telling, ...sentences]));
+  }
+
+  async #readOpen(): Promise<readonly OpenMarks[]> {
+    const newest = this.#open.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
     const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
     const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
     // All by one program.
     textsOfPages(pages);
     const late = untilLate();
-    const all = await Promise.all(
+    return Promise.all(
       [...pages, ...others].map(async (file) => {
-        const marks = (await this.#isAsOpened(file)) ? marksIn("") : await marksOfFile(file, late);
+        const isOpened = this.#marksByPlace.has(file.place) || (await this.#isAsOpened(file));
+        const marks = await marksOfFile(file, late);
         // Something else may have been written there by now.
         const now = await lstat(file.place).catch(() => null);
-        return now?.mtimeMs === file.stats.mtimeMs ? marks : marksIn("");
+        return { marks: now?.mtimeMs === file.stats.mtimeMs ? marks : marksIn(""), isOpened };
       }),
     );
-    return new Set(all.flatMap(({ rows, telling, sentences }) => [...rows, ...telling, ...sentences]));
   }
 }

@@ -32,6 +32,7 @@ export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): v
 /** By what speaks for a file's being private. */
 const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string>> = {
   words: "privatePlaceAlike",
+  form: "privatePlaceSameForm",
   unread: "privatePlaceUnread",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",

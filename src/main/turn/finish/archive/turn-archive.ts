@@ -5,7 +5,7 @@ import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../s
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
-import { type ConversationsWork, lookForPrivateCopies } from "../../../files/index.ts";
+import { type ConversationsWork, type EndedWork, lookForPrivateCopies } from "../../../files/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnCore, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
@@ -75,11 +75,12 @@ function workOf(
   { workspace }: TurnServices,
   sessionId: string,
   { fileChanges, tools, user }: Pick<TurnRecord, "fileChanges" | "tools" | "user">,
-): ConversationsWork {
+): EndedWork {
   const said = [user?.text, ...tools.flatMap(({ input, result }) => [...Object.values(input ?? {}), result])];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
   return {
     sessionId,
+    files: [...changed],
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     words: said.map(textOf),
