@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { isPathIn, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
 import {
   decodeText,
   ensureWorkFolder,
@@ -518,7 +518,9 @@ export function describeLoss(
   // A private file that the user has moved or deleted is theirs alone, and its name may tell something.
   const isPrivate = (file: string) =>
     places.some((place) => isPathIn(place, realPathOf(path.join(version.root, file))));
-  const files = lost.filter((file) => !isPrivate(file));
+  // The application writes its lists of private files itself, and "Versions" brings none back.
+  const isList = (file: string) => path.posix.basename(file) === PASSED_OVER_LIST;
+  const files = lost.filter((file) => !isPrivate(file) && !isList(file));
   if (files.length === 0) return "";
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);

@@ -694,14 +694,19 @@ describe("git: whatever a command does, the model learns of the user's text that
   });
 
   test("in a background job too, and once", async () => {
-    const { root, write, service, begin } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
+    const { root, write, service, begin } = setUp("git", {
+      ...{ notes: "# Notes\n", plan: "1\n", ".ignore": "# private\nWages\n" },
+    });
     const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
     run("git init -qb main; git add .; git commit -qm 1");
     write("notes", `# Notes\n${MINE}`);
     write("plan", "1\nask Pavel about the certificates of the gateway\n");
+    write(".ignore", "# private\nIncoming/Payslip December.pdf\nWages\n");
     await begin();
     const jobStartedAt = Date.now();
     run("sleep 0.01; git checkout -q notes");
+    // The application takes off its list what the user has filed with other private files.
+    write(".ignore", "# private\nWages\n");
     // The turn has ended, and the user has asked for something else.
     const { capturedAt } = await begin();
     const since = Date.now();
