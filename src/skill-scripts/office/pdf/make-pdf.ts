@@ -4,6 +4,8 @@ import { fitInto, type Picture } from "../picture.ts";
 import {
   type Align,
   type Block,
+  isRuled,
+  isToWriteIn,
   type Manuscript,
   NO_FOOTER,
   needsWord,
@@ -20,6 +22,7 @@ import {
   listIndentOf,
   MAX_PICTURE_SHARE,
   TYPE_SCALE,
+  WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
 import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
 
@@ -56,6 +59,8 @@ const BEFORE = { left: 0, center: 0.5, right: 1 } as const;
 
 /** Of a quotation's text. */
 const ASIDE_INDENT = 14;
+/** For its caption. */
+const PICTURE_ROOM = 30;
 const SCRIPT_SCALE = 0.65;
 /** From the top of the line to the foot of a subscript, in parts of the text's size. */
 const SUBSCRIPT_DROP = 1.2;
@@ -112,6 +117,8 @@ class Typesetter {
   #block(block: Block, next: Block | undefined): void {
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
+    if (next?.kind === "picture" && (block.kind === "paragraph" || block.kind === "item"))
+      this.#makeRoomAbove(next.picture, block.spans);
     if (block.kind === "heading") {
       this.#makeRoom(size * 9 + (next?.kind === "picture" ? this.#sizeOf(next.picture).height : 0));
       if (drawing.y > this.#manuscript.page.margin) drawing.y += block.level === 1 ? 10 : 5;
@@ -227,6 +234,15 @@ class Typesetter {
     this.#drawing.stroke(`#${this.#colours.text}`);
   }
 
+  /** The text may speak of the picture that follows it. */
+  #makeRoomAbove(picture: Picture, spans: readonly Span[]): void {
+    const { size, page } = this.#manuscript;
+    const drawing = this.#drawing.font("regular").fontSize(size);
+    const text = drawing.heightOfString(plainText(spans), { width: this.#width, lineGap: this.#lineGap });
+    const height = text + size + this.#sizeOf(picture).height + PICTURE_ROOM;
+    if (height < page.height - 2 * page.margin) this.#makeRoom(height);
+  }
+
   #sizeOf(picture: Picture) {
     const { page } = this.#manuscript;
     return fitInto(
@@ -238,7 +254,7 @@ class Typesetter {
 
   #picture({ picture, caption, align = "center" }: Extract<Block, { kind: "picture" }>): void {
     const size = this.#sizeOf(picture);
-    this.#makeRoom(size.height + 30);
+    this.#makeRoom(size.height + PICTURE_ROOM);
     const top = this.#drawing.y;
     this.#drawing.image(picture.data, this.#left + (this.#width - size.width) * BEFORE[align], top, size);
     this.#drawing.y = top + size.height + 8;
@@ -251,15 +267,19 @@ class Typesetter {
   }
 
   /** The header stands again on each further page. */
-  #table({ rows, hasHeader, columns, scale, padding: across }: TableBlock): void {
+  #table(table: TableBlock): void {
+    const { rows, hasHeader, columns, scale, padding: across } = table;
+    const hasAllLines = isRuled(table, this.#manuscript);
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
     const { down } = CELL_PADDING_POINTS;
     const measured = rows.map((row, index) => {
+      const isWrittenIn = hasAllLines && row.some(isToWriteIn);
+      const isHeader = hasHeader && index === 0 && !isWrittenIn;
       let left = this.#left;
       const cells = columns.map(({ share, align }, column) => {
         const spans = row[column] ?? [];
-        const font = fontOf({ bold: (hasHeader && index === 0) || spans.every(({ bold }) => bold) });
+        const font = fontOf({ bold: isHeader || spans.every(({ bold }) => bold) });
         const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
         const height = drawing
           .font(font)
@@ -270,20 +290,28 @@ class Typesetter {
       });
       return {
         cells,
-        isHeader: hasHeader && index === 0,
-        height: Math.max(...cells.map(({ height }) => height)) + 2 * down,
+        isHeader,
+        height: Math.max(
+          isWrittenIn ? WRITTEN_ROW_POINTS : 0,
+          Math.max(...cells.map(({ height }) => height)) + 2 * down,
+        ),
       };
     });
     const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
       const { y: top, page } = drawing;
-      if (isHeader) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
-      drawing.fillColor(`#${isHeader ? COLOURS.paper : this.#colours.text}`);
+      const isFilled = isHeader && !hasAllLines;
+      if (isFilled) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
+      drawing.fillColor(`#${isFilled ? COLOURS.paper : this.#colours.text}`);
       for (const cell of cells)
         drawing
           .font(cell.font)
           .text(cell.text, cell.left, top + (hasHeader ? (height - cell.height) / 2 : down), cell.options);
       if (drawing.page === page) drawing.y = top + height;
-      if (hasHeader) this.#rule(COLOURS.line);
+      if (hasAllLines) {
+        for (const cell of cells)
+          drawing.rect(cell.left - across, top, cell.options.width + 2 * across, height);
+        drawing.lineWidth(0.5).stroke(`#${this.#colours.text}`);
+      } else if (hasHeader) this.#rule(COLOURS.line);
     };
     this.#makeRoom(measured.slice(0, 3).reduce((sum, { height }) => sum + height, 0));
     for (const row of measured) {

@@ -14,6 +14,7 @@ import {
 } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
+import { NewFormulas } from "../word/new-formulas.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
@@ -82,13 +83,16 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   }
 
   const output = call.output(extension);
+  const formulas = new NewFormulas(extension === ".docx");
   if (Array.isArray(data)) {
-    const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
     await partAtEmptyLines(template, parts);
+    await formulas.put(parts);
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
       records: data.length,
+      ...formulas.leftAsText,
       ...toCheck,
       ...unusedIn(...data),
       ...leftToWord,
@@ -99,11 +103,13 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   if (extension === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
   openBoxes(parts);
-  if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
+  if (isForm)
+    replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", formulas });
   const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles });
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles, formulas });
   await partAtEmptyLines(template, parts);
+  await formulas.put(parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);
   await dropUnmarkedNotes(template);
@@ -112,6 +118,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   return {
     ...(await writeOutput(output, await template.save())),
     filled,
+    ...formulas.leftAsText,
     ...toCheck,
     ...unusedIn(data),
     ...leftToWord,
@@ -132,13 +139,14 @@ interface Filling {
   readonly choices: Choices;
   readonly form: OpenedForm | null;
   readonly styles: Document | null;
+  readonly formulas: NewFormulas;
   readonly which?: string;
 }
 
 function fillPlaces(
   paragraphs: readonly Element[],
   given: Values,
-  { choices, form, styles, which = "" }: Filling,
+  { choices, form, styles, formulas, which = "" }: Filling,
 ): number {
   const data = form ? answersIn(given, form) : given;
   const missing = new Set<string>();
@@ -157,7 +165,7 @@ function fillPlaces(
     const before = filled;
     replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
       filled += 1;
-      return textFor(name);
+      return formulas.partFrom(textFor(name));
     });
     if (filled > before && paragraph.localName === "p")
       keepNumbers(paragraph, directionSet(paragraph, styles));
@@ -197,8 +205,7 @@ const greyRuns = (paragraph: Element) =>
 function replaceWording(
   paragraphs: readonly Element[],
   record: Values,
-  cells: readonly string[],
-  name: string,
+  { cells, name, formulas }: { cells: readonly string[]; name: string; formulas: NewFormulas },
 ): void {
   const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
   // A label may be the name of the place beside it.
@@ -206,7 +213,8 @@ function replaceWording(
   const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).some(isInName));
   if (!Object.keys(phrases).length && cells.length) return;
   const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
-  const { missing } = replacePhrases(wording, checked(phrases, changesSchema, name));
+  const changes = formulas.partFromAll(checked(phrases, changesSchema, name));
+  const { missing } = replacePhrases(wording, changes);
   for (const hint of hints) remove(...elementsIn(hint, "color"));
   if (missing.length) throw notFound(missing);
 }
@@ -218,7 +226,7 @@ function replaceWording(
 async function fillForEach(
   template: OfficePackage,
   records: readonly Values[],
-  { hasPlaces, choices }: { hasPlaces: boolean; choices: Choices },
+  { hasPlaces, choices, formulas }: { hasPlaces: boolean } & Pick<Filling, "choices" | "formulas">,
 ): Promise<ToCheck> {
   const main = "word/document.xml";
   const others = (await textPartsOf(template)).filter((part) => !elementsIn(part, "body").length);
@@ -245,8 +253,8 @@ async function fillForEach(
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
-    else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
-    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, which });
+    else replaceWording(paragraphsIn(copy), record, { cells, name: `Record ${index + 1}`, formulas });
+    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, formulas, which });
     const toCheck = await renewReferences();
     for (const [was, now] of Object.entries({ ...toCheck.numbersChanged, ...toCheck.numbersToRenew }))
       numbers.set(was, now);

@@ -24,6 +24,7 @@ import { nameFieldsAfter } from "../word/fields-that-went.ts";
 import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
+import { NewFormulas } from "../word/new-formulas.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { watchNewReferences } from "../word/new-references.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
@@ -139,7 +140,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (!call.wordsLeft) return { marked: looks.all() };
   const given = await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema);
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
-  const { changes: wordings, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
+  const formulas = new NewFormulas(canHaveNotes);
+  const worded = formulas.partFromAll(given);
+  const { changes: wordings, notes } = canHaveNotes ? partNotes(worded) : { changes: worded, notes: [] };
   const placed = everywhere ? wordings : looks.prepare(wordings);
   const phrases = canHaveNotes ? partTitles(placed) : placed;
   const output = call.outputOf(source, extensionOfDocument(source));
@@ -199,6 +202,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     tracking,
     clauses: await clauseNumbersIn(file),
   });
+  formulas.leaveIn(all.filter(({ nodeName }) => nodeName !== "w:p"));
   await beside?.close();
   const numbering = await replaceInNumbering(file, author ? {} : changes, language);
   closeBoxes(parts);
@@ -250,6 +254,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   }
   if (isUnchanged) throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
   await putNotes(file, notes);
+  await formulas.put(await textPartsOf(file));
   const marksToCheck = await nameMarks(unsure, tracking);
   const commentsTakenOut = [
     commentsRemoved,
@@ -291,6 +296,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       phrases: new Set([...places.keys(), ...unseen]).size,
       ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
     },
+    ...formulas.leftAsText,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(leftBehind.length > 0 && { leftInOldPlace: leftBehind }),
     ...looksToCheck,

@@ -46,6 +46,8 @@ export interface TableBlock {
   readonly rows: readonly (readonly Span[])[][];
   /** Without one it only sets things side by side, such as two signatures, and shows no lines. */
   readonly hasHeader: boolean;
+  /** Somebody is to write into its empty cells. */
+  readonly isForm: boolean;
   readonly columns: readonly { readonly share: number; readonly align: Align }[];
   /** Of its letters, as a multiple of the running text's. */
   readonly scale: number;
@@ -114,14 +116,16 @@ const settingsSchema = z.strictObject({
   columns: z.coerce.number().int().min(1).max(3).default(1),
   /** Of the text, as a multiple of its letters' height. */
   lineSpacing: z.coerce.number().min(1).max(3).optional(),
-  /** The usual ones have a coloured header, and those of a paper three lines. */
-  tables: z.enum(["coloured", "three-line"]).default("coloured"),
+  /** With a coloured header, the three lines of a paper, or all lines. Without a word on it, forms alone have all. */
+  tables: z.enum(["coloured", "three-line", "ruled"]).optional(),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
   /** The heading of the table of contents. Without one there is none. */
   contents: z.string().default(""),
   redHead: z.string().default(""),
   number: z.string().default(""),
+  /** Who has approved a letter to those above. */
+  signer: z.string().default(""),
   after: z.string().default(""),
   before: z.string().default(""),
   accent: accentSchema,
@@ -494,6 +498,25 @@ export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpa
     spansIn(block).some(({ formula, picture, reading }) => formula || picture || reading),
   );
 
+/** Whether all lines of its cells are drawn. */
+export const isRuled = ({ hasHeader, isForm }: TableBlock, { tables, style }: Manuscript) =>
+  hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm));
+
+/** The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. */
+export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block> {
+  const found = new Set<Block>();
+  for (const [index, { kind }] of blocks.entries()) {
+    if (kind !== "picture") continue;
+    for (let place = index - 1; place >= 0; place -= 1) {
+      const block = blocks[place];
+      if (block?.kind !== "paragraph" && block?.kind !== "item") break;
+      found.add(block);
+      if (block.kind === "item" || block.itemLevel === undefined) break;
+    }
+  }
+  return found;
+}
+
 type LoadPicture = (name: string) => Promise<Picture>;
 
 const CAN_BE_ALIGNED = ["heading", "paragraph", "quote", "picture"];
@@ -634,7 +657,17 @@ async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPi
     const isFigures = hasHeader && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
     return { share: 0, align: given ?? (isFigures && index > 0 ? "right" : "left") };
   });
-  return { kind: "table", rows, hasHeader, columns, scale: 1, padding: 0 };
+  return { kind: "table", rows, hasHeader, isForm: isFormOf(rows), columns, scale: 1, padding: 0 };
+}
+
+/** Also one with an underscored line. */
+export const isToWriteIn = (cell: readonly Span[]) =>
+  !cell.some(({ picture }) => picture) && !/[^\s_]/.test(plainText(cell));
+
+/** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
+function isFormOf([first = [], ...others]: TableBlock["rows"]): boolean {
+  const cells = others.flat();
+  return first.slice(1).some(isToWriteIn) || cells.filter(isToWriteIn).length * 2 > cells.length;
 }
 
 const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;

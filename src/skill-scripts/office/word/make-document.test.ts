@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import type { Element } from "@xmldom/xmldom";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
@@ -23,6 +24,16 @@ test.each([
     text: "附件：1. 检查表\n\n<!-- pagebreak -->\n\n附件1 检查表\n\n消防",
     next: "附件1 检查表",
   },
+  {
+    what: "those who get a copy",
+    text: "元旦放假3天。\n\n抄送：区文旅局。",
+    next: "抄送：区文旅局。$",
+  },
+  {
+    what: "a note on whom to ask",
+    text: "妥否，请批示。\n\n（联系人：王芳）\n\n抄送：区文旅局。",
+    next: "（联系人：王芳）",
+  },
 ])("a Chinese notice is signed above $what", async ({ text, next }) => {
   const cwd = scratchFolder();
   writeFileSync(path.join(cwd, "a.md"), `---\nstyle: 公文\nauthor: 四班\ndate: 12月31日\n---\n${text}`);
@@ -40,11 +51,12 @@ test.each([
   expect(lines.slice(signed + 2).find(Boolean)).toMatch(new RegExp(`^${next}`));
   // A line to cut along stands on the page of what is cut off.
   const kept = paragraphs.slice(signed + 2, signed + 3).map((one) => elementsIn(one, "keepNext").length);
-  expect(kept).toEqual([text.includes("pagebreak") ? 0 : 1]);
+  expect(kept).toEqual([/✂|---/.test(text) ? 1 : 0]);
 });
 
 async function paragraphsOf(text: string) {
   const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.svg"), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
   writeFileSync(path.join(cwd, "a.md"), text);
   const answer = await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
@@ -100,6 +112,49 @@ test.each([
   );
   const centred = paragraphs.filter((one) => elementsIn(one, "jc")[0]?.getAttribute("w:val") === "center");
   expect(centred.map((one) => one.textContent)).toEqual([title]);
+});
+
+test.each([
+  [
+    "redHead: 文化馆文件\nnumber: 云文〔2026〕1号\nsigner: 李明",
+    ["文化馆文件", "云文〔2026〕1号签发人：李明"],
+  ],
+  ["signer: 李明", ["签发人：李明"]],
+  ["number: 云文〔2026〕1号", ["云文〔2026〕1号"]],
+])("an official letter begins with its number and with who has approved it: %j", async (head, lines) => {
+  const { paragraphs } = await paragraphsOf(`---\nstyle: 公文\ntitle: 请示\n${head}\n---\n请批示。`);
+  expect(paragraphs.map((one) => one.textContent)).toEqual([...lines, "请示", "请批示。"]);
+});
+
+const [FORM, SCORES, DATA, NEARLY_FULL] = [
+  "| 姓名 | | 班级 | ____ |\n|---|---|---|---|\n| 事由 | 病假 | 日期 | 5月 |",
+  "| 题号 | 一 | 二 |\n|---|---|---|\n| 得分 | | |",
+  "| 班级 | 平均 |\n|---|---|\n| 一班 | 81 |",
+  "| | 平均 | 备注 |\n|---|---|---|\n| 一班 | 81 | |\n| 二班 | 79 | |",
+];
+
+test.each([
+  { what: "a form", text: FORM, isRuled: true },
+  { what: "a box for scores", text: SCORES, isRuled: true },
+  { what: "data", text: DATA, isRuled: false },
+  { what: "data with some empty cells", text: NEARLY_FULL, isRuled: false },
+  { what: "data that are to be ruled", text: `---\ntables: ruled\n---\n${DATA}`, isRuled: true },
+  { what: "a form that is to be coloured", text: `---\ntables: coloured\n---\n${FORM}`, isRuled: false },
+])("a table to write in has all its lines and no filled row: $what", async ({ text, isRuled }) => {
+  const { file } = await paragraphsOf(text);
+  const xml = await file.text("word/document.xml");
+  expect([/<w:insideV w:val="single"/.test(xml), /w:fill=/.test(xml)]).toEqual([isRuled, !isRuled]);
+});
+
+test("a question stands on the page of its figure", async () => {
+  const { paragraphs } = await paragraphsOf(
+    "Read on.\n\n1. See the figure.\n\n   Which angle is right?\n\n   ![](a.svg)\n\n   A. The left one",
+  );
+  const isKept = (one: Element) => elementsIn(one, "keepNext").some((each) => !each.getAttribute("w:val"));
+  expect(paragraphs.filter(isKept).map((one) => one.textContent)).toEqual([
+    "See the figure.",
+    "Which angle is right?",
+  ]);
 });
 
 test("pinyin stands above its characters, and no line ends within brackets to write between", async () => {

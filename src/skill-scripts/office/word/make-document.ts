@@ -43,8 +43,11 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import {
   type Block,
+  blocksAbovePictures,
   COLUMN_GAP,
   type ItemBlock,
+  isRuled,
+  isToWriteIn,
   type Manuscript,
   NO_FOOTER,
   plainText,
@@ -54,15 +57,23 @@ import {
   textWidthOf,
   wordsOf,
 } from "../text/manuscript.ts";
-import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
+import {
+  CELL_PADDING_POINTS,
+  MAX_PICTURE_SHARE,
+  TYPE_SCALE,
+  WRITTEN_ROW_POINTS,
+} from "../text/type-scale.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
   annexesIndent,
+  copiesLook,
   isAnnexList,
   isAnnexMark,
+  isCopies,
+  isNote,
   linesOf,
   OFFICIAL_MARGINS,
   officialBlocks,
@@ -162,6 +173,7 @@ function documentOf(manuscript: Manuscript): Document {
     indented: indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
+    abovePictures: blocksAbovePictures(blocks),
   };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -221,16 +233,18 @@ function documentOf(manuscript: Manuscript): Document {
 const SLIP_OR_ANNEX =
   /^(?:[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?|附\s*件\s*[\d一二三四五六七八九十]*)$/u;
 
-/** What is cut off and handed in, and what is annexed, stand below the signature. */
+/** What is cut off and handed in, what is annexed, and who gets a copy stand below the signature. */
 function endOfLetter(blocks: readonly Block[]): number {
   const next = blocks.findIndex((block, index) => {
     if (block.kind !== "heading" && block.kind !== "paragraph") return false;
     const text = plainText(block.spans).trim();
     const isApart = block.kind === "heading" || blocks[index - 1]?.kind === "pageBreak";
-    return isCutLine(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text));
+    return (
+      isCutLine(text) || isCopies(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text))
+    );
   });
-  if (next < 0) return blocks.length;
-  return blocks[next - 1]?.kind === "rule" ? next - 1 : next;
+  const end = next < 0 ? blocks.length : blocks[next - 1]?.kind === "rule" ? next - 1 : next;
+  return isNote(blocks[end - 1]) ? end - 1 : end;
 }
 
 /** What stands above its signature, with the list of its annexes. */
@@ -345,14 +359,16 @@ function footerOf(manuscript: Manuscript): Footer {
 }
 
 /** What a block is to its neighbours. */
-type Kinds = Readonly<Record<"references" | "indented" | "titles" | "signed", ReadonlySet<Block>>>;
+type Kinds = Readonly<
+  Record<"references" | "indented" | "titles" | "signed" | "abovePictures", ReadonlySet<Block>>
+>;
 
 function partsOf(
   block: Block,
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles, signed }: Kinds,
+  { references, indented, titles, signed, abovePictures }: Kinds,
   around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
@@ -361,6 +377,7 @@ function partsOf(
     ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
+      abovePictures.has(block) ||
       block.kind === "rule" ||
       (block.kind === "paragraph" && isCutLine(plainText(block.spans)))) && { keepNext: true }),
   };
@@ -387,7 +404,8 @@ function partsOf(
         return [paragraph(block.spans, { ...placing, ...TITLE_BELOW_LETTER, style: "Normal" }, around)];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
-      const annexes = isOfficial && annexesIndent(block, manuscript.size);
+      const annexes =
+        isOfficial && (annexesIndent(block, manuscript.size) ?? copiesLook(block, manuscript.size));
       if (annexes) return [paragraph(block.spans, { ...placing, ...annexes }, around)];
       if (block.itemLevel !== undefined && !isOfficial) {
         const { left } = listIndent(block.itemLevel, manuscript.size);
@@ -691,7 +709,7 @@ function paragraph(
   let { alignment } = options;
   // A heading stands on the side of its column, whatever it is written in, and so does a name. An English text beside its
   // translation begins on its own side.
-  const isHeading = options.style === "TableHeader";
+  const isHeading = options.style === "TableHeader" || options.style === "RuledHeader";
   const isOnOneLine = Math.max(...text.split("\n").map(textWidth)) * LETTER_PIXELS < width;
   if (direction === "ltr" && around === "rtl" && (isHeading || isOnOneLine) && alignment === "left")
     alignment = "right";
@@ -705,21 +723,17 @@ function paragraph(
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
 }
 
-function tableOf(
-  { rows, hasHeader, columns, scale, padding }: TableBlock,
-  manuscript: Manuscript,
-  direction: Direction,
-  isKept = false,
-): Table {
+function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
+  const { rows, hasHeader, columns, scale, padding } = table;
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
-  const isOfficial = manuscript.style === "公文";
-  const isThreeLine = hasHeader && manuscript.tables === "three-line" && !isOfficial;
+  const hasAllLines = isRuled(table, manuscript);
+  const isThreeLine = hasHeader && manuscript.tables === "three-line" && !hasAllLines;
   const noLine = { style: BorderStyle.NONE, size: 0 };
-  const line = hasHeader && !isThreeLine ? lineOf(isOfficial ? "000000" : COLOURS.line) : noLine;
+  const line = hasHeader && !isThreeLine ? lineOf(hasAllLines ? "000000" : COLOURS.line) : noLine;
   const edge = isThreeLine ? lineOf("000000", 12) : line;
-  const side = isOfficial ? line : noLine;
+  const side = hasAllLines ? line : noLine;
   const sides = columns.map((_, column) =>
     directionOfColumn(
       direction,
@@ -728,7 +742,8 @@ function tableOf(
   );
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
-    const style = isHeader ? "TableHeader" : "TableText";
+    const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
+    const style = !isHeader || isWrittenIn ? "TableText" : hasAllLines ? "RuledHeader" : "TableHeader";
     // Neither the header nor the last row stands alone on a page.
     const keepNext = row === rows.length - 1 ? isKept : row < 2 || row === rows.length - 2;
     const children = cells.map((given, column) => {
@@ -743,7 +758,7 @@ function tableOf(
         width: { size, type: "dxa" },
         verticalAlign: hasHeader ? "center" : "top",
         ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
-        ...(isHeader && !isOfficial && !isThreeLine && { shading: { fill: manuscript.accent } }),
+        ...(isHeader && !hasAllLines && !isThreeLine && { shading: { fill: manuscript.accent } }),
         children: [
           paragraph(
             spans,
@@ -755,7 +770,12 @@ function tableOf(
         ],
       });
     });
-    return new TableRow({ children, cantSplit: true, ...(isHeader && { tableHeader: true }) });
+    return new TableRow({
+      children,
+      cantSplit: true,
+      ...(isHeader && { tableHeader: true }),
+      ...(isWrittenIn && { height: { value: twips(WRITTEN_ROW_POINTS), rule: "atLeast" } }),
+    });
   };
   return new Table({
     width: { size: width, type: "dxa" },

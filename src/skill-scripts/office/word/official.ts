@@ -6,6 +6,7 @@ import {
   LevelFormat,
   LevelSuffix,
   Paragraph,
+  Tab,
   TextRun,
 } from "docx";
 import { type Block, type Manuscript, plainText, type Span } from "../text/manuscript.ts";
@@ -44,6 +45,25 @@ const ANNEXES = /^附\s*件\s*[：:]/;
 
 export const isAnnexList = (block: Block): boolean =>
   block.kind === "paragraph" && ANNEXES.test(plainText(block.spans));
+
+/** Who else gets the letter. It stands below all, between two lines. */
+const COPIES = /^抄\s*送\s*[：:]/;
+
+export const isCopies = (text: string): boolean => COPIES.test(text);
+
+/** Such as whom to ask: a whole paragraph in brackets, below the date. */
+export const isNote = (block: Block | undefined): boolean =>
+  block?.kind === "paragraph" && /^[（(][^（()）]+[)）]$/.test(plainText(block.spans).trim());
+
+/** Its lines go on behind the colon. */
+export const copiesLook = ({ spans }: { spans: readonly Span[] }, size: number): IParagraphOptions | null =>
+  COPIES.test(plainText(spans))
+    ? {
+        indent: { left: twips(3 * size), hanging: twips(3 * size) },
+        spacing: { before: twips(LINE_POINTS) },
+        border: { top: lineOf("000000", 8, 4), bottom: lineOf("000000", 8, 4) },
+      }
+    : null;
 
 /** Where an annex begins. */
 export const isAnnexMark = (block: Block | undefined): boolean =>
@@ -117,12 +137,8 @@ export function officialStyles(usual: IStylesOptions, { size }: Manuscript): ISt
     const paragraph = { spacing: line, indent, keepNext: true, outlineLevel: level - 1 };
     return [`heading${level}`, { run: { ...black, font, bold: level > 2 }, paragraph }];
   });
-  const tableHeader = { run: { bold: true, color: "000000" } };
   return {
     ...usual,
-    paragraphStyles: usual.paragraphStyles?.map((style) =>
-      style.id === "TableHeader" ? { ...style, ...tableHeader } : style,
-    ),
     default: {
       ...usual.default,
       document: {
@@ -143,24 +159,38 @@ export function officialStyles(usual: IStylesOptions, { size }: Manuscript): ISt
   };
 }
 
-/** The issuer's name in red, the document's number, and a red line. */
-export function redHeadOf({ redHead, number, page }: Manuscript): Paragraph[] {
-  if (!redHead) return [];
-  const size = Math.min(42, Math.floor((page.width - 2 * page.margin) / redHead.length));
-  const face = { font: faceOf(TITLE_FACE), color: RED, size: size * 2 };
-  return [
-    new Paragraph({
-      alignment: "center",
-      spacing: { line: 240, lineRule: "auto", after: twips(LINE_POINTS) },
-      children: [new TextRun({ ...face, text: redHead })],
-    }),
-    new Paragraph({
-      alignment: "center",
-      spacing: { after: twips(LINE_POINTS) },
-      border: { bottom: lineOf(RED, 18, 4) },
-      children: [new TextRun(number)],
-    }),
-  ];
+/** The issuer's name in red, the document's number, who has approved it, and a red line. */
+export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): Paragraph[] {
+  const width = page.width - 2 * page.margin;
+  const face = {
+    font: faceOf(TITLE_FACE),
+    color: RED,
+    size: 2 * Math.min(42, Math.floor(width / redHead.length)),
+  };
+  const name = new Paragraph({
+    alignment: "center",
+    spacing: { line: 240, lineRule: "auto", after: twips(LINE_POINTS) },
+    children: [new TextRun({ ...face, text: redHead })],
+  });
+  // A letter to those above has both at its sides, one character in.
+  const line = signer
+    ? {
+        tabStops: [
+          { type: "left" as const, position: twips(size) },
+          { type: "right" as const, position: twips(width - size) },
+        ],
+        children: [
+          new TextRun({ children: [new Tab(), number, new Tab(), "签发人："] }),
+          new TextRun({ text: signer, font: faceOf("楷体") }),
+        ],
+      }
+    : { alignment: "center" as const, children: [new TextRun(number)] };
+  const below = new Paragraph({
+    ...line,
+    spacing: { after: twips(LINE_POINTS) },
+    ...(redHead && { border: { bottom: lineOf(RED, 18, 4) } }),
+  });
+  return [...(redHead ? [name] : []), ...(redHead || number || signer ? [below] : [])];
 }
 
 /** Who signs, and when, at the end. */

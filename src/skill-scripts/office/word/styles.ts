@@ -107,6 +107,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         basedOn: "TableText",
         run: { bold: true, color: tables === "three-line" ? colours.text : COLOURS.paper },
       },
+      { ...style("RuledHeader", "Ruled Header"), basedOn: "TableText", run: { bold: true } },
       { ...style("Footer", "footer"), run: { size: Math.round(footerSize(size) * 2), color: colours.quiet } },
     ],
   };

@@ -1,0 +1,126 @@
+/* Formulas that a new wording or an answer brings along, written as in the text of a new document. */
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { Document as NewDocument, Packer, Paragraph, type ParagraphChild } from "docx";
+import { type Formula, formulasIn } from "../../../shared/formulas/index.ts";
+import { Refusal } from "../../base/index.ts";
+import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest, piecesOf } from "../templates/paragraphs.ts";
+import { runWith } from "../templates/tracked-changes.ts";
+import { MAIN } from "./clause-numbers.ts";
+import { equation, largeEquation } from "./equations.ts";
+
+/** A letter that no text has, nor a font of icons, holds the place of each until the words stand there. */
+const FIRST_PLACE = 0x10_8000;
+const PLACE = /[\u{108000}-\u{10EFFF}]/u;
+
+/** Else one in a title would be as small as the text. */
+const TAKEN = ["color", "sz", "szCs"];
+
+/** In JSON, a single backslash before "frac", "beta", "times" or "rho" makes another sign with their first letter. */
+const withBackslash = (sign: string) => JSON.stringify(sign).slice(1, -1);
+
+export class NewFormulas {
+  readonly #canBeSet: boolean;
+  readonly #places = new Map<string, { readonly place: string; readonly formula: ParagraphChild }>();
+  readonly #left = new Set<string>();
+
+  /** Only a Word file can have equations. */
+  constructor(canBeSet: boolean) {
+    this.#canBeSet = canBeSet;
+  }
+
+  /** The text with a letter for each formula. What the old wording has too is meant as it stands there. */
+  partFrom(given: string, old = ""): string {
+    // No text has these two.
+    const text = given.replace(/[\b\f](?=[a-z])/g, withBackslash);
+    let [rest, end] = ["", 0];
+    for (const [index, formula] of formulasIn(text, () => true)) {
+      const { raw } = formula;
+      rest += text.slice(end, index) + (old.includes(raw) ? raw : (this.#placeOf(formula) ?? raw));
+      end = index + raw.length;
+    }
+    return rest + text.slice(end);
+  }
+
+  partFromAll(changes: Readonly<Record<string, string>>): Record<string, string> {
+    return Object.fromEntries(Object.entries(changes).map(([old, text]) => [old, this.partFrom(text, old)]));
+  }
+
+  /** Null for one that stays text. */
+  #placeOf({ raw, text, isDisplayed }: Formula): string | null {
+    const known = this.#places.get(raw);
+    if (known) return known.place;
+    const formula = this.#canBeSet && equationIfValid(text, isDisplayed);
+    if (!formula) {
+      this.#left.add(raw);
+      return null;
+    }
+    const place = String.fromCodePoint(FIRST_PLACE + this.#places.size);
+    this.#places.set(raw, { place, formula });
+    return place;
+  }
+
+  /** In paragraphs such as those of a chart, which hold words alone. */
+  leaveIn(paragraphs: readonly Element[]): void {
+    for (const piece of paragraphs.flatMap(piecesOf))
+      for (const [raw, { place }] of this.#places) {
+        if (!piece.textContent?.includes(place)) continue;
+        piece.textContent = piece.textContent.replaceAll(place, () => raw);
+        this.#left.add(raw);
+      }
+  }
+
+  /** To be called when the wordings stand in the file. */
+  async put(parts: readonly Document[]): Promise<void> {
+    if (!this.#places.size) return;
+    const children = [...this.#places.values()].map(({ formula }) => new Paragraph({ children: [formula] }));
+    const made = await Packer.toBuffer(new NewDocument({ sections: [{ children }] }));
+    const equations = elementsIn(await (await OfficePackage.open(made, "")).part(MAIN), "oMath");
+    for (const first of parts.flatMap((part) => elementsIn(part, "t")))
+      for (let piece: Element | undefined = first; piece; ) {
+        const text: string = piece.textContent ?? "";
+        const [place = ""] = PLACE.exec(text) ?? [];
+        const formula = equations[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
+        if (!formula) break;
+        const end = text.indexOf(place) + place.length;
+        const run = runWith(piece, text.indexOf(place), end);
+        piece = end < text.length ? elementsIn(run.nextSibling as Element, "t")[0] : undefined;
+        putInPlace(run, formula);
+      }
+  }
+
+  /** For the answer of the program. */
+  get leftAsText(): { readonly formulasLeftAsText?: readonly string[] } {
+    return this.#left.size ? { formulasLeftAsText: [...this.#left] } : {};
+  }
+}
+
+function equationIfValid(written: string, isDisplayed: boolean): ParagraphChild | null {
+  const tex = written.replace(/[\t\r](?=[a-z])/g, withBackslash);
+  try {
+    return isDisplayed ? largeEquation(tex) : equation(tex, false);
+  } catch (error) {
+    if (error instanceof Refusal) return null;
+    throw error;
+  }
+}
+
+function putInPlace(run: Element, formula: Element): void {
+  const fresh = run.ownerDocument?.importNode(formula as Node, true) as Element;
+  const around = nearest(run, ["oMath"]);
+  if (!around) for (const part of elementsIn(fresh, "r")) lookLike(part, run);
+  for (const one of around ? childrenOf(fresh) : [fresh]) run.parentNode?.insertBefore(one, run);
+  remove(run);
+}
+
+/** In its size and colour. */
+function lookLike(part: Element, run: Element): void {
+  const format = childOf(run, "rPr");
+  const taken = format ? childrenOf(format).filter(({ localName }) => TAKEN.includes(localName ?? "")) : [];
+  if (!taken.length) return;
+  const look = elementLike(run, "rPr");
+  const fonts = elementLike(run, "rFonts");
+  for (const name of ["ascii", "hAnsi"]) fonts.setAttribute(`w:${name}`, "Cambria Math");
+  for (const one of [fonts, ...taken]) look.appendChild(one.cloneNode(true));
+  part.insertBefore(look, childOf(part, "t") ?? null);
+}
