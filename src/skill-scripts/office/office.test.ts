@@ -707,6 +707,19 @@ test("a table on a letterhead has no blue of ours, and its edge stands at the ma
   expect(indents).toEqual([false, true]);
 });
 
+test("in a PDF, a question stands on the page of its figure", async () => {
+  const lines = Array.from({ length: 24 }, (_, index) => `Line ${index}.`).join("\n\n");
+  const { run, pages } = desk({
+    "a.md": `${lines}\n\nSee the figure.\n\n<img src="p.png" width="10cm">\n\nNext.`,
+    "p.png": PNG,
+  });
+  await run(makePdf, "a.md a.pdf");
+  expect(await pages("a.pdf")).toEqual([
+    expect.stringMatching(/Line 23\./),
+    expect.stringMatching(/^See the figure\. Next\./),
+  ]);
+});
+
 test("a picture in a table stands in its cell, also in a PDF, which then takes the way by Word", async () => {
   const { run, part } = desk({
     "a.md": "| Photo | Price |\n|---|---|\n| ![](red cup.png)<br>Cup | 12 |",
@@ -1745,6 +1758,9 @@ test("a heading stands over all columns, and the table below it reads its own ro
   expect(made?.views[0]).toMatchObject({ ySplit: 2 });
   // On paper it would stand there twice.
   expect(made?.headerFooter.oddHeader).toBeUndefined();
+  // So that a narrow list can be read from the wall, and still stands on one page.
+  expect(made?.pageSetup).toMatchObject({ fitToPage: false, horizontalCentered: true });
+  expect(made?.pageSetup.scale).toBeGreaterThan(140);
 });
 
 test("a day that its month does not have stays as it was written", async () => {

@@ -16,6 +16,7 @@ import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { legibleWidths, smallLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
+import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
@@ -182,7 +183,13 @@ function addSheet(
       },
     ],
     headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: "&L&A&R&P / &N" },
-    pageSetup: { paperSize: A4, fitToPage: true, fitToHeight: 0, printTitlesRow: `1:${top}` },
+    pageSetup: {
+      paperSize: A4,
+      fitToPage: true,
+      fitToHeight: 0,
+      printTitlesRow: `1:${top}`,
+      horizontalCentered: Boolean(heading),
+    },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
@@ -257,6 +264,7 @@ function addSheet(
   if (hasFilter)
     worksheet.autoFilter = { from: `A${top}`, to: { row: top + rows.length, column: columns.length } };
   worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
+  let height = 0;
   if (heading) {
     const place = worksheet.getCell("A1");
     worksheet.mergeCells(1, 1, 1, columns.length);
@@ -267,7 +275,8 @@ function addSheet(
     };
     const share = HEADING_POINTS / (look.font.size ?? HEADING_POINTS);
     const target = worksheet.getRow(1);
-    target.height = HEADING_ROOM * HEADING_POINTS * linesIn(heading, sheetWidth / share);
+    height = HEADING_ROOM * HEADING_POINTS * linesIn(heading, sheetWidth / share);
+    target.height = height;
     target.commit();
   }
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
@@ -318,8 +327,12 @@ function addSheet(
       place.style = styles[kind];
     }
     target.height = rowHeight(top + row, lines);
+    height += target.height;
     target.commit();
   }
+  const scale = heading ? scaleToFillPage(sheetWidth, height) : 0;
+  // Excel makes a sheet that is to fit its page only smaller.
+  if (scale > 100) Object.assign(worksheet.pageSetup, { scale, fitToPage: false });
   return { early: rangesOf(early), datesAsText: rangesOf(datesAsText), letters: smallLetters(widths) };
 }
 

@@ -19,6 +19,18 @@ const PAPERS = new Map<string | undefined, readonly [number, number]>([
 /** Widths in characters say it only nearly. */
 const TOLERANCE = 1.05;
 
+/** In points, between the usual margins. */
+const UPRIGHT_HEIGHT = 730;
+/** More would look like a poster. */
+const LARGEST_SCALE = 200;
+
+/** In per cent, how large a narrow sheet prints that is to be read from its page: as wide as that, but on no more pages. */
+export function scaleToFillPage(characters: number, points: number): number {
+  const room = A4[0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+  const share = Math.min(room / (TOLERANCE * CM_PER_CHARACTER * characters), UPRIGHT_HEIGHT / points);
+  return Math.min(LARGEST_SCALE, Math.floor(100 * share));
+}
+
 const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
 
 /** Of the columns before that one, in cm. */
