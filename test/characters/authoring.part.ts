@@ -85,7 +85,7 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   await say("From now on we are closed in February", draft(close), "Saved.");
   const results = JSON.stringify(gateway.turns().at(-1)?.body.messages);
   expect(results).toMatch(/onEarlierVersion.{1,40}this one/);
-  expect(await systemText("Who are you?")).not.toContain("Closed in February");
+  expect(await systemText("Who are you?")).toMatch(/changed this character's card.*Closed in February/s);
   await page.getByRole("button", { name: "Use newer version" }).click();
   await expect.poll(() => page.getByRole("button", { name: "Use newer version" }).count()).toBe(0);
   expect(await systemText("And now?")).toContain("Closed in February");

@@ -122,6 +122,23 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   await page.locator(".assistant-retry-btn").click();
   expect(roleIn(await untilAnswered(7))).toBe("Bo");
 
+  // What the user changes on a card reaches the conversation that goes on with the earlier version.
+  const ferryman = await page.evaluate(async (revisionId) => {
+    const library = globalThis.assistantClient.characterWorlds;
+    const read = await library.getCharacterRevision(revisionId);
+    if (!read.ok) return "";
+    const { characterId, canonical } = read.revision;
+    const changed = { ...canonical, description: "Steers the ferry." };
+    const change = { characterId, expectedBaseRevisionId: revisionId, canonical: changed };
+    const saved = await library.updateCharacterRevision(change);
+    return saved.ok ? saved.revision.id : "";
+  }, bo);
+  expect(await exchange(8)).toMatch(/has changed this character's card.*Rows the boat.*Steers the ferry/s);
+  await choose(ferryman);
+  expect(await exchange(9)).not.toContain("Rows the boat");
+  const moved = gateway.turns().findLast(({ userText }) => wordsIn(userText).at(-1) === "ask-9");
+  expect(moved?.userText).toContain('The card of "Bo" has changed since your last answer.');
+
   await choose(unfit);
   // The page has not seen the choices that were made beside it.
   await page.reload();

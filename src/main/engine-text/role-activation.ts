@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { CHARACTER_READ_TOOL } from "../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
 import { sha256Hex } from "../base/index.ts";
 
@@ -46,6 +47,11 @@ interface ConversationRole {
 export type RoleActivationContract = Readonly<ReturnType<typeof contractOf>>;
 
 export const expressionProfileOf = (value: unknown) => EXPRESSION_PROFILES.find((known) => known === value);
+
+/** For what the user writes into a turn whose role is older than their card: a turn keeps its role to its end. */
+export const tellChangedCard = (name: string): string =>
+  `The user has changed the card of ${JSON.stringify(name)} in the library. Before you write anything that rests on it, ` +
+  `such as a price, read it as it is now with ${CHARACTER_READ_TOOL}.`;
 
 /** Null when the role could break out of its line, or anything else is unsound. */
 export function compileRoleActivationContract(input: {

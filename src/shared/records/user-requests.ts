@@ -63,6 +63,8 @@ export type PermissionRequest = {
   filesRenewed?: string[];
   decisionReason?: string;
   webWrite?: WebWrite;
+  /** The character that speaks in it, when the user has changed its card since the turn took it over. */
+  changedCard?: string;
   /** The address that a mail would go out from. */
   mailFrom?: string;
   /** What has gone to the same people already, or may have. */

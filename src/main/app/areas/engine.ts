@@ -91,6 +91,7 @@ export function wireEngine(
       ...app.models,
       resolveContextBudget,
       assembleCharacterWorldsBrokerBlock: () => app.characterDrafts.assembleCharacterWorldsBrokerBlock(),
+      changedCardOf: (revisionId) => app.characterDrafts.changedCardOf(revisionId),
       compactionMemory: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
       hooks: app.hooks,
       usage: app.usage,

@@ -16,10 +16,22 @@ export function prepareCharacterFields(profile: LooseRecord, run: Compilation): 
   return parts.filter(([, text]) => text);
 }
 
+/** The texts that read otherwise in the newer version. One that it no longer has is empty. */
+export function changedCharacterFields(before: readonly Part[], now: readonly Part[]): Part[] {
+  const textIn = (fields: readonly Part[], field: string) => new Map(fields).get(field) ?? "";
+  return NARRATIVE_FIELDS.filter((field) => textIn(before, field) !== textIn(now, field)).map(
+    (field): Part => [field, textIn(now, field)],
+  );
+}
+
 /** In the order in which they get the budget. What a card means as instructions is data like the rest, and last. */
 export function contextCandidates(
   input: CompilerInput,
-  card: { readonly fields: readonly Part[]; readonly worldUnits: readonly WorldUnit[] },
+  card: {
+    readonly fields: readonly Part[];
+    readonly changed: readonly Part[];
+    readonly worldUnits: readonly WorldUnit[];
+  },
   run: Compilation,
 ): PackingCandidate[] {
   const partsOf = (...names: string[]) => card.fields.filter(([field]) => names.includes(field));
@@ -37,6 +49,7 @@ export function contextCandidates(
       compatibility: "tovix_native",
       parts: partsOf("description", "personality"),
     },
+    { type: "newer_version", compatibility: "tovix_native", parts: card.changed },
     { type: "scenario", compatibility: "tovix_native", parts: partsOf("scenario") },
     ...(persona ? [persona] : []),
     { type: "scene_memory", compatibility: "narrative", parts: memory ? [["memory", memory]] : [] },

@@ -1,7 +1,7 @@
 import { compileRoleActivationContract } from "../../engine-text/index.ts";
 import { hashOfJson, stableJson } from "../plain-data/index.ts";
 import { deriveExpressionProfile, resolveBudget } from "./budget.ts";
-import { contextCandidates, prepareCharacterFields } from "./candidates.ts";
+import { changedCharacterFields, contextCandidates, prepareCharacterFields } from "./candidates.ts";
 import { Compilation, profileOf } from "./compilation.ts";
 import { assembleInPositionalOrder, COMPILED_SCHEMA_VERSION, contextText, coreBlocks } from "./envelope.ts";
 import { fitsCeiling, packCandidates, sizeOf } from "./packing.ts";
@@ -47,6 +47,8 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const name = run.prepareName(profile.name);
   if (!name) return "identity_missing";
   const fields = prepareCharacterFields(profile, run);
+  const newer = character && input.newerRevision;
+  const changed = newer ? changedCharacterFields(fields, prepareCharacterFields(profileOf(newer), run)) : [];
   const reader = { characterName: name, compatibilityProfile };
   const world = input.worldBook ? prepareWorldUnits(input.worldBook, reader, run) : null;
 
@@ -54,10 +56,10 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const head = { mode, expressionProfile, bindingVersion, characterRevisionId };
   const sourceRevision = character?.id ?? "tovix-native";
   const core = coreBlocks(sourceRevision, character ? name : null);
-  const coreSize = sizeOf(contextText(head, core));
+  const coreSize = sizeOf(contextText(head, core, changed.length > 0));
   if (!fitsCeiling(coreSize, ceiling)) return "identity_over_budget";
 
-  const candidates = contextCandidates(input, { fields, worldUnits: world?.units ?? [] }, run);
+  const candidates = contextCandidates(input, { fields, changed, worldUnits: world?.units ?? [] }, run);
   run.summarizeMacroWarnings();
   const room = { coreSize, sourceRevision, ceiling, omitted: run.omitted };
   const { packed, activatedFields } = packCandidates(candidates, room);
@@ -69,6 +71,7 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const text = contextText(
     { ...head, ...(persona && { personaRevisionId: persona.sourceRevision }) },
     blocks,
+    blocks.some(({ type }) => type === "newer_version"),
   );
   const size = sizeOf(text);
   if (!fitsCeiling(size, ceiling)) return "envelope_over_budget";

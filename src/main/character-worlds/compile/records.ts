@@ -42,6 +42,8 @@ export interface ModelDescription {
 export interface CompilerInput {
   readonly snapshot: TurnBinding | null;
   readonly revision?: CardRevision | null;
+  /** The card as the library has it, when the conversation goes on with an earlier version. */
+  readonly newerRevision?: CardRevision | null;
   /** All that the engine gets as the user's message; the context must fit beside it. */
   readonly userText?: string;
   readonly taskContract?: LooseRecord | null;

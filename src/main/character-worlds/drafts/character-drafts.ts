@@ -5,7 +5,7 @@ import { type CharacterWorldsPolicyDecision, readPolicy } from "../limits/rollou
 import { ReceiptActionBroker } from "./action-broker.ts";
 import type { AuthoringIntent } from "./intent.ts";
 import { CharacterWorldsReceiptStore } from "./receipt-store.ts";
-import { isOwnCharacter, type SpeakerChange, speakerChange } from "./speakers.ts";
+import { changedCardOf, isOwnCharacter, type SpeakerChange, speakerChange } from "./speakers.ts";
 
 /** What the tool broker is told, since only the main process can read the account and the signed configuration. */
 export type CharacterWorldsBrokerBlock =
@@ -78,6 +78,11 @@ export class CharacterDrafts {
   isOwnCharacter(revisionId: string): boolean {
     const ownerScope = this.#needs.resolveOwnerScope();
     return ownerScope !== null && isOwnCharacter(this.#needs.database(), ownerScope, revisionId);
+  }
+
+  changedCardOf(revisionId: string): string | undefined {
+    const ownerScope = this.#needs.resolveOwnerScope();
+    return ownerScope ? changedCardOf(this.#needs.database(), ownerScope, revisionId) : undefined;
   }
 
   /** For the turn that the revision is to answer; null stands for the assistant itself. */

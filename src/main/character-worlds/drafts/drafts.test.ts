@@ -78,7 +78,9 @@ it("knows the user's own characters, and tells when another one answers than bef
     entityId: eve.entityId,
     expectedBaseRevisionId: eve.revisionId,
   });
-  expect(changeTo(revised.revisionId)).toBeNull();
+  expect([changeTo(eve.revisionId), changeTo(revised.revisionId)]).toEqual([null, { revised: "Eve" }]);
+  const ids = [eve.revisionId, revised.revisionId, accountant.revision.id];
+  expect(ids.map((id) => characterDrafts.changedCardOf(id))).toEqual(["Eve", undefined, undefined]);
   expect(changeTo(null)).toEqual({ from: "Eve", to: null });
   expect(changeTo(accountant.revision.id)).toEqual({ from: "Eve", to: "Accountant" });
 });

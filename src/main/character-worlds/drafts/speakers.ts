@@ -6,13 +6,24 @@ export function isOwnCharacter(db: Db, ownerScope: string, revisionId: string): 
   return head !== undefined && head.source_kind !== "official";
 }
 
-/** The names of whoever gave the latest answer and of whoever gives the next one; null for the assistant itself. */
-export interface SpeakerChange {
-  readonly from: string | null;
-  readonly to: string | null;
+/** The name of the user's own character of this revision, when its card reads otherwise in the library by now. */
+export function changedCardOf(db: Db, ownerScope: string, revisionId: string): string | undefined {
+  const rows = new RevisionRows(db, "character");
+  const head = rows.head(ownerScope, revisionId);
+  const entity = head && rows.entity(ownerScope, head.entity_id);
+  const current = entity && rows.head(ownerScope, entity.current_revision_id);
+  const isChanged = current?.source_kind !== "official" && current?.canonical_hash !== head?.canonical_hash;
+  return isChanged ? current?.display_name : undefined;
 }
 
-/** Null where the same speaker goes on, also as a newer revision of the same character. */
+/**
+ * The names of whoever gave the latest answer and of whoever gives the next one; null for the assistant itself. Or the
+ * character that goes on, with another text on its card.
+ */
+export type SpeakerChange =
+  { readonly from: string | null; readonly to: string | null } | { readonly revised: string };
+
+/** Null where the same speaker goes on as it was. */
 export function speakerChange(
   db: Db,
   { sessionId, ownerScope }: SessionAuthority,
@@ -23,6 +34,7 @@ export function speakerChange(
   const headOf = (id: string | null) =>
     id ? new RevisionRows(db, "character").head(ownerScope, id) : undefined;
   const [before, next] = [headOf(latest), headOf(nextRevisionId)];
-  if (before?.entity_id === next?.entity_id) return null;
-  return { from: before?.display_name ?? null, to: next?.display_name ?? null };
+  if (before?.entity_id !== next?.entity_id)
+    return { from: before?.display_name ?? null, to: next?.display_name ?? null };
+  return next && before?.canonical_hash !== next.canonical_hash ? { revised: next.display_name } : null;
 }

@@ -29,7 +29,7 @@ export interface TurnMemory {
   readonly items: readonly MemoryCandidate[];
 }
 
-type MemoryLine = { readonly kind: string; readonly text: string };
+type MemoryLine = Pick<SceneMemoryItem, "kind" | "text">;
 
 /** What a character remembers of a conversation. An item is never rewritten: a correction supersedes it. */
 export class CharacterSceneMemoryService {
@@ -103,8 +103,18 @@ export class CharacterSceneMemoryService {
   }
 }
 
-export function sceneMemorySection(items: readonly MemoryLine[]): { authority: "narrative"; text: string } {
-  return { authority: "narrative", text: withinBudget(items, MAX_MEMORY_BYTES).map(lineOf).join("\n") };
+const CARD_CHANGED =
+  "(The card has changed since the lines above. Where they differ, it holds as it stands now.)";
+
+/** Tells from where on the character has spoken as the given revision: what it said before may be out of date. */
+export function sceneMemorySection(
+  items: readonly (MemoryLine & Pick<SceneMemoryItem, "characterRevisionId">)[],
+  characterRevisionId: string,
+): { authority: "narrative"; text: string } {
+  const kept = withinBudget(items, MAX_MEMORY_BYTES);
+  const sinceChange = kept.findLastIndex((item) => item.characterRevisionId !== characterRevisionId) + 1;
+  const lines = kept.map(lineOf).toSpliced(sinceChange, 0, ...(sinceChange > 0 ? [CARD_CHANGED] : []));
+  return { authority: "narrative", text: lines.join("\n") };
 }
 
 const lineOf = ({ kind, text }: MemoryLine) => `- [${kind}] ${text.trim()}`;

@@ -105,11 +105,22 @@ export class CharacterWorldsRuntime {
     const runtimeSnapshot = withSpeakerDecision(admitted, speaker);
     return this.#compileTurn(turn, request, {
       revision,
+      newerRevision: failOpen("newer version", () => this.#newerThan(revision, ownerScope, readCard)),
       runtimeSnapshot,
       // The bound character answers whoever was picked, so it is the one that the list of the others leaves out.
       scene: scene && { ...scene, activeSpeakerRevisionId: characterRevisionId },
-      sceneMemory: sceneMemorySection(memory?.filter((item) => !request.isReplaced?.(item.turnId)) ?? []),
+      sceneMemory: sceneMemorySection(
+        memory?.filter((item) => !request.isReplaced?.(item.turnId)) ?? [],
+        characterRevisionId,
+      ),
     });
+  }
+
+  /** An official card knows its trade, and nothing of the user's that could be out of date. */
+  #newerThan({ id, characterId }: TurnCard, ownerScope: string, readCard: ReadCard): TurnCard | null {
+    const entity = this.#repository.characters.get(ownerScope, characterId);
+    const current = entity && entity.currentRevisionId !== id ? readCard(entity.currentRevisionId) : null;
+    return current?.sourceKind === "official" ? null : current;
   }
 
   #compileTurn(turn: TurnIdentity, request: CharacterTurnRequest, loaded: Loaded): CharacterTurn {
@@ -159,7 +170,7 @@ export class CharacterWorldsRuntime {
   }
 }
 
-type Loaded = Pick<CompilerInput, "scene" | "sceneMemory"> &
+type Loaded = Pick<CompilerInput, "newerRevision" | "scene" | "sceneMemory"> &
   Pick<CharacterTurn, "runtimeSnapshot"> & { readonly revision: TurnCard | null };
 
 /** Plain talk with a character of the user's own is a scene, in which it speaks for itself. */

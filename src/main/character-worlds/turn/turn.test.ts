@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from "vitest";
+import { fieldsOf, recordsOf } from "../../../shared/values/index.ts";
 import type { TurnBinding } from "../../store/index.ts";
 import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
 import { testConversation } from "../testing/conversation.ts";
@@ -18,6 +19,11 @@ function setUp(policy: CharacterWorldsPolicyDecision = { enabled: true, compatib
       ...more,
     });
   return { ...conversation, start };
+}
+
+function blockOf(text = "", wanted = ""): unknown {
+  const { blocks } = fieldsOf(JSON.parse(text.slice(text.indexOf('{"'))));
+  return recordsOf(blocks).find(({ type }) => type === wanted)?.fields;
 }
 
 it("speaks in character in plain talk with one of the user's own, and not in a task or in an official role", () => {
@@ -59,6 +65,34 @@ it("names the user in the card, and remembers completed turns alone", () => {
   // The user has asked for another answer.
   const again = start({ turnId: "t4", isReplaced: (turnId) => turnId === "t1" });
   expect(again.context?.text).not.toContain("It rains");
+});
+
+it("tells what the user has changed on the card since, and which answers are older than that", () => {
+  const { create, revise, bind, start } = setUp();
+  const lena = create("Lena", { description: "A single room is 70 €.", personality: "Warm" });
+  bind(lena);
+  const first = start({ turnId: "t1" });
+  expect(first.context?.text).not.toContain("newer_version");
+  first.advanceOnCompleted?.("That would be 70 €.");
+
+  const next = revise(lena, { name: "Lena", description: "A single room is 80 €.", scenario: "Spring" });
+  const behind = start({ turnId: "t2" }).context;
+  expect(behind?.text).toMatch(/has changed this character's card.*A single room is 70 €/s);
+  const changed = { description: "A single room is 80 €.", personality: "", scenario: "Spring" };
+  expect(blockOf(behind?.text, "newer_version")).toEqual(changed);
+  expect(behind?.activationContract?.conversationRole.revisionId).toBe(lena);
+
+  bind(next);
+  const moved = start({ turnId: "t3" });
+  expect(moved.context?.text).not.toContain("newer_version");
+  moved.advanceOnCompleted?.("It is 80 €.");
+  expect(blockOf(start({ turnId: "t4" }).context?.text, "scene_memory")).toEqual({
+    memory: [
+      "- [scene_fact] That would be 70 €.",
+      "(The card has changed since the lines above. Where they differ, it holds as it stands now.)",
+      "- [scene_fact] It is 80 €.",
+    ].join("\n"),
+  });
 });
 
 it("gives the start of a huge card with macros and CR LF, and unpacks it once for its owner alone", () => {

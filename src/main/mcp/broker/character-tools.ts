@@ -40,7 +40,7 @@ const DESCRIPTION = [
 ].join(" ");
 
 const STAYS_BEHIND =
-  "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Tell the user which ones these are and how to change them, and never that the character knows of the change there already.";
+  "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Until then the character is told there what has changed, and takes over facts such as a price, but neither manner nor story. Tell the user which ones these are and how to change them.";
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:

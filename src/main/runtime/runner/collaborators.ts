@@ -73,6 +73,8 @@ export interface RunnerCollaborators {
         readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];
       })
     | undefined;
+  /** The name of the character that has answered as this revision, if the user has changed its card since. */
+  readonly changedCardOf?: (revisionId: string) => string | undefined;
   /** Undefined for a call that sends no form of a learned system. */
   readonly lookAtForm?: (
     toolName: string,

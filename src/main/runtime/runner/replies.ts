@@ -1,4 +1,5 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
+import { tellChangedCard } from "../../engine-text/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
@@ -10,6 +11,7 @@ import {
   allowedReach,
   answerForTurn,
   automaticAnswer,
+  changedCardOf,
   decideForTurn,
   deliver,
   factsForCard,
@@ -52,7 +54,9 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   const { words } = given;
   if (!given.allow && words) {
-    const answer = { reply: "reject", message: toldInWords(words) } as const;
+    const changedCard = changedCardOf(run);
+    const news = changedCard ? ` ${tellChangedCard(changedCard)}` : "";
+    const answer = { reply: "reject", message: toldInWords(words) + news } as const;
     const answered = [...run.turn.pendingPermissions];
     run.turn.added.noteAnswer(
       words,

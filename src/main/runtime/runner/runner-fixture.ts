@@ -110,7 +110,10 @@ export const WORKSPACE = folderForFile();
 
 export function makeRunner(
   spawn: Partial<RunnerSpawnOptions> = {},
-  given: Pick<RunnerCollaborators, "grantStore" | "keeper" | "mailFactsOf" | "lookAtForm"> = {},
+  given: Pick<
+    RunnerCollaborators,
+    "grantStore" | "keeper" | "mailFactsOf" | "changedCardOf" | "lookAtForm"
+  > = {},
 ) {
   const views: ScriptedView[] = [];
   const drafts: RuntimeDraft[] = [];

@@ -662,6 +662,25 @@ describe("requests of the engine", () => {
     expect(isOpen("per_4")).toBe(true);
   });
 
+  it("name the character whose card the user has changed, also to the model when they answer in words", async () => {
+    const changedCardOf = (revisionId: string) => (revisionId === "lena1" ? "Lena" : undefined);
+    const { runner, views, later, draftsOf } = makeRunner({}, { changedCardOf });
+    const trace = { characterContext: { revisionId: "lena1" } };
+    runner.sendUserMessage({ text: "Answer Li", characterContext: {}, trace });
+    await later(() => expect(views[0]?.prompts).toHaveLength(1));
+    views[0]?.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata: {} });
+    await later(() =>
+      expect(draftsOf("permission.requested")).toMatchObject([{ payload: { changedCard: "Lena" } }]),
+    );
+    runner.respondPermission("per_1", { allow: false, words: "With the new price" });
+    const message = expect.stringMatching(/With the new price.*changed the card of "Lena"/);
+    await later(() =>
+      expect(views[0]?.respondPermission.mock.calls).toEqual([
+        ["per_1", { reply: "reject", message }, expect.anything()],
+      ]),
+    );
+  });
+
   it("let nothing go that the user allows while a file is read that they have just added", async () => {
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
     const view = await begin("Write to Li");

@@ -325,6 +325,7 @@ export type CardFacts = Pick<
   PermissionRequest,
   | "decisionReason"
   | "webWrite"
+  | "changedCard"
   | "mailFrom"
   | "readFromPicture"
   | "mailsBefore"

@@ -4,7 +4,7 @@ import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { firstNames } from "../../../shared/values/index.ts";
+import { fieldsOf, firstNames, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
@@ -133,6 +133,13 @@ function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSu
     : privatePlacesOpened(writtenPaths(input), input, cwd);
 }
 
+/** The user may have changed it since, which neither the turn's role nor its call knows. */
+export function changedCardOf({ collaborators, turn }: RunningTurn): string | undefined {
+  const { characterContext, trace } = turn.payload;
+  const revisionId = characterContext ? textOf(fieldsOf(trace?.characterContext).revisionId) : "";
+  return revisionId ? collaborators.changedCardOf?.(revisionId) : undefined;
+}
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
@@ -148,6 +155,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const opened = decisionReason === "opens_private" ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
+  const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -158,6 +166,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
+    ...(changedCard && { changedCard }),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(decisionReason === "keeps_skill"

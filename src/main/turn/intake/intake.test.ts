@@ -122,7 +122,9 @@ it("closes the new message again when an old one can't be taken back", async () 
 });
 
 it("steers into the running turn, or queues what the engine doesn't take", async () => {
-  const { core, send, waiting, transcript, runner, state, events } = setUp();
+  const changedCardOf = () => "Lena";
+  const characterDrafts = { changedCardOf, isOwnCharacter: () => true, speakerChange: () => null };
+  const { core, send, waiting, transcript, runner, state, events } = setUp({ characterDrafts });
   expect(await send("starts", { mode: "steer" })).toMatchObject({ userCommitted: { text: "starts" } });
   const steer = vi.spyOn(runner, "steer");
   expect(await send("first", { mode: "steer" })).toMatchObject({ steered: true, steerSeq: 1 });
@@ -130,7 +132,12 @@ it("steers into the running turn, or queues what the engine doesn't take", async
     text: expect.stringMatching(/Current date.time: .*first/s),
     words: "first",
   });
+  state.characterWorldsSnapshot = {
+    ...{ schemaVersion: 1, mode: "character", snapshotStatus: "ready", bindingVersion: 1 },
+    ...{ characterRevisionId: "lena1", personaRevisionId: null, compatibilityProfile: "any" },
+  };
   expect(await send("second", { mode: "steer" })).toMatchObject({ steerSeq: 2, turnId: state.turnId });
+  expect((await steer.mock.lastCall?.[0])?.text).toContain('changed the card of "Lena"');
   expect(transcript()).toEqual(["starts", "first", "second"]);
   expect(events.slice(-2)).toMatchObject([
     { type: "user.committed", payload: { text: "second", steer: true, steerSeq: 2 } },

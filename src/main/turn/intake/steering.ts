@@ -1,7 +1,7 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { appendTimelineNotice } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { addLayersToEngineText } from "../../engine-text/index.ts";
+import { addLayersToEngineText, tellChangedCard } from "../../engine-text/index.ts";
 import { withOpenCopies } from "../../files/index.ts";
 import {
   isActiveTurnPhase,
@@ -44,8 +44,11 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
         const message = read.then((message) => {
           if (!message || !claim.isActive()) return null;
           // The turn began with the time at its start, from which "in five minutes" would be counted.
-          const timed = addLayersToEngineText(message.text, { platformContext: currentDateTime() });
-          return { ...message, text: timed, words, allowImageFileParts: nativeImages };
+          const revisionId = state.characterWorldsSnapshot?.characterRevisionId;
+          const changedCard = revisionId && core.services.characterDrafts.changedCardOf(revisionId);
+          const news = [currentDateTime(), ...(changedCard ? [tellChangedCard(changedCard)] : [])];
+          const told = addLayersToEngineText(message.text, { platformContext: news.join("\n\n") });
+          return { ...message, text: told, words, allowImageFileParts: nativeImages };
         });
         const [isTaken] = await Promise.all([runner.steer(message), message]);
         if (!isTaken) return NOT_STEERED;

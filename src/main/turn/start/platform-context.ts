@@ -101,12 +101,20 @@ function whatTheUserDidToFiles(
   return core.services.workspace.fileVerdictsSince(since, session.id, project.path);
 }
 
-/** The engine's history does not say who gave an answer, and a model goes on in the voice that it finds there. */
+/**
+ * The engine's history does not say who gave an answer, or by which text, and a model goes on with the voice and the facts
+ * that it finds there.
+ */
 function describeSpeakerChange({ core, session, state }: StartingTurn): string {
   const snapshot = state.characterWorldsSnapshot;
   const change =
     snapshot && core.services.characterDrafts.speakerChange(session.id, snapshot.characterRevisionId);
   if (!change) return "";
+  if ("revised" in change)
+    return (
+      `The card of ${JSON.stringify(change.revised)} has changed since your last answer. It goes before what was said ` +
+      "earlier, also in a draft that the user has agreed to: correct that by it, and tell them."
+    );
   const voice = (name: string | null) => (name === null ? "yourself, in no role" : JSON.stringify(name));
   return (
     `Who answers has changed. The answers before this message were given as ${voice(change.from)}. ` +

@@ -212,7 +212,11 @@ function neighbours(runner: TurnRunner): Overrides {
     attachments: { mergeDisplayFileMetadata: (files, shown) => [...(shown ?? files)] },
     hooks: { run: async () => ({ allow: true }) },
     characterWorlds: { compileTurnContext: async () => ({ context: null }) },
-    characterDrafts: { isOwnCharacter: () => false, speakerChange: () => null },
+    characterDrafts: {
+      changedCardOf: () => undefined,
+      isOwnCharacter: () => false,
+      speakerChange: () => null,
+    },
     schedules: { canStartRun: () => true, markRunStarted: () => true },
     mail: { sentFrom: () => [] },
     usage: { recordUserSend: () => undefined },

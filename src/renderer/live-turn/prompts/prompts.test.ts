@@ -123,6 +123,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         mailAnswered,
         onlyNamed: "wu@a.test",
         introducesStrangers: true,
+        changedCard: "Lena",
         isAskedAgain: true,
       },
     );
@@ -132,6 +133,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Thanks” went to wu@a.test",
     "None of the recipients",
     "Please check wu@a.test",
+    "“Lena” speaks here by an earlier version of its card",
     "Please check li@a.test: this address appears neither",
     "asks for answers at office@a.test",
     "Written anew since you wrote: a.pdf",

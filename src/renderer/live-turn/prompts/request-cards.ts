@@ -104,6 +104,7 @@ export function permissionCard(
     isAskedAgain,
     filesRenewed,
     introducesStrangers,
+    changedCard,
     opened = [],
     removedOutside,
   } = request;
@@ -146,6 +147,7 @@ export function permissionCard(
   // Most such addresses are honest.
   if (onlyNamed) warn(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
   if (introducesStrangers) warn(t("code.MAIL_SHOWS_RECIPIENTS"));
+  if (changedCard) warn(t("permission.changedCard", { name: changedCard }));
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
   card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   // In a web system's record a description is a field like any other.

@@ -58,7 +58,10 @@ export interface TurnServices {
   readonly workspace: WorkspaceServices;
   readonly hooks: Pick<HookServices, "run">;
   readonly schedules: ScheduleServices;
-  readonly characterDrafts: Pick<CharacterDrafts, "attachDraftReceipts" | "isOwnCharacter" | "speakerChange">;
+  readonly characterDrafts: Pick<
+    CharacterDrafts,
+    "attachDraftReceipts" | "changedCardOf" | "isOwnCharacter" | "speakerChange"
+  >;
   readonly characterWorlds: CharacterWorldsServices;
   readonly externalCommands: ExternalCommandServices;
   readonly mail: MailServices;
