@@ -43,6 +43,8 @@ function serveCharacters(context: CharacterChannelContext): void {
   serveGuarded(context, members.getGreetings).with(() => ({ ok: true, greetings: [] }));
 }
 
+const DUPLICATE_RESOLUTIONS = ["create_copy", "update_existing"] as const;
+
 function serveImport(context: CharacterLibraryContext): void {
   const pickCard = async () => {
     const { importCard, cardFilter } = dialogTexts();
@@ -65,9 +67,10 @@ function serveImport(context: CharacterLibraryContext): void {
     const { service, ownerScope, policy } = await ownedAreaOf(context);
     assertSelectionAllowed({ policy });
     const previewToken = textOf(payload.previewToken);
-    const duplicateResolution = payload.duplicateResolution ?? undefined;
+    const wanted = payload.duplicateResolution ?? undefined;
+    const duplicateResolution = DUPLICATE_RESOLUTIONS.find((known) => known === wanted);
     if (!PREVIEW_TOKEN_PATTERN.test(previewToken)) refuse("INVALID_INPUT");
-    if (duplicateResolution !== undefined && duplicateResolution !== "create_copy") refuse("INVALID_INPUT");
+    if (duplicateResolution !== wanted) refuse("INVALID_INPUT");
     const imported = await service.commitImport({ ownerScope, previewToken, duplicateResolution });
     return { ok: true, ...imported };
   });

@@ -119,7 +119,7 @@ describe("importing", () => {
       ["a", "b", "c"].map((name) => preview(cardJson(), name)),
     );
     if (!copy || !touched || !foreign) throw new Error("no previews");
-    expect(copy.duplicates).toEqual({ exact: null, canonical: first });
+    expect(copy.duplicates).toEqual({ exact: null, canonical: first, namesake: first });
     expect(await commit(copy)).toEqual(refusal("IMPORT_DUPLICATE_RESOLUTION_REQUIRED"));
     expect(await commit(copy, { duplicateResolution: "create_copy" })).toMatchObject({ ok: true });
 

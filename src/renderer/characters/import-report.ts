@@ -13,3 +13,7 @@ export function fieldCountsOf({
     inert: countOf("preservedInert", characterBook?.inertFields),
   };
 }
+
+/** Whether importing the card would put a second character of its name beside the one that is there. */
+export const makesNamesake = ({ duplicates }: Pick<CharacterImportPreview, "duplicates">): boolean =>
+  duplicates.namesake !== null && duplicates.namesake.entityId !== duplicates.exact?.entityId;

@@ -2,11 +2,10 @@ import type { AuthoringKind } from "../../../shared/channels/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
 import { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore } from "../drafts/index.ts";
-import { CharacterWorldsRepository } from "../library/index.ts";
+import { CharacterWorldsRepository, namesakesOf } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
 import { CharacterAuthoringService } from "./authoring-service.ts";
 import { isCharacterKey } from "./normalize-character.ts";
-import { ownEntities } from "./own-characters.ts";
 
 const AGENT_DRAFT_SOURCE = { kind: AGENT_DRAFT_SOURCE_KIND, format: "tovix", container: "json" };
 
@@ -73,18 +72,15 @@ function refuseNamesake(
   ownerScope: string,
   { kind, canonical }: DraftRequest,
 ): void {
-  const name = asRead(textOf(fieldsOf(canonical).name));
-  if (kind !== "character" || !name) return;
-  const namesakes = ownEntities(repository, ownerScope)
-    .filter(({ displayName }) => asRead(displayName) === name)
-    .map(({ id, currentRevisionId }) => ({ entityId: id, revisionId: currentRevisionId }));
+  if (kind !== "character") return;
+  const namesakes = namesakesOf(repository.characters, ownerScope, textOf(fieldsOf(canonical).name)).map(
+    ({ id, currentRevisionId }) => ({ entityId: id, revisionId: currentRevisionId }),
+  );
   if (namesakes.length === 0) return;
   throw codedError("CHARACTER_NAME_TAKEN", "Nothing was saved: the user has a character of this name", {
     namesakes,
   });
 }
-
-const asRead = (name: string) => name.normalize("NFKC").trim().toLowerCase();
 
 function targetOf({ repository, receipts }: DraftLibrary, ownerScope: string, request: DraftRequest) {
   const { kind, expectedBaseRevisionId, targetReceiptId } = request;

@@ -1,6 +1,7 @@
 import type { RevisionMatch, RevisionReference } from "../../store/index.ts";
 import { codedError } from "../limits/index.ts";
 import { type PreparedRevision, requiredString } from "../plain-data/index.ts";
+import { namesakesOf } from "./own-characters.ts";
 import type { PreparedAsset } from "./prepared-assets.ts";
 import type { CharacterRevision, LibraryEntity, RevisionOutline, WorldBookRevision } from "./records.ts";
 import type { Draft, RevisionStore } from "./revision-store.ts";
@@ -15,6 +16,8 @@ export interface ImportDuplicates {
   readonly exact: RevisionReference | null;
   /** Has the same content. */
   readonly canonical: RevisionReference | null;
+  /** Has the same name. */
+  readonly namesake: RevisionReference | null;
 }
 
 export interface ImportInput {
@@ -24,7 +27,10 @@ export interface ImportInput {
   readonly book: PreparedRevision | null;
   /** The card's file, which the character's source names as its original. */
   readonly file: PreparedAsset;
-  /** "create_copy" stores a card whose content the library has from another file. */
+  /**
+   * "create_copy" stores a card whose content the library has from another file, "update_existing" makes it the next
+   * version of its namesake.
+   */
   readonly duplicateResolution?: string | undefined;
   /** Runs inside the transaction, before its first write, and throws when the import is no longer wanted. */
   assertCanCommit?(): void;
@@ -45,7 +51,8 @@ export type CharacterImportResult = {
   | {
       readonly duplicate:
         | { kind: "none"; reused: false; resolution: "created" }
-        | { kind: "canonical"; reused: false; resolution: "create_copy" };
+        | { kind: "canonical"; reused: false; resolution: "create_copy" }
+        | { kind: "namesake"; reused: false; resolution: "update_existing" };
       readonly characterBook: StoredBook | null;
     }
 );
@@ -53,12 +60,21 @@ export type CharacterImportResult = {
 const referenceOf = (match: RevisionMatch | null): RevisionReference | null =>
   match && { entityId: match.entityId, revisionId: match.revisionId };
 
+/** By what a card is found again. */
+export interface ImportMarks {
+  readonly originalHash?: string;
+  readonly canonicalHash?: string;
+  readonly name?: string;
+}
+
 export function findImportDuplicates(
-  { characters: { rows } }: Shelves,
+  { characters }: Shelves,
   ownerScope: string,
-  { originalHash, canonicalHash }: { originalHash?: string; canonicalHash?: string },
+  { originalHash, canonicalHash, name = "" }: ImportMarks,
 ): ImportDuplicates {
   const owner = requiredString(ownerScope, "ownerScope");
+  const { rows } = characters;
+  const [namesake] = namesakesOf(characters, owner, name);
   if (originalHash !== undefined && !/^[0-9a-f]{64}$/.test(originalHash))
     throw new TypeError("originalHash must be a SHA-256 digest");
   if (canonicalHash !== undefined && !/^sha256:[0-9a-f]{64}$/.test(canonicalHash))
@@ -66,8 +82,11 @@ export function findImportDuplicates(
   return {
     exact: originalHash ? referenceOf(rows.findByHash(owner, "original_hash", originalHash)) : null,
     canonical: canonicalHash ? referenceOf(rows.findByHash(owner, "canonical_hash", canonicalHash)) : null,
+    namesake: namesake ? { entityId: namesake.id, revisionId: namesake.currentRevisionId } : null,
   };
 }
+
+const RESOLUTIONS: readonly unknown[] = [undefined, "create_copy", "update_existing"];
 
 /**
  * Stores the card, its book and its file together or not at all. The transaction takes the write lock before it
@@ -76,13 +95,19 @@ export function findImportDuplicates(
 export function importCharacter(shelves: Shelves, input: ImportInput): CharacterImportResult {
   const { characters } = shelves;
   const { ownerScope, character, file } = input;
-  if (input.duplicateResolution !== undefined && input.duplicateResolution !== "create_copy")
+  if (!RESOLUTIONS.includes(input.duplicateResolution))
     throw codedError("IMPORT_DUPLICATE_RESOLUTION_INVALID", "Unsupported duplicate import resolution");
   if (character.originalHash !== file.hash)
     throw codedError("IMPORT_SOURCE_INVALID", "Imported character source does not match its original asset");
   const draft = { ...character, ownerScope: requiredString(ownerScope, "ownerScope"), assets: [file] };
   return characters.writeWithAssets(draft, () => {
     const exact = characters.rows.findByHash(draft.ownerScope, "original_hash", file.hash);
+    if (input.duplicateResolution === "update_existing") {
+      const [namesake] = namesakesOf(characters, draft.ownerScope, draft.displayName);
+      // A file stands for one revision alone, which may be another character's.
+      const next = exact ? { ...draft, originalHash: null } : draft;
+      if (namesake) return updateCharacter(shelves, next, namesake.id, input);
+    }
     return exact ? reuseCharacter(shelves, draft, exact, input) : addCharacter(shelves, draft, input);
   });
 }
@@ -102,6 +127,23 @@ function reuseCharacter(
     ...currentOf(characters, draft, match),
     matchedSourceRevisionId: match.revisionId,
     duplicate: { kind: "exact", reused: true, resolution: "reuse_existing" },
+  };
+}
+
+function updateCharacter(
+  { characters, worldBooks }: Shelves,
+  draft: Draft,
+  entityId: string,
+  input: ImportInput,
+): CharacterImportResult {
+  input.assertCanCommit?.();
+  const characterBook =
+    input.book && storeBook(worldBooks, { ...input.book, ownerScope: draft.ownerScope, assets: [] });
+  const updated = characters.insertNewest(draft, entityId, characterBook?.revisionId ?? null);
+  return {
+    ...currentOf(characters, draft, updated),
+    characterBook,
+    duplicate: { kind: "namesake", reused: false, resolution: "update_existing" },
   };
 }
 

@@ -1,4 +1,5 @@
 export type { CheckpointWrite } from "./checkpoint-store.ts";
+export { namesakesOf, ownCharacters } from "./own-characters.ts";
 export { summarizePersonaDetail, summarizePersonaEntity } from "./persona-summaries.ts";
 export { readAsset } from "./read-asset.ts";
 export type * from "./records.ts";

@@ -128,6 +128,29 @@ describe("an import", () => {
     });
   });
 
+  it("under a name that is there becomes that character's next version, also from a file that another one came in", () => {
+    const { repository } = setUp();
+    const { characters } = repository;
+    const lena = characters.create({ ownerScope, canonical: { name: "Lena", description: "70 €" } }).entity;
+    const second = repository.importCharacter(card("file", "Lena"));
+    expect(repository.findImportDuplicates(ownerScope, { name: " lena" }).namesake?.entityId).toBe(
+      second.entity.id,
+    );
+    characters.archive(ownerScope, second.entity.id);
+    for (const file of ["file", "another", "file"]) {
+      const updated = repository.importCharacter({
+        ...card(file, "Lena"),
+        duplicateResolution: "update_existing",
+      });
+      expect(updated).toMatchObject({
+        entity: { id: lena.id },
+        revision: { revisionNumber: file === "file" ? 2 : 3 },
+        duplicate: { kind: "namesake" },
+      });
+    }
+    expect(characters.list(ownerScope)).toHaveLength(1);
+  });
+
   it("that fails at its last row leaves no book, no character and no file", () => {
     const { db, blobs, count, repository } = setUp();
     db.exec(

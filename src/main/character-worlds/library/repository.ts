@@ -11,6 +11,7 @@ import {
   findImportDuplicates,
   type ImportDuplicates,
   type ImportInput,
+  type ImportMarks,
   importCharacter,
 } from "./import-commit.ts";
 import { CHARACTERS, PERSONAS, WORLD_BOOKS } from "./kinds.ts";
@@ -50,11 +51,8 @@ export class CharacterWorldsRepository {
   }
 
   /** What `importCharacter` would find. */
-  findImportDuplicates(
-    ownerScope: string,
-    hashes: { originalHash?: string; canonicalHash?: string },
-  ): ImportDuplicates {
-    return findImportDuplicates(this, ownerScope, hashes);
+  findImportDuplicates(ownerScope: string, marks: ImportMarks): ImportDuplicates {
+    return findImportDuplicates(this, ownerScope, marks);
   }
 
   importCharacter(input: ImportInput): CharacterImportResult {

@@ -121,6 +121,18 @@ export class RevisionStore<Stored> {
     return { entityId: row.entity_id, revisionId: row.id };
   }
 
+  /** The draft as the entity's next revision, whichever it has now. Only inside a transaction. */
+  insertNewest(draft: Draft, entityId: string, bookRevisionId: string | null): RevisionReference {
+    const { ownerScope, revisionHash } = draft;
+    const entity = this.#found(this.rows.entity(ownerScope, entityId));
+    const base = { entityId, revisionId: entity.current_revision_id };
+    const revisionId =
+      this.rows.revisionIdWithHash(ownerScope, entityId, revisionHash) ??
+      this.#insertNext(draft, base, bookRevisionId);
+    this.rows.makeCurrent(ownerScope, { entityId, revisionId }, draft.displayName);
+    return { entityId, revisionId };
+  }
+
   #entityOf(row: EntityRow): LibraryEntity {
     return {
       schemaVersion: this.#kind.schemaVersion,
@@ -146,13 +158,18 @@ export class RevisionStore<Stored> {
     return this.rows.revisionIdWithHash(ownerScope, base.entityId, draft.revisionHash);
   }
 
-  #insertNext(draft: Draft, { entityId, revisionId }: RevisionReference): string {
+  /** Without a book of its own it keeps that of the revision before it. */
+  #insertNext(
+    draft: Draft,
+    { entityId, revisionId }: RevisionReference,
+    bookRevisionId: string | null = null,
+  ): string {
     const base = this.rows.head(draft.ownerScope, revisionId);
     return this.#insert(draft, {
       entity_id: entityId,
       parent_revision_id: revisionId,
       revision_number: this.rows.nextNumber(draft.ownerScope, entityId),
-      character_book_revision_id: base?.character_book_revision_id ?? null,
+      character_book_revision_id: bookRevisionId ?? base?.character_book_revision_id ?? null,
     }).id;
   }
 

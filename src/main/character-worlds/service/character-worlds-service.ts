@@ -82,7 +82,8 @@ export class CharacterWorldsService {
       this.#assertCurrent(ownerScope, signal);
       const { card, bytes: heldBytes } = parsed;
       const { format, container, canonical, compatibility, bookSummary, prepared } = card;
-      const hashes = { originalHash: fingerprint.sha256, canonicalHash: prepared.character.canonicalHash };
+      const { canonicalHash, displayName: name } = prepared.character;
+      const marks = { originalHash: fingerprint.sha256, canonicalHash, name };
       return {
         ok: true as const,
         kind: "characterCard" as const,
@@ -91,7 +92,7 @@ export class CharacterWorldsService {
         canonical,
         compatibility,
         characterBook: bookSummary,
-        duplicates: this.repository.findImportDuplicates(ownerScope, hashes),
+        duplicates: this.repository.findImportDuplicates(ownerScope, marks),
         ...this.#previews.add({ owner: ownerScope, authority, fingerprint, card, heldBytes }),
       };
     });

@@ -130,7 +130,7 @@ describe("choosing a role", () => {
     expect(await notice()).toEqual([expect.stringContaining("could not be applied")]);
     expect(await bench.calls("getScene")).toHaveLength(1);
     await bench.page.mouse.up();
-    await expect.poll(role).toBe("Bo: From the next message");
+    await expect.poll(role).toBe("Bo: After this task");
     await inPage(({ happen }) => happen("turn.completed"));
     await expect.poll(role).toBe("Bo: Selected");
   });
@@ -245,6 +245,26 @@ describe("importing a card", () => {
     expect((await bench.calls("commitCharacterImport")).at(-1)).toEqual([
       { previewToken: "one.png", duplicateResolution: "create_copy" },
     ]);
+  });
+
+  test("a card whose character is there already updates it, or becomes a second one", async () => {
+    await start(({ main }) => {
+      main.namesake = { entityId: "eve" };
+    });
+    for (const [button, duplicateResolution] of [
+      ["#characterImportCommitBtn", "update_existing"],
+      ["#characterImportCopyBtn", "create_copy"],
+    ] as const) {
+      await inPage(({ drop }) => drop("eve.png"));
+      expect(await texts(".character-import-facts li")).toContain(
+        "You have a character of this name already. Update it with this card, or keep both?",
+      );
+      await click(button);
+      await expect
+        .poll(async () => (await bench.calls("commitCharacterImport")).at(-1))
+        .toEqual([{ previewToken: "eve.png", duplicateResolution }]);
+      await expect.poll(role).toBe("Eve: Selected");
+    }
   });
 
   test("a commit that ends in another conversation binds nothing and leaves the preview there alone", async () => {

@@ -1,6 +1,7 @@
 import { nothing, render } from "lit-html";
 import {
   announce,
+  chooseDialog,
   client,
   el,
   enhanceCustomSelects,
@@ -9,6 +10,7 @@ import {
   openLayer,
   pageElement,
   showToast,
+  t,
 } from "../../base/index.ts";
 import { startCharacterAuthoring } from "../authoring-marker.ts";
 import { onCharacterEvent, sendCharacterEvent } from "../events.ts";
@@ -20,6 +22,7 @@ import { findCharacterLibraryItem } from "./model/items.ts";
 import { type LibraryNotice, NOTICES } from "./model/notices.ts";
 import { initialCharacterLibraryState, type LibraryAction, reduceCharacterLibrary } from "./model/state.ts";
 import { type LibraryIntents, libraryNoticeText, renderCharacterLibrary } from "./view/index.ts";
+import { nameInSentence } from "./view/parts.ts";
 
 /** The character to show, or the one to edit. Each member takes any id that the character has. */
 export interface LibraryTarget {
@@ -108,6 +111,15 @@ export function initCharacterLibrary(): LibraryDialog {
       sendCharacterEvent("tovix:character-library-activated", { sessionId });
     },
     onRevised: (revisionId) => sendCharacterEvent("character-worlds:revised", { revisionId }),
+    askAboutNamesake: (name) =>
+      chooseDialog({
+        title: t("character.library.namesakeTitle", { name: nameInSentence(name) }),
+        message: t("character.library.namesakeQuestion"),
+        options: [
+          { value: "update_existing", label: t("character.import.update") },
+          { value: "create_copy", label: t("character.import.keepBoth") },
+        ],
+      }),
   });
 
   const intents: LibraryIntents = {

@@ -319,13 +319,21 @@ describe("using a character", () => {
 
 test("an import tells how it ended, and a card that is there already becomes a copy", async () => {
   const compatibility = { counts: { supported: 5 } };
-  const preview = { ok: true, previewToken: "p", duplicates: { canonical: {} }, compatibility };
+  const canonical = { name: "Cy" };
+  const preview = {
+    ok: true,
+    previewToken: "p",
+    canonical,
+    duplicates: { canonical: {}, namesake: null },
+    compatibility,
+  };
   const withBook = {
     ...preview,
     compatibility: { counts: { supported: 1108, preservedInert: 150 } },
     characterBook: { supportedFields: 1100, inertFields: 150 },
   };
-  await answer("commitCharacterImport", { ok: true, entity: { displayName: "Cy" } });
+  const stored = { ok: true, entity: { displayName: "Cy" }, revision: { id: "cy2", revisionNumber: 2 } };
+  await answer("commitCharacterImport", { ...stored, duplicate: { kind: "canonical" } });
   await open();
   for (const [picked, told] of [
     [{ ok: false, canceled: true }, ""],
@@ -344,4 +352,29 @@ test("an import tells how it ended, and a card that is there already becomes a c
     previewToken: "p",
     duplicateResolution: "create_copy",
   });
+
+  // A second one of the name would stand beside the first, each with its own prices.
+  await answer("previewCharacterImport", {
+    ...preview,
+    duplicates: { canonical: {}, namesake: { entityId: "cy" } },
+  });
+  const choose = (name: string) =>
+    bench.page.getByRole("dialog", { name: "You have “Cy” already" }).getByRole("button", { name });
+  const resolutions = async () =>
+    (await bench.calls("commitCharacterImport")).map(([request]) => Object(request).duplicateResolution);
+  const before = await resolutions();
+  await click("#characterLibraryImportBtn");
+  await choose("Keep both").waitFor();
+  await press("Escape");
+  await click("#characterLibraryImportBtn");
+  await choose("Keep both").click();
+  await expect.poll(resolutions).toEqual([...before, "create_copy"]);
+  await answer("commitCharacterImport", { ...stored, duplicate: { kind: "namesake" } });
+  await click("#characterLibraryImportBtn");
+  await choose("Update it").click();
+  await expect.poll(notice).toContain("Saved as version 2.");
+  expect([await resolutions(), await inPage((base) => base.revised)]).toEqual([
+    [...before, "create_copy", "update_existing"],
+    ["cy2"],
+  ]);
 });

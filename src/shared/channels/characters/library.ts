@@ -82,8 +82,8 @@ export interface CharacterImportPreview {
   canonical: LooseRecord;
   compatibility: LooseRecord;
   characterBook: { name: string; entryCount: number; supportedFields: number; inertFields: number } | null;
-  /** What the library has from the very same file, and what it has with the same content. */
-  duplicates: { exact: CharacterReference | null; canonical: CharacterReference | null };
+  /** What the library has from the very same file, with the same content, and under the same name. */
+  duplicates: Record<"exact" | "canonical" | "namesake", CharacterReference | null>;
 }
 
 export interface CharacterImport {
@@ -91,9 +91,9 @@ export interface CharacterImport {
   /** The character's current one, without its content. */
   revision: LooseRecord;
   duplicate: {
-    kind: "none" | "exact" | "canonical";
+    kind: "none" | "exact" | "canonical" | "namesake";
     reused: boolean;
-    resolution: "created" | "reuse_existing" | "create_copy";
+    resolution: "created" | "reuse_existing" | "create_copy" | "update_existing";
   };
   compatibility: LooseRecord;
   /** Of a new character. */
@@ -146,7 +146,7 @@ export const characterLibraryMembers = {
     options?.sourcePath ? [{ sourcePath: options.sourcePath }] : [],
   ),
   commitCharacterImport: callPacked<
-    [request: { previewToken: string; duplicateResolution?: "create_copy" }],
+    [request: { previewToken: string; duplicateResolution?: "create_copy" | "update_existing" }],
     IpcResult<CharacterImport>
   >("character:import-commit").as(only("previewToken", "duplicateResolution")),
   exportCharacter: callPacked<[revisionId: string], IpcResult<CharacterExport> | Canceled>(

@@ -2,11 +2,14 @@ import type { CharacterImportPreview } from "../../../../shared/channels/index.t
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../shared/values/index.ts";
 import { client, showToast } from "../../../base/index.ts";
 import { importFailureOf } from "../../import-failure.ts";
-import { fieldCountsOf } from "../../import-report.ts";
+import { fieldCountsOf, makesNamesake } from "../../import-report.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter, ImportPreviewSummary } from "../state.ts";
 import { noticeText } from "../words.ts";
 import { ownEntry } from "./character-list.ts";
+
+/** What becomes of a card whose character the library has under that name. */
+export type DuplicateChoice = "create_copy" | "update_existing";
 
 export function normalizePreview(answer: CharacterImportPreview): ImportPreviewSummary {
   const { previewToken, format, container, canonical, compatibility, characterBook, duplicates } = answer;
@@ -23,20 +26,26 @@ export function normalizePreview(answer: CharacterImportPreview): ImportPreviewS
     supportedCount: supported,
     inertCount: inert,
     bookEntryCount: characterBook?.entryCount ?? null,
-    duplicateKind: (duplicates.exact && "exact") || (duplicates.canonical && "canonical"),
+    duplicateKind:
+      (makesNamesake(answer) && "namesake") ||
+      (duplicates.exact && "exact") ||
+      (duplicates.canonical && "canonical"),
     warnings,
   };
 }
 
 /** Stores the card that is shown. Answers the character to bind; null when it failed, or was left meanwhile. */
-export async function commitImport(control: ControlStore): Promise<ControlCharacter | null> {
+export async function commitImport(
+  control: ControlStore,
+  choice?: DuplicateChoice,
+): Promise<ControlCharacter | null> {
   const { importPreview, importCommitting } = control.state;
   if (!importPreview || importCommitting) return null;
   const { previewToken, duplicateKind } = importPreview;
   control.dispatch({ type: "import.commitStarted" });
   const answer = await client.characterWorlds.commitCharacterImport({
     previewToken,
-    duplicateResolution: duplicateKind === "canonical" ? "create_copy" : undefined,
+    duplicateResolution: choice ?? (duplicateKind === "canonical" ? "create_copy" : undefined),
   });
   const isShown = control.state.importPreview?.previewToken === previewToken;
   if (!answer.ok) {

@@ -4,6 +4,7 @@ import { drawIcon, hasText, t } from "../../../base/index.ts";
 import { characterAvatar } from "../../avatar.ts";
 import type { ImportPreviewSummary } from "../state.ts";
 import { shownName } from "../words.ts";
+import type { DuplicateChoice } from "./card-import.ts";
 
 const WARNING_KEYS: ReadonlyMap<string, string> = new Map([
   ["EXECUTABLE_REJECTED", "character.import.warningExecutable"],
@@ -27,6 +28,7 @@ function factsOf({
     t("character.import.inertFields", { count: inertCount }),
     bookEntryCount !== null && t("character.import.book", { count: bookEntryCount }),
     duplicateKind === "exact" && t("character.import.duplicateExact"),
+    duplicateKind === "namesake" && t("character.import.namesake"),
     duplicateKind === "canonical" && t("character.import.duplicateCanonical"),
   ].filter(Boolean);
 }
@@ -39,7 +41,7 @@ function drawWarning(code: string): TemplateResult {
 interface PaneOptions {
   readonly notice: TemplateResult;
   readonly committing: boolean;
-  commit(): void;
+  commit(choice?: DuplicateChoice): void;
   cancel(): void;
 }
 
@@ -50,6 +52,9 @@ export function renderCharacterImportPreview(
 ): TemplateResult {
   const name = shownName(preview.name);
   const format = `${preview.format.replace("_json", "")} · ${preview.container}`.toUpperCase();
+  const commitButton = (key: string, choice?: DuplicateChoice) =>
+    html`<button id="characterImportCommitBtn" type="button" class="btn btn-main" aria-disabled=${committing || nothing}
+      @click=${() => commit(choice)}>${t(committing ? "character.import.committing" : key)}</button>`;
   return html`<div id="characterImportPreview">
       <div class="character-import-head">
         ${characterAvatar(preview.name)}
@@ -64,7 +69,12 @@ export function renderCharacterImportPreview(
     ${notice}
     <div class="character-popover-foot is-decision">
       <button id="characterImportCancelBtn" type="button" class="btn" ?disabled=${committing} @click=${cancel}>${t("character.import.cancel")}</button>
-      <button id="characterImportCommitBtn" type="button" class="btn btn-main" aria-disabled=${committing || nothing} @click=${commit}
-        >${t(committing ? "character.import.committing" : "character.import.commit")}</button>
+      ${
+        preview.duplicateKind === "namesake"
+          ? html`<button id="characterImportCopyBtn" type="button" class="btn btn-edged" ?disabled=${committing}
+              @click=${() => commit("create_copy")}>${t("character.import.keepBoth")}</button>
+            ${commitButton("character.import.update", "update_existing")}`
+          : commitButton("character.import.commit")
+      }
     </div>`;
 }

@@ -13,6 +13,7 @@ import {
   roleStanding,
 } from "../state.ts";
 import { bypassedText, noticeText } from "../words.ts";
+import type { DuplicateChoice } from "./card-import.ts";
 import { renderCharacterImportPreview } from "./import-pane.ts";
 import { renderList } from "./list-view.ts";
 
@@ -22,7 +23,7 @@ export interface PopoverCommands {
   applyUpdate(): void;
   editCurrent(): void;
   startImportPreview(): void;
-  commitImport(): void;
+  commitImport(choice?: DuplicateChoice): void;
   cancelImport(): void;
   create(): void;
   manage(): void;

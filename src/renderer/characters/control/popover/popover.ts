@@ -158,9 +158,9 @@ function createCommands(
     select,
     applyUpdate: () => applyBindingUpdates(context),
     startImportPreview: () => void importCard(),
-    async commitImport() {
+    async commitImport(choice) {
       const card = control.state.importPreview;
-      const character = await commitImport(control);
+      const character = await commitImport(control, choice);
       if (!character || !card) return;
       await select(character);
       const { supportedCount: supported, inertCount: inert, bookEntryCount } = card;

@@ -29,6 +29,8 @@ export const main = {
   a: conversation(),
   b: conversation(),
   characters: [own("ada", "ada1"), own("bo", "bo1")],
+  /** The character that the library has under the name of each card. */
+  namesake: null as object | null,
   /** The codes with which the next calls of a member are refused. */
   refusals: {} as Record<string, string[]>,
   /** The next call of such a member is carried out at once, and answered when `release` says so. */
@@ -101,7 +103,7 @@ const members: Record<string, Member> = {
       counts: { supported: 7, rejectedExecutable: 2 },
       warnings: [{ code: "ODD" }],
     },
-    duplicates: { exact: null, canonical: {} },
+    duplicates: { exact: null, canonical: {}, namesake: main.namesake },
   }),
   commitCharacterImport: () => ({ entity: own("eve", "eve1") }),
 

@@ -8,6 +8,8 @@ export interface LibraryActionsContext {
   dispatch(action: LibraryAction): void;
   onActivated(sessionId: string): void;
   onRevised(revisionId: string): void;
+  /** For a card whose character the library has under that name. Null when it is not to be imported. */
+  askAboutNamesake(name: string): Promise<"update_existing" | "create_copy" | null>;
 }
 
 /** A call that broke off is told like one that was refused. */

@@ -1,7 +1,8 @@
 import type { CharacterEntity, IpcResult, StoredRevision } from "../../../../shared/channels/index.ts";
+import { numberOf, textOf } from "../../../../shared/values/index.ts";
 import { client } from "../../../base/index.ts";
 import { importFailureOf } from "../../import-failure.ts";
-import { fieldCountsOf } from "../../import-report.ts";
+import { fieldCountsOf, makesNamesake } from "../../import-report.ts";
 import { editedCard } from "../model/form.ts";
 import type { LibraryItem } from "../model/items.ts";
 import { type LibraryNotice, NOTICES } from "../model/notices.ts";
@@ -11,10 +12,9 @@ import { readCurrentRevisionId } from "./reads.ts";
 type Revised = { revision: StoredRevision };
 
 /** The actions that change the library. One runs at a time. */
-export function createMutations(
-  { getState, dispatch, onRevised }: LibraryActionsContext,
-  reload: () => Promise<void>,
-) {
+export function createMutations(context: LibraryActionsContext, reload: () => Promise<void>) {
+  const { getState, dispatch, onRevised } = context;
+
   async function mutate<Fields extends object>(
     request: () => Promise<IpcResult<Fields>>,
     noticeOf: (answer: Fields) => LibraryNotice,
@@ -97,7 +97,7 @@ export function createMutations(
     async startImport(): Promise<void> {
       if (getState().busy) return;
       dispatch({ type: "busy.set", busy: true });
-      const notice = await importPickedCard();
+      const notice = await importPickedCard(context);
       dispatch({ type: "busy.set", busy: false });
       if (notice) dispatch({ type: "notice.set", notice });
       if (notice && NOTICES[notice.code].tone === "done") await reload();
@@ -105,18 +105,32 @@ export function createMutations(
   };
 }
 
-/** Null when the user picked no file. */
-async function importPickedCard(): Promise<LibraryNotice | null> {
+/** Null when the user picked no file, or wants nothing of it. */
+async function importPickedCard({
+  askAboutNamesake,
+  onRevised,
+}: LibraryActionsContext): Promise<LibraryNotice | null> {
   const refused = (error: string): LibraryNotice => ({ code: importFailureOf(error) });
   const preview = await answerOf(client.characterWorlds.previewCharacterImport());
   if (!preview.ok) return preview.canceled ? null : refused(preview.error);
+  const { previewToken, duplicates, canonical, characterBook } = preview;
+  const choice = makesNamesake(preview) ? await askAboutNamesake(textOf(canonical.name)) : undefined;
+  if (choice === null) return null;
+  const duplicateResolution = choice ?? (duplicates.canonical ? "create_copy" : undefined);
   const imported = await answerOf(
     client.characterWorlds.commitCharacterImport({
-      previewToken: preview.previewToken,
-      ...(preview.duplicates.canonical && { duplicateResolution: "create_copy" }),
+      previewToken,
+      ...(duplicateResolution && { duplicateResolution }),
     }),
   );
   if (!imported.ok) return refused(imported.error);
-  const params = { name: imported.entity.displayName, ...fieldCountsOf(preview) };
-  return { code: preview.characterBook ? "import_report_with_book" : "import_report", params };
+  const { entity, revision, duplicate } = imported;
+  const name = entity.displayName;
+  if (duplicate.kind === "exact") return { code: "import_known", params: { name } };
+  if (duplicate.kind === "namesake") {
+    onRevised(textOf(revision.id));
+    return { code: "saved_revision", params: { number: numberOf(revision.revisionNumber) ?? 0 } };
+  }
+  const params = { name, ...fieldCountsOf(preview) };
+  return { code: characterBook ? "import_report_with_book" : "import_report", params };
 }

@@ -35,6 +35,7 @@ export const NOTICES = {
   unarchived: { key: "character.library.unarchived", tone: "done" },
   was_archived: { key: "character.library.wasArchived", tone: "asked" },
   import_report_with_book: { key: "character.library.importReportWithBook", tone: "done" },
+  import_known: { key: "character.library.importKnown", tone: "done" },
   import_report: { key: "character.library.importReport", tone: "done" },
   activated: { key: "character.library.activated", tone: "done" },
 } as const;
