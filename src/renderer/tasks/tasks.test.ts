@@ -374,7 +374,9 @@ test("the list of scheduled tasks says what to do while no conversation is open,
     });
     const tasks = [
       task("Call Li", { schedule: { type: "once", at }, lastRunAt: at }),
-      task("Daily report", { schedule: { type: "daily", hour: 9, minute: 0 }, lastRunAt: at }),
+      task("Daily report", {
+        ...{ prompt: "Sum up the orders", schedule: { type: "daily", hour: 9, minute: 0 }, lastRunAt: at },
+      }),
       task("Weekly plan", {
         schedule: { type: "daily", hour: 9, minute: 0 },
         nextRunAt: "2030-05-02T09:00:00.000Z",
@@ -399,4 +401,20 @@ test("the list of scheduled tasks says what to do while no conversation is open,
   expect(await bench.page.locator("[data-task-id='Weekly plan'] p").first().innerText()).toMatch(
     /The last run was cut off, and is not repeated · .*Next: /,
   );
+
+  // Its time alone is changed, so it keeps its name.
+  await inPage(({ store }) => {
+    store.set("activeProjectId", "p");
+    store.set("activeSessionId", "here");
+  });
+  const { page } = bench;
+  await page.locator("[data-task-id='Daily report']").getByRole("button", { name: "Edit" }).click();
+  for (const [text, title] of [
+    ["Every day at 10: Sum up the orders", "Daily report"],
+    ["Every day at 10: Sum up the mails", "Daily"],
+  ] as const) {
+    await page.locator("#scheduledTaskPrompt").fill(text);
+    await page.locator("#scheduledTaskParseBtn").click();
+    await expect.poll(() => page.locator("#scheduledTaskPreview dd").first().innerText()).toBe(title);
+  }
 });

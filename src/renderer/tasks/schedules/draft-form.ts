@@ -84,14 +84,21 @@ export class DraftForm {
     const answer = await client.parseScheduledTaskDraft({ text, ...scope }).catch(asRefusal);
     if (!isCurrent()) return null;
     const isUnderstood = answer.ok && answer.source === "model";
+    const draft = answer.ok ? this.#withKeptWords(answer.draft) : null;
     if (answer.ok && !isUnderstood)
-      this.#show(answer.draft, { type: "warning", text: t("scheduled.readWithoutModel") });
+      this.#show(draft, { type: "warning", text: t("scheduled.readWithoutModel") });
     else if (answer.ok)
-      this.#show(answer.draft, { type: "success", text: this.#edited ? "" : t("scheduled.parseReady") });
+      this.#show(draft, { type: "success", text: this.#edited ? "" : t("scheduled.parseReady") });
     else if (answer.error === "SCHEDULE_NOT_FOUND")
       this.#show(null, { type: "warning", text: t("scheduled.scheduleNotFound") });
     else this.#show(null, { type: "warning", text: refusalSentence(answer, t("scheduled.parseFailed")) });
-    return isUnderstood ? answer.draft : null;
+    return isUnderstood ? draft : null;
+  }
+
+  /** Who changes only the time of a task does not want it to be called otherwise. */
+  #withKeptWords(draft: ScheduledTaskDraft): ScheduledTaskDraft {
+    const { title, prompt } = this.#edited ?? {};
+    return title && prompt && this.text.trim().endsWith(prompt.trim()) ? { ...draft, title, prompt } : draft;
   }
 
   /** What the preview shows is what is made: the model is not asked again, and might answer otherwise. */
