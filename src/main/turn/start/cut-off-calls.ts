@@ -1,12 +1,17 @@
 import type { ConversationMessage, ToolRecord } from "../../../shared/records/index.ts";
+import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
-import { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "../../evidence/index.ts";
+import { attemptsOf, mayReachOthers, toolResultText, wasCutOff, whyNotRun } from "../../evidence/index.ts";
 
 const MAX_CALLS = 20;
-const CALL_CHARS = 200;
+const CALL_CHARS = 800;
+/** Short enough that a mail's long text leaves room for the recipients and files behind it. */
+const VALUE_CHARS = 200;
 
 const NEVER_RUN =
   "The turn before was cut off. These of its calls never ran, so nothing of them has been sent or changed:";
+const RAN_SINCE =
+  "After one of those, these similar calls did run. Where one of them did what a call above was for, as a mail does that was corrected, that is done, so do not do it again:";
 const CUT_OFF =
   "The turn before was cut off while these calls ran. What they had sent, ordered or changed by then stands, and may have been paid for. Look for it before you do the same again. Where it can't be seen, and a second time would cost money or reach other people, tell the user so and ask first:";
 
@@ -37,13 +42,14 @@ export function tellCutOffCalls(last: ConversationMessage | undefined): string {
   );
   const cutOff = tools.filter(wasCutOff);
   const notSent = (tool: ToolRecord) => NOT_SENT[mailEnds.get(tool.id) ?? ""];
-  const neverRun = tools.filter(({ metadata }) => metadata?.refused === true);
+  const neverRun = [...tools.filter(isRefused), ...cutOff.filter(notSent)];
   const begun = cutOff.filter((tool) => !mailEnds.has(tool.id) && attemptsOf(tool).length > 0);
   return [
+    ...listed(NEVER_RUN, neverRun, (tool) => `: ${(wasCutOff(tool) && notSent(tool)) || whyNotRun(tool)}`),
     ...listed(
-      NEVER_RUN,
-      [...neverRun, ...cutOff.filter(notSent)],
-      (tool) => `: ${(wasCutOff(tool) && notSent(tool)) || whyNotRun(tool)}`,
+      RAN_SINCE,
+      ranSince(neverRun, tools),
+      ({ result }) => `: answered ${shorten(toolResultText(result), VALUE_CHARS)}`,
     ),
     ...listed(CUT_OFF, begun.filter(mayReachOthers), () => ""),
     ...listed(
@@ -54,9 +60,31 @@ export function tellCutOffCalls(last: ConversationMessage | undefined): string {
   ].join("\n");
 }
 
-function listed(head: string, calls: readonly ToolRecord[], outcomeOf: (call: ToolRecord) => string) {
-  const lines = calls.map(
-    (call) => `- ${shorten(`${call.name} ${JSON.stringify(call.input)}`, CALL_CHARS)}${outcomeOf(call)}`,
+const isRefused = ({ metadata }: ToolRecord): boolean => metadata?.refused === true;
+
+/** Whether a later call has done what one of `neverRun` was for, only its reader knows. */
+function ranSince(neverRun: readonly ToolRecord[], tools: readonly ToolRecord[]): ToolRecord[] {
+  return tools.filter(
+    (tool, index) =>
+      !isRefused(tool) &&
+      !wasCutOff(tool) &&
+      neverRun.some(
+        (other) => tools.indexOf(other) < index && aimsOf(other).some((aim) => aimsOf(tool).includes(aim)),
+      ),
   );
+}
+
+const aimsOf = (tool: ToolRecord): string[] =>
+  isFileWritingTool(tool.name) ? writtenPaths(tool.input) : attemptsOf(tool);
+
+function listed(head: string, calls: readonly ToolRecord[], outcomeOf: (call: ToolRecord) => string) {
+  const lines = calls.map((call) => `- ${call.name} ${inShort(call.input)}${outcomeOf(call)}`);
   return lines.length > 0 ? [head, ...lines.slice(0, MAX_CALLS)] : [];
+}
+
+function inShort(input: ToolRecord["input"]): string {
+  const written = JSON.stringify(input, (_name, value) =>
+    typeof value === "string" ? shorten(value, VALUE_CHARS) : value,
+  );
+  return shorten(written, CALL_CHARS);
 }

@@ -140,6 +140,29 @@ it("says which calls of a turn that was cut off never ran, and which may have do
   expect(told).not.toMatch(/rates|done@a\.test|gone-out|do not carry it out/);
 });
 
+it("names the corrected mail that went out beside the one that never did", async () => {
+  const manager = sessions.start();
+  const { core, session, runner } = startFixture(manager);
+  const text = "Dear Li, ".repeat(200);
+  const mail = { name: "mail_send_mail", input: { to: "li@a.test", text }, status: "done", endedAt: 1 };
+  const refused = { refused: true, userAnswer: "words" };
+  const sent = { ...mail, input: { ...mail.input, cc: "amal@a.test" }, result: '{"ok":true}' };
+  const tools = [
+    { ...mail, id: "before", input: { to: "eva@a.test" } },
+    { ...mail, id: "first", status: "failed", metadata: refused },
+    { id: "look", name: "read", input: { filePath: "offer.md" }, status: "done", endedAt: 1 },
+    { ...sent, id: "corrected" },
+  ];
+  const record = { terminal: "turn.dispatch_outcome_unknown" as const, tools };
+  manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "killed", record });
+  await guardTurnStart(core, session, "Has it gone? If not, send it", [], {});
+  const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
+  expect(told).toMatch(
+    /never ran.*\n- mail_send_mail .*li@a\.test.*in words.*\n.*did run.*\n- mail_send_mail .*li@a\.test.*amal@a\.test.*"ok":true/,
+  );
+  expect(told).not.toMatch(/eva@a|offer\.md/);
+});
+
 it("says of a request that a crash cut off that it does not wait for its answer", async () => {
   const manager = sessions.start();
   const { core, session, runner } = startFixture(manager);
