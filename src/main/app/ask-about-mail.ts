@@ -1,6 +1,6 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
-import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
+import type { AnsweredMail, BlackenedFile, EarlierMail } from "../../shared/records/index.ts";
 import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/index.ts";
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import { firstNames } from "../../shared/values/index.ts";
@@ -60,17 +60,20 @@ export async function askAboutMail(
     answered,
     onlyNamed,
     introducesStrangers,
+    blackened,
   }: {
     before: readonly EarlierMail[];
     answered: AnsweredMail | null;
     onlyNamed: string;
     introducesStrangers: boolean;
+    blackened: readonly BlackenedFile[];
   },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
+    ...blackened.map((file) => `${sentenceOf("MAIL_BLACKENED", file)}\n`),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...(answered?.wantedAt
       ? [`${sentenceOf("MAIL_WANTED_AT", { to: firstNames(answered.wantedAt) })}\n`]

@@ -1,5 +1,6 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { lookBesideJobs } from "./arrivals.ts";
+export { findBlackened } from "./blackened-copies.ts";
 export {
   askForWork,
   type ConversationsWork,

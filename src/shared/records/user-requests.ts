@@ -49,6 +49,9 @@ export type AnsweredMail = {
   readonly wantedAt?: readonly string[];
 };
 
+/** A file by its name, and the copy that has something black which may be readable in it. */
+export type BlackenedFile = { readonly name: string; readonly copy: string };
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -79,6 +82,8 @@ export type PermissionRequest = {
    * gone to.
    */
   readFromPicture?: { readonly to: string; readonly known: string };
+  /** Of the files that a mail would send. */
+  blackened?: readonly BlackenedFile[];
   /** Several of its recipients see each other's addresses, and nothing says that they know them. */
   introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */

@@ -1,5 +1,6 @@
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, TIME_LIMIT_MS } from "./libre-office.ts";
+import { noteSources } from "./made-files.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
@@ -81,8 +82,12 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   for (const [index, one] of all.entries()) {
     const converted = made[index];
     const head = heads[index] && { pagesToCheck: heads[index] };
-    if (converted) written.push(await write(converted, { ...one, toCheck: { ...one.toCheck, ...head } }));
-    else failed.push(one.source);
+    if (!converted) {
+      failed.push(one.source);
+      continue;
+    }
+    written.push(await write(converted, { ...one, toCheck: { ...one.toCheck, ...head } }));
+    noteSources(one.output, [one.source]);
   }
   if (failed.length > 0) {
     const message = `LibreOffice made no ${to} file of ${failed.join(", ")}. ${why}`;

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
 import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
@@ -28,6 +29,14 @@ export function noteLeft(file: string, content: Uint8Array): void {
   if (!existsSync(path.dirname(path.dirname(note)))) return;
   mkdirSync(path.dirname(note), { recursive: true });
   writeFileSync(`${note}.left`, digestOf(content));
+}
+
+/** `isBlackened` when something that can be read in the sources is black in the file. */
+export function noteSources(file: string, sources: readonly string[], isBlackened = false): void {
+  const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));
+  const list = path.join(workFolderOf(file), MAKINGS_LIST);
+  mkdirSync(path.dirname(list), { recursive: true });
+  appendFileSync(list, makingLine({ made, from, ...(isBlackened && { blackened: path.basename(file) }) }));
 }
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */
@@ -141,8 +150,11 @@ export function lockOf(file: string): string {
 }
 
 /** One small file for each, since scripts may run side by side. */
-function noteOf(file: string): string {
+const noteOf = (file: string): string =>
+  path.join(workFolderOf(file), "made", digestOf(Buffer.from(file)).slice(0, 32));
+
+function workFolderOf(file: string): string {
   const folder = path.dirname(file);
   const workspace = workspaceAround(folder) ?? workspaceAround(process.cwd()) ?? folder;
-  return path.join(workspace, WORK_FOLDER, "made", digestOf(Buffer.from(file)).slice(0, 32));
+  return path.join(workspace, WORK_FOLDER);
 }

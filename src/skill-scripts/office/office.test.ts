@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -36,6 +36,7 @@ import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import PDFKit from "pdfkit";
 import sharp from "sharp";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { blackenedCopyOf, MAKINGS_LIST } from "../../shared/blackened-files/index.ts";
 import { SHOWN_DATA_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
@@ -1575,6 +1576,27 @@ test("what is blackened in a PDF leaves no trace, nor tells how wide its letters
   ])
     expect(await run(editPdf, `blacken letter-Emil.pdf o.pdf --box ${box}`)).toMatchObject({ error });
   expect(existsSync(at("o.pdf"))).toBe(false);
+});
+
+test("every file that may show what is black in a copy is known, also by way of others", async () => {
+  const { run, at } = desk({ "photo.png": PNG, "cover.pdf": await sampleForm() });
+  for (const line of [
+    "merge photo.png scan.pdf",
+    "blacken scan.pdf black.pdf --box 1,0,0,9,9",
+    "merge photo.png cover.pdf both.pdf",
+    "merge black.pdf cover.pdf ready.pdf",
+  ])
+    expect(await run(editPdf, line)).toMatchObject({ ok: true });
+  const list = readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8");
+  const copyOf = (name: string) =>
+    blackenedCopyOf(
+      createHash("sha256")
+        .update(readFileSync(at(name)))
+        .digest("hex"),
+      list,
+    );
+  for (const name of ["photo.png", "scan.pdf", "both.pdf"]) expect(copyOf(name), name).toBe("black.pdf");
+  for (const name of ["black.pdf", "ready.pdf", "cover.pdf"]) expect(copyOf(name), name).toBe("");
 });
 
 test("a name is blackened whatever the order in which its page draws it, and where a line end parts it", async () => {

@@ -19,13 +19,15 @@ export function stampFiles(
 
 /** The same of those that a call sends, or that its command reads or runs. */
 export function stampSentFiles({ input }: PermissionSubject, folder: string): ReadonlyMap<string, string> {
-  const attached = uniqueStrings(recordsOf(input.attachments).map((file) => file.path));
-  const named = [...attached, ...uniqueStrings(input.paths), ...filesReadBy(input, folder)];
+  const named = [...attachedFiles(input), ...uniqueStrings(input.paths), ...filesReadBy(input, folder)];
   return stampAll(
     named.filter((name) => existsSync(path.resolve(folder, name))),
     folder,
   );
 }
+
+export const attachedFiles = (input: PermissionSubject["input"]): string[] =>
+  uniqueStrings(recordsOf(input.attachments).map((file) => file.path));
 
 const stampAll = (named: readonly string[], folder: string): ReadonlyMap<string, string> =>
   new Map(named.map((name) => path.resolve(folder, name)).map((file) => [file, stampOf(file)]));

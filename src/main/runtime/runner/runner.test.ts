@@ -1,9 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { MAKINGS_LIST, makingLine } from "../../../shared/blackened-files/index.ts";
 import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
+import { sha256Hex, WORK_FOLDER } from "../../base/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
@@ -392,6 +394,29 @@ describe("requests of the engine", () => {
     expect(fromScan).not.toHaveProperty("unknownTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
+  });
+
+  it("say of a mail's file that it may show what is black in a copy", async () => {
+    const [scan = "", black = ""] = ["scan.jpg", "black.pdf"].map((name) => path.join(folderForTest(), name));
+    for (const file of [scan, black]) writeFileSync(file, file);
+    const list = path.join(WORKSPACE, WORK_FOLDER, MAKINGS_LIST);
+    mkdirSync(path.dirname(list), { recursive: true });
+    writeFileSync(
+      list,
+      makingLine({ made: sha256Hex(black), from: [sha256Hex(scan)], blackened: "black.pdf" }),
+    );
+    const { begin, draftsOf, later } = makeRunner();
+    const view = await begin("Send it to the clinic");
+    for (const file of [scan, black]) {
+      const metadata = { to: "li@a.test", attachments: [{ path: file }] };
+      view.engineSays("permission.asked", { id: file, permission: "mail_send_mail", metadata });
+    }
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    const cards = draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload));
+    expect(cards.find(({ requestId }) => requestId === scan)?.blackened).toEqual([
+      { name: "scan.jpg", copy: "black.pdf" },
+    ]);
+    expect(cards.find(({ requestId }) => requestId === black)).not.toHaveProperty("blackened");
   });
 
   it("tell the model what a form does not take, and ask the user only about what it takes", async () => {

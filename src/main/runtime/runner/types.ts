@@ -170,6 +170,7 @@ export interface PermissionSubject {
   /** The recipients of a mail whom nobody has named. */
   readonly unknownTo?: string;
   readonly readFromPicture?: CardFacts["readFromPicture"];
+  readonly blackened?: CardFacts["blackened"];
 }
 
 export interface PendingQuestion {
@@ -334,6 +335,7 @@ export type CardFacts = Pick<
   | "unknownTo"
   | "isAskedAgain"
   | "filesRenewed"
+  | "blackened"
   | "introducesStrangers"
   | "always"
   | "keptSkill"

@@ -8,6 +8,7 @@ import { fieldsOf, firstNames, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
+import { findBlackened } from "../../files/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -30,7 +31,7 @@ import {
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
-import { changedFilesOf, stampFiles } from "./file-stamps.ts";
+import { attachedFiles, changedFilesOf, stampFiles } from "./file-stamps.ts";
 import { doubtfulAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -169,6 +170,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(changedCard && { changedCard }),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
+    ...(subject.blackened && { blackened: subject.blackened }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),
@@ -246,7 +248,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
 
 /**
  * Whoever agrees to a change has to see what it replaces, which only the system's own page knows, and whoever sends a mail
- * whether its address comes from anywhere.
+ * whether its address comes from anywhere, and whether its file is the one with the names in it.
  */
 async function lookAndAsk(
   run: RunningTurn,
@@ -254,16 +256,11 @@ async function lookAndAsk(
   subject: PermissionSubject,
 ): Promise<void> {
   const { turn } = run;
-  const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
-  if (neverSeen.length > 0 && run.engine.view) {
-    const addresses = neverSeen.map(({ address }) => address);
-    const { unnamed, fromPicture } = await doubtfulAddresses(run.engine.view, addresses);
-    const known = neverSeen.flatMap((one) =>
-      fromPicture.includes(one.address) && one.known ? [one.known] : [],
-    );
-    const readFromPicture = { to: firstNames(fromPicture), known: firstNames(known) };
-    const doubts = { unknownTo: firstNames(unnamed), ...(fromPicture.length > 0 && { readFromPicture }) };
-    if (turn.open) askPermission(run, effect, { ...subject, ...doubts });
+  if (SENDING_TOOLS.includes(subject.toolName)) {
+    const files = findBlackened(attachedFiles(subject.input), run.engine.cwd ?? "");
+    const [doubts, blackened] = await Promise.all([doubtsAboutRecipients(run, subject), files]);
+    if (turn.open)
+      askPermission(run, effect, { ...subject, ...doubts, ...(blackened.length > 0 && { blackened }) });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
@@ -277,6 +274,21 @@ async function lookAndAsk(
   const request = { rawRequestId: effect.requestId, subject };
   if (refusal && (await answerForTurn(run, request, { reply: "reject", message }))) return;
   if (turn.open) askPermission(run, effect, { ...subject, changes });
+}
+
+async function doubtsAboutRecipients(
+  run: RunningTurn,
+  subject: PermissionSubject,
+): Promise<Pick<PermissionSubject, "unknownTo" | "readFromPicture">> {
+  const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
+  if (neverSeen.length === 0 || !run.engine.view) return {};
+  const addresses = neverSeen.map(({ address }) => address);
+  const { unnamed, fromPicture } = await doubtfulAddresses(run.engine.view, addresses);
+  const known = neverSeen.flatMap((one) =>
+    fromPicture.includes(one.address) && one.known ? [one.known] : [],
+  );
+  const readFromPicture = { to: firstNames(fromPicture), known: firstNames(known) };
+  return { unknownTo: firstNames(unnamed), ...(fromPicture.length > 0 && { readFromPicture }) };
 }
 
 /** What an earlier "always" of the user allows leaves the house as well. */

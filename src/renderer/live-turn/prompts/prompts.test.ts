@@ -124,6 +124,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         onlyNamed: "wu@a.test",
         introducesStrangers: true,
         changedCard: "Lena",
+        blackened: [{ name: "b.pdf", copy: "b-black.pdf" }],
         isAskedAgain: true,
       },
     );
@@ -131,6 +132,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
   for (const warning of [
     "“Offer” may already have gone out to wu@a.test",
     "“Thanks” went to wu@a.test",
+    "Please check b.pdf: what is blacked out in b-black.pdf",
     "None of the recipients",
     "Please check wu@a.test",
     "“Lena” speaks here by an earlier version of its card",

@@ -103,6 +103,7 @@ export function permissionCard(
     unknownTo,
     isAskedAgain,
     filesRenewed,
+    blackened = [],
     introducesStrangers,
     changedCard,
     opened = [],
@@ -138,6 +139,8 @@ export function permissionCard(
   const isUsual = ({ isConfirmed, isSame }: EarlierMail) => isConfirmed && !isSame;
   const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
   for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
+  for (const { name, copy } of blackened)
+    warn(t("code.MAIL_BLACKENED", { name: tellNames([name]), copy: tellNames([copy]) }), true);
   if (mailAnswered?.isOthers || unknownTo)
     warn(
       unknownTo ? t("permission.unknownTo", { to: unknownTo }) : t("code.MAIL_ANSWERS_OTHERS"),

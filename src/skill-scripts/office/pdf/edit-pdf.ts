@@ -7,7 +7,7 @@ import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter } from "../look.ts";
-import { isAsMade } from "../made-files.ts";
+import { isAsMade, noteSources } from "../made-files.ts";
 import {
   extensionOf,
   type OfficeCall,
@@ -90,6 +90,7 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const final = call.output(".pdf");
   const draft = word ? draftOf(final, word, call.cwd) : final;
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
+  noteSources(output, call.inputs, edit === blacken);
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });
   const text = tellUser?.replace("{name}", () => path.basename(final));

@@ -1,0 +1,42 @@
+/*
+ * Whoever blackens names in a copy may send the original by mistake. So the office programs note what they have made of which
+ * file, and the question about a mail holds its files against that.
+ */
+import { fieldsOf, parseJson, textOf, uniqueStrings } from "../values/index.ts";
+
+/** In the workspace's work folder. One line for each file made, in that order. */
+export const MAKINGS_LIST = "made/makings";
+
+/** Files are known by the SHA-256 digests of what they hold, whatever their names are by now. */
+export interface Making {
+  readonly made: string;
+  readonly from: readonly string[];
+  /** The new file's name, when it has something black that can be read in those. */
+  readonly blackened?: string;
+}
+
+export const makingLine = (making: Making): string => `${JSON.stringify(making)}\n`;
+
+/**
+ * The name of the latest copy with something black that may be readable in this file, or "". It may come by way of others: a photo
+ * is put into a PDF first, and a letter is printed once more to be sent.
+ */
+export function blackenedCopyOf(digest: string, list: string): string {
+  const makings = list.split("\n").map((line): Making => {
+    const { made, from, blackened } = fieldsOf(parseJson(line));
+    return { made: textOf(made), from: uniqueStrings(from), blackened: textOf(blackened) };
+  });
+  const open = makings.filter(({ blackened }) => !blackened);
+  // Two files with the same cover sheet have nothing else in common, so only what has one source is another form of that.
+  const [forms, within] = [new Set([digest]), new Set([digest])];
+  for (const { made, from } of open.toReversed()) {
+    if (forms.has(made) && from.length === 1) for (const source of from) forms.add(source);
+    if (within.has(made)) for (const source of from) within.add(source);
+  }
+  for (const { made, from } of open) {
+    if (from.some((source) => forms.has(source))) forms.add(made);
+    if (from.length === 1 && from.some((source) => within.has(source))) within.add(made);
+  }
+  const isReadable = (source: string) => forms.has(source) || within.has(source);
+  return makings.findLast(({ blackened, from }) => blackened && from.some(isReadable))?.blackened ?? "";
+}
