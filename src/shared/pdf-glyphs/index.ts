@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
+export { type CanvasLibrary, isUnseen, lendFonts } from "./lent-fonts.ts";
 export { loadPdfLibrary } from "./library.ts";
 export { shiftedFigure, withLoweredDigits, withRaisedDigits } from "./shifted-figures.ts";
 export {

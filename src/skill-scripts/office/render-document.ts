@@ -3,7 +3,7 @@ import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
-import { lettersToCheck } from "./pdf/missing-letters.ts";
+import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
 
@@ -27,7 +27,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     from === ".pdf"
       ? content
       : await convertWithLibreOffice(content, { from, to: ".pdf", sheetPages }, call.env);
-  const { document, paint } = await openPdf(pdf);
+  const { document, paint, missingSigns } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
     const folder = folderOfPictures(content, call.cwd);
@@ -44,7 +44,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       pages === MAX_PAGES && {
         note: `Only the first ${pages} pages were drawn. For others, add --pages 40-45.`,
       };
-    const letters = from !== ".pdf" && (await lettersToCheck(pdf).catch(() => ({})));
+    const letters =
+      from === ".pdf" ? signsToCheck(missingSigns) : await lettersToCheck(pdf).catch(() => ({}));
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     return { source, ...(!sheetPages && { pages }), ...note, ...letters, ...turned, images };
   } finally {

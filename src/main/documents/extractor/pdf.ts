@@ -5,6 +5,7 @@ import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/
 import {
   type DrawnGlyph,
   FONT_NAMES,
+  lendFonts,
   shiftedFigure,
   withPlainLetters,
   withWrittenLines,
@@ -16,7 +17,7 @@ import { joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
 import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
-import { getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
+import { canvasLibrary, getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
@@ -45,11 +46,13 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
     verbosity: VerbosityLevel.ERRORS,
   });
   task.onPassword = triesOf(passwordText);
-  return task.promise.catch((error) => {
+  const document = await task.promise.catch((error) => {
     throw error?.name === "PasswordException"
       ? new Error(`LOCKED_PDF: ${lockedMessage(passwordText)}`)
       : error;
   });
+  lendFonts(document.canvasFactory, canvasLibrary);
+  return document;
 }
 
 export const countPages = async (filePath: string): Promise<number> =>

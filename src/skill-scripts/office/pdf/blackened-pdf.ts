@@ -17,6 +17,7 @@ import { blackNames, decisions, isAt, numberOf, numberOfPlace, placeAt } from ".
 import { readPdf } from "./existing-pdf.ts";
 import { earlierReadings } from "./kept-readings.ts";
 import { isLong } from "./misread-phrases.ts";
+import { signsToCheck } from "./missing-letters.ts";
 import {
   boxesByLine,
   coversOf,
@@ -119,7 +120,7 @@ export async function blacken(call: OfficeCall) {
   const opened = await openPdf(
     from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env),
   );
-  const { document, library, paint } = opened;
+  const { document, library, paint, missingSigns } = opened;
   try {
     for (const { page } of boxes) pageNumbers(String(page), document.numPages);
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
@@ -337,6 +338,7 @@ export async function blacken(call: OfficeCall) {
       ...(notFound.length && { notFound }),
       ...(Object.keys(partsLeft).length && { partsLeft }),
       pagesWithoutText,
+      ...signsToCheck(missingSigns),
     };
     if (!phrases.length || !scannedPages.length) return { ...(await toLookAt()), ...answer };
     const notRecognised = scannedPages.filter((page) => !scans.has(page));

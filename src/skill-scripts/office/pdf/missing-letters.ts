@@ -1,19 +1,24 @@
 /* LibreOffice puts an empty box in the place of a letter that no font of the computer has, and says nothing. */
 import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
+import { isUnseen } from "../../../shared/pdf-glyphs/index.ts";
 import { shortList } from "../short-list.ts";
-
-/** Nothing is drawn for these, so that nobody misses them. */
-const UNSEEN = /^[\p{Z}\p{Cc}\p{Default_Ignorable_Code_Point}]*$/u;
 
 const MAX_NAMED = 20;
 
 /** What the agent must know of a PDF that LibreOffice has made. */
 export async function lettersToCheck(pdf: Uint8Array): Promise<{ lettersToCheck?: string }> {
-  const missing = await missingLetters(pdf);
+  return told(await missingLetters(pdf), "or write them otherwise");
+}
+
+/** The same of a given PDF that was drawn, and does not hold its fonts. */
+export const signsToCheck = (missing: ReadonlySet<string>): { lettersToCheck?: string } =>
+  told([...missing], "or ask for a copy of the PDF with its fonts embedded");
+
+function told(missing: readonly string[], otherwise: string): { lettersToCheck?: string } {
   if (!missing.length) return {};
   const named = shortList(missing, MAX_NAMED).join(" ");
   return {
-    lettersToCheck: `No font of this computer has ${named}: an empty box stands there instead. Tell the user, who can install a font that has them, or write them otherwise.`,
+    lettersToCheck: `No font of this computer has ${named}: an empty box stands there instead. Tell the user, who can install a font that has them, ${otherwise}.`,
   };
 }
 
@@ -35,7 +40,7 @@ async function missingLetters(pdf: Uint8Array): Promise<string[]> {
       isBox(Number.parseInt(code, 16)) ? Buffer.from(text, "hex").swap16().toString("utf16le") : [],
     );
   });
-  return [...new Set(missing)].filter((text) => !UNSEEN.test(text));
+  return [...new Set(missing)].filter((text) => !isUnseen(text));
 }
 
 /** In a TrueType font the box is the first glyph. LibreOffice draws each missing letter as one that looks like it. */

@@ -4,8 +4,13 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
-import { FONT_NAMES, loadPdfLibrary } from "../../../shared/pdf-glyphs/index.ts";
-import { errorText, workFolderFor } from "../../base/index.ts";
+import {
+  type CanvasLibrary,
+  FONT_NAMES,
+  lendFonts,
+  loadPdfLibrary,
+} from "../../../shared/pdf-glyphs/index.ts";
+import { errorText, setting, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
 const MAX_EDGE_PIXELS = 2400;
@@ -36,7 +41,8 @@ export function folderOfPictures(content: Uint8Array, cwd: string): string {
 /** `name` and `passwordText` are for one that may be locked. */
 export async function openPdf(content: Buffer, name = "", passwordText?: string) {
   // The library is an ES module, and only `require` looks in `NODE_PATH`.
-  const folder = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
+  const packageFile = createRequire(import.meta.url).resolve("pdfjs-dist/package.json");
+  const folder = path.dirname(packageFile);
   const library = await loadPdfLibrary(pathToFileURL(folder).href);
   const [cMapUrl, standardFontDataUrl, wasmUrl] = ["cmaps", "standard_fonts", "wasm"].map(
     (name) => `${path.join(folder, name)}/`,
@@ -58,9 +64,12 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
       : refusal("DAMAGED", errorText(error));
   });
   const { canvasFactory } = document;
+  const canvasLibrary: CanvasLibrary = createRequire(packageFile)("@napi-rs/canvas");
   return {
     document,
     library,
+    /** Signs in whose place the pages that were painted show an empty box. */
+    missingSigns: lendFonts(canvasFactory, canvasLibrary, setting(process.env, "TOVIX_CJK_FONT_PATH")),
     async paint(page: PDFPageProxy, pixelsPerPoint: number) {
       const { width, height } = page.getViewport({ scale: 1 });
       const scale = Math.min(pixelsPerPoint, MAX_EDGE_PIXELS / Math.max(width, height));
