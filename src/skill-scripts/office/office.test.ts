@@ -1513,24 +1513,27 @@ test("the paper of a scanned signature leaves the line below it in sight, and a 
       ])
       .jpeg()
       .toBuffer();
+  const seal = `<svg width="200" height="200"><rect width="200" height="200" fill="white"/><circle cx="100" cy="100" r="94" fill="none" stroke="#d11" stroke-width="6"/></svg>`;
   const line = new PDFKit({ size: [200, 100], margin: 0 });
   line.rect(0, 70, 200, 10).fill("black").end();
   const { run } = desk({
     "line.pdf": await buffer(line),
     "paper.jpg": await scan("#d8d4c8"),
     "sky.jpg": await scan("#3377cc"),
+    "seal.jpg": await sharp(Buffer.from(seal)).jpeg().toBuffer(),
+    "seal.json": [{ image: "seal.jpg", width: 100, x: 0, y: 0 }],
     "paper.json": [{ image: "paper.jpg", width: 200 }],
     "sky.json": [{ image: "sky.jpg", width: 200 }],
   });
   const shades: Record<string, number[]> = {};
-  for (const name of ["paper", "sky"]) {
+  for (const name of ["paper", "sky", "seal"]) {
     await run(editPdf, `stamp line.pdf ${name}.json ${name}.pdf`);
     const { images } = await run(renderDocument, `${name}.pdf`);
     const drawn = sharp(images[0]).greyscale();
     const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
-    shades[name] = [50, 75].map((y) => data[Math.round((y * info.height) / 100) * info.width + 9] ?? 0);
+    shades[name] = [50, 75].map((y) => data[Math.round((y * info.height) / 100) * info.width + 30] ?? 0);
   }
-  expect(shades.paper).toEqual([255, 0]);
+  expect(shades).toMatchObject({ paper: [255, 0], seal: [255, 0] });
   expect(shades.sky?.[1]).toBeGreaterThan(80);
 });
 

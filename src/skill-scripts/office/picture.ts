@@ -18,9 +18,7 @@ const PICTURE_EDGE_PIXELS = 1000;
 const TEXT_DPI = 288;
 // Of a picture that is looked at for its paper.
 const SMALL_EDGE = 100;
-const RIM = 5;
-/** Of the shades at its rim, from the darkest: a pen may cross it, and a photo is darker in one corner. */
-const DARK_RIM = 0.03;
+const TILES = 10;
 const DARKEST_PAPER = 128;
 const GRAIN = 1.03;
 const FORMATS = "It must be a PNG, JPEG, SVG, WebP, GIF, TIFF, AVIF or HEIC.";
@@ -98,14 +96,21 @@ export async function withWhitePaper(picture: Picture): Promise<Picture> {
     .resize(SMALL_EDGE, SMALL_EDGE, { fit: "fill" })
     .raw()
     .toBuffer();
-  const isAtRim = (place: number) => place < RIM || place >= SMALL_EDGE - RIM;
+  const tileOf = (place: number) =>
+    TILES * Math.floor((place / SMALL_EDGE ** 2) * TILES) +
+    Math.floor(((place % SMALL_EDGE) / SMALL_EDGE) * TILES);
+  const isAtRim = (tile: number) =>
+    [tile % TILES, Math.floor(tile / TILES)].some((at) => at === 0 || at === TILES - 1);
+  const rim = [...Array(TILES ** 2).keys()].filter(isAtRim);
   const papers = [0, 1, 2].map((channel) => {
     const all = [...small].filter((_, index) => index % 3 === channel);
-    const rim = all
-      .filter((_, index) => isAtRim(index % SMALL_EDGE) || isAtRim(Math.floor(index / SMALL_EDGE)))
-      .sort((one, other) => one - other);
-    const paper = rim[Math.floor(DARK_RIM * rim.length)] ?? 0;
-    return all.filter((shade) => shade >= paper).length > LEAST_PAPER * all.length ? paper : 0;
+    // Neither a pen that leaves the picture nor the ring of a seal fills half a tile. A photo is darker in one corner.
+    const shades = rim.map((tile) => {
+      const own = all.filter((_, place) => tileOf(place) === tile).sort((one, other) => one - other);
+      return own[own.length / 2] ?? 0;
+    });
+    const paper = Math.min(...shades);
+    return all.filter((shade) => GRAIN * shade >= paper).length > LEAST_PAPER * all.length ? paper : 0;
   });
   if (Math.min(...papers) < DARKEST_PAPER) return picture;
   const white = sharp()(data)
