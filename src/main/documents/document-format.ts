@@ -7,7 +7,7 @@ export type DocumentFormat =
   "pdf" | "office" | "openDocument" | "compound" | "richText" | "mail" | "fax" | "picture";
 
 const HEAD_BYTES = 8192;
-/** The names of a zip's files stand at its end. */
+/** The names of a zip's files stand at its end, in a list. */
 const TAIL_BYTES = 64 * 1024;
 const PICTURES = /^(?:\x89PNG\r\n|\xff\xd8\xff|GIF8[79]a|RIFF.{4}WEBP|BM.{4}\0{4})/s;
 /** As phones store photos (HEIC). */
@@ -20,15 +20,38 @@ export function documentFormatOf(filePath: string): DocumentFormat | null {
   const hasLateMark = head.slice(0, 1024).includes("%PDF-") && tail.includes("startxref");
   if (head.startsWith("%PDF-") || hasLateMark) return "pdf";
   if (head.startsWith("PK\x03\x04")) {
-    const holds = (...names: string[]) => names.every((name) => head.includes(name) || tail.includes(name));
-    if (holds("[Content_Types].xml")) return "office";
-    return holds("mimetype", "content.xml", "META-INF/manifest.xml") ? "openDocument" : null;
+    // Of one that is cut off, any name that is left tells what it was.
+    const names = namesInZip(head, tail) ?? head + tail;
+    if (names.includes("[Content_Types].xml")) return "office";
+    const isOpenDocument = ["mimetype", "content.xml", "META-INF/manifest.xml"].every((name) =>
+      names.includes(name),
+    );
+    return isOpenDocument ? "openDocument" : null;
   }
   if (head.startsWith("\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1")) return "compound";
   if (head.startsWith("{\\rtf")) return "richText";
   if (head.startsWith("II*\0") || head.startsWith("MM\0*")) return "fax";
   if (PICTURES.test(head) || PHONE_PHOTO.test(head)) return "picture";
   return startsAsMail(head) ? "mail" : null;
+}
+
+/**
+ * Of the first file and of the last ones. Between them stand those within documents that were packed: they don't make the
+ * zip a document. Null without the list at its end.
+ */
+function namesInZip(head: string, tail: string): string[] | null {
+  const bytes = Buffer.from(tail, "latin1");
+  const names = [head.slice(30, 30 + (head.charCodeAt(26) | (head.charCodeAt(27) << 8)))];
+  const end = tail.lastIndexOf("PK\x05\x06");
+  if (end < 0 || end + 16 > bytes.length) return null;
+  const list = Math.max(0, end - bytes.readUInt32LE(end + 12));
+  let entry = tail.indexOf("PK\x01\x02", list);
+  while (entry >= 0 && entry + 46 <= end && tail.startsWith("PK\x01\x02", entry)) {
+    const [name = 0, extra = 0, comment = 0] = [28, 30, 32].map((place) => bytes.readUInt16LE(entry + place));
+    names.push(tail.slice(entry + 46, entry + 46 + name));
+    entry += 46 + name + extra + comment;
+  }
+  return names;
 }
 
 export const isPhonePhoto = (filePath: string): boolean => PHONE_PHOTO.test(edgesOf(filePath)[0]);

@@ -8,7 +8,9 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { ZipFile } from "yazl";
 import { queryDocumentQueryIndex } from "../../shared/document-query/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -189,6 +191,20 @@ describe("the documents of a message", () => {
       /Large document indexed handling: "large.pdf".*Index policy: page-index\nWorkspace metadata index unavailable: STORE_LOCKED.*\[Document unavailable: "blank.txt"\].*Extraction error: EMPTY_CONTENT.*This is not document content/s,
     );
     expect(await translate(blank)).toMatchObject({ keepOriginal: true, documentIndex: null });
+  });
+
+  test("a zip of Office files is an archive, also when they lie in it as they are", async () => {
+    const pack = async (name: string, files: Record<string, Buffer>) => {
+      const zip = new ZipFile();
+      for (const [file, content] of Object.entries(files)) zip.addBuffer(content, file, { compress: false });
+      zip.end();
+      writeFileSync(path.join(folder, name), await buffer(zip.outputStream));
+      return { path: path.join(folder, name) };
+    };
+    const part = Buffer.from("<a/>");
+    const letter = await pack("letter", { "word/document.xml": part, "[Content_Types].xml": part });
+    const letters = await pack("letters", { "letter.docx": readFileSync(letter.path) });
+    expect([letter, letters].map(translator.isExtractableDocumentFile)).toEqual([true, false]);
   });
 
   test("neither a name nor a text can pose as the user", async () => {

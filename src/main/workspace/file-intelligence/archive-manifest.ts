@@ -23,6 +23,8 @@ export interface ArchiveManifest {
   readonly suspiciousExpansion: boolean;
   readonly truncated: boolean;
   readonly entries: readonly ArchiveEntry[];
+  /** For a zip whose names most programs misread. */
+  readonly toUnpack?: string;
 }
 
 /** A path that would lead out of the folder it is unpacked in, or that 7-Zip could take for a switch or a list file. */

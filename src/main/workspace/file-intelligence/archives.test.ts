@@ -95,7 +95,10 @@ test.each([
     .replaceAll("\x14\0\0\x08", "\x14\0\0\0");
   const path = aWorkspace().write("a.zip", bytes(renamed));
   const [entryPath, text] = shown;
-  expect(await listArchive({ path })).toMatchObject({ entries: [{ path: entryPath }] });
+  expect(await listArchive({ path })).toMatchObject({
+    entries: [{ path: entryPath }],
+    toUnpack: expect.stringContaining("unzip would garble"),
+  });
   expect(await readArchiveEntry({ path, entryPath })).toMatchObject({ text, confidence: "encoding guessed" });
 });
 

@@ -20,6 +20,8 @@ const DEFAULT_MAX_ENTRIES = 200;
 const DEFAULT_MAX_LIST_OUTPUT_BYTES = 4 * 1024 * 1024;
 const DEFAULT_MAX_ENTRY_BYTES = 1024 * 1024;
 const dependency = "7zip";
+const OLDER_NAMES =
+  "unzip would garble these names, which are in an older charset. Python's zipfile.ZipFile(path, metadata_encoding='gb18030').extractall(folder) keeps Chinese ones, and 'cp720' Arabic ones.";
 
 export async function listArchive(input: { readonly path: string; readonly maxEntries?: number }) {
   const found = await archiveStat(input.path);
@@ -52,7 +54,8 @@ export async function readManifest(
   const listed = parseSevenZipList(run.output.toString(), path.parse(sourcePath).name);
   const entries = isUtf8(run.output) ? listed : await withNamesOfZip(sourcePath, listed);
   const packedBytes = isCompressedTar(sourcePath) ? (await stat(sourcePath)).size : undefined;
-  return { ok: true, manifest: manifestOf(entries, maxEntries, packedBytes) };
+  const manifest = manifestOf(entries, maxEntries, packedBytes);
+  return { ok: true, manifest: entries === listed ? manifest : { ...manifest, toUnpack: OLDER_NAMES } };
 }
 
 export interface ArchiveEntryRequest {
