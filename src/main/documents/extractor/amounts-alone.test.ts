@@ -53,6 +53,7 @@ test.each([
 test("an amount is not told where the second look is unsure of other digits, or leaves out what stood before them", async () => {
   expect((await amountOf("¥180", "翌_80", "¥130", 40))[0]).toBe("[?]");
   expect((await amountOf("¥180", "翌_80", "80"))[0]).toBe("[?]");
+  expect((await amountOf("620", "420", "20", 96))[0]).toBe("[?]");
   expect(await amountOf("¥280", "圣280", "¥280", 40)).toEqual(["圣280", 1]);
 });
 

@@ -146,7 +146,11 @@ function runsBetween(
 function withWholeAmount(words: readonly Word[], place: Bbox, alone: readonly Word[]): readonly Word[] {
   const signs = alone.flatMap(({ symbols }) => symbols);
   const confidence = Math.min(...alone.map((word) => word.confidence));
-  const isThere = ({ bbox }: Word) => bbox.x0 + bbox.x1 > 2 * place.x0 && bbox.x0 + bbox.x1 < 2 * place.x1;
+  // A real Chinese sign may be told beside its place.
+  const isThere = ({ text, confidence, bbox }: Word) =>
+    bbox.x0 + bbox.x1 > 2 * place.x0 &&
+    bbox.x0 + bbox.x1 < 2 * place.x1 &&
+    !(isChinese(text) && confidence >= CERTAIN);
   const there = words.filter(isThere);
   const [first] = there;
   const [left, right] = [signs[0]?.bbox.x0 ?? place.x1, signs.at(-1)?.bbox.x1 ?? place.x0];
@@ -190,8 +194,13 @@ function amountsIn({ words }: Line): Sign[][] {
       last.push(sign);
     else amounts.push([sign]);
   }
+  const allDigits = signs.filter(isDigit);
   const doubtful = new Set(words.flatMap(({ symbols, confidence }) => (confidence < CERTAIN ? symbols : [])));
-  return amounts.flatMap((amount) => {
+  // A 7 by itself is taken for 了.
+  const alone = signs.filter(
+    (sign) => isChinese(sign.text) && doubtful.has(sign) && allDigits.length > 0 && isLevel(sign, allDigits),
+  );
+  const found = amounts.flatMap((amount) => {
     const digits = amount.filter(isDigit);
     const [first] = amount;
     if (!first || digits.length === 0) return [];
@@ -201,6 +210,7 @@ function amountsIn({ words }: Line): Sign[][] {
     // The stop of "No.12" is no part of the number.
     return digits.length < LEAST_DIGITS ? [] : [amount.slice(amount.findIndex(isDigit))];
   });
+  return [...found, ...alone.filter((sign) => !found.flat().includes(sign)).map((sign) => [sign])];
 }
 
 function isLevel({ bbox }: Sign, digits: readonly Sign[]): boolean {
@@ -237,7 +247,9 @@ function withAmount(
   const confidence = Math.min(...alone.map((word) => word.confidence));
   // What stood before the digits may hold one of them.
   const isWhole = isDigit(amount[0]) || !isDigit(signs[0]);
-  const isSure = isWhole && AMOUNT.test(text) && confidence >= LEAST_CONFIDENCE;
+  // A digit is sooner lost than made up, and the place of the amount may begin behind its first one.
+  const isCut = signsOfAmount(text) < signsOfAmount(read);
+  const isSure = isWhole && !isCut && AMOUNT.test(text) && confidence >= LEAST_CONFIDENCE;
   if (isWhole && !isSure && digitsIn(text) === digitsIn(read)) return words;
   const before = first.symbols.slice(0, first.symbols.indexOf(amount[0] as Sign));
   const after = last.symbols.slice(last.symbols.indexOf(amount.at(-1) as Sign) + 1);
@@ -249,6 +261,8 @@ function withAmount(
     : [wordOf(first, before), { ...first, symbols: [], text: UNREAD_FIGURE, bbox }, wordOf(last, after)];
   return words.toSpliced(from, to - from + 1, ...found.filter((word) => word.text));
 }
+
+const signsOfAmount = (text: string): number => text.match(/[\d\p{Sc}]/gu)?.length ?? 0;
 
 const digitsIn = (text: string): string => text.replace(/\D/g, "");
 
