@@ -936,6 +936,34 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "a duty roster keeps the shifts of each day, and a sign that is a guess says so (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      "姓名 1 2 3 4 5 6 7 8 9 10 11 12",
+      "张桂芳 白 休 休 夜 备 夜 备 白 夜 白 白 休",
+      "刘晓燕 白 夜 夜 白 休 休 备 白 休 备 白 休",
+      "段晓雯 夜 夜 白 白 备 休 夜 休 白 休 夜 休",
+      "杨丽君 休 备 休 夜 白 白 白 备 白 备 白 夜",
+    ];
+    const cells = rows.flatMap((row, y) =>
+      row.split(" ").map((cell, x) => {
+        const [left, top, width] = [x === 0 ? 40 : 100 + 65 * x, 100 + 50 * y, x === 0 ? 125 : 65];
+        return `<rect x="${left}" y="${top}" width="${width}" height="50" fill="none" stroke="black"/><text x="${left + 6}" y="${top + 34}" font-size="24">${cell}</text>`;
+      }),
+    );
+    const scan = sharp(await pictureOf([], cells.join(""))).resize(2000);
+    const read = await extract("roster.png", scan.rotate(0.6, { background: "white" }).png().toBuffer());
+    const table = read.match(/^\| [^-].*/gm)?.map((row) => row.slice(2, -2).split(" | "));
+    const wrong = rows.flatMap((row, y) =>
+      row.split(" ").filter((cell, x) => !(table?.[y]?.[x] === cell || table?.[y]?.[x]?.includes("?"))),
+    );
+    expect(wrong).toEqual([]);
+    expect(read).toMatch(/段晓.\(\?\)/);
+    expect(read).toContain("[(?) stands behind a Chinese sign that may be another one");
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "dates and numbers between Chinese signs are read whole, also in large print (needs fonts-noto-cjk)",
   async () => {
     const lines = ["签订日期：2026年09月25日", "有效期至2027年12月13日", "共25箱，每箱12件"];

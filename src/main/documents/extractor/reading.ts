@@ -13,6 +13,11 @@ export const wholly = (text: string): Reading => ({ text, unread: "" });
 /** Stands for a number or a word that was not recognised with certainty: a wrong one would look right. */
 export const UNREAD_FIGURE = "[?]";
 
+/** Stands behind a Chinese sign that the recogniser hardly knows. It may well be right, so it is kept. */
+export const GUESSED = "(?)";
+
+const GUESSED_NOTE = `[${GUESSED} stands behind a Chinese sign that may be another one of like shape. Names that differ only in such a sign may be one name. Look at the picture for it if you can see pictures. Otherwise tell the user which names and places to check.]`;
+
 const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number or a word that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for it or for a clearer photo, and never guess it.]`;
 
 /** With cents or a currency, or of three digits, since its point may have been lost. No date as in 17.06.2026. */
@@ -31,7 +36,8 @@ export const withRecognisedNote = (text: string, isReadTwice: boolean): string =
     isReadTwice ? "" : ourWords(READ_ONCE_NOTE),
     AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? ourWords(AMOUNTS_NOTE) : "",
     text.includes(UNREAD_FIGURE) ? ourWords(UNREAD_FIGURES_NOTE) : "",
-    text.replaceAll(UNREAD_FIGURE, ourWords(UNREAD_FIGURE)),
+    text.includes(GUESSED) ? ourWords(GUESSED_NOTE) : "",
+    text.replaceAll(UNREAD_FIGURE, ourWords(UNREAD_FIGURE)).replaceAll(GUESSED, ourWords(GUESSED)),
   ]);
 
 /** Of a picture whose characters are recognised. */

@@ -28,6 +28,7 @@ import { findTables } from "./pdf-tables.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
 import {
+  GUESSED,
   LAST_END_SECONDS,
   LAST_START_SECONDS,
   MAX_EDGE_PIXELS,
@@ -36,6 +37,21 @@ import {
   UNREAD_FIGURE,
   withRecognisedNote,
 } from "./reading.ts";
+import {
+  type Cell,
+  isWithin,
+  linesOfCells,
+  pictureOfRow,
+  type RuledTable,
+  rowsOfCells,
+  ruledCells,
+  tablesOfCells,
+  tiltOfRules,
+  unreadCells,
+  withFiguresOfCells,
+  withoutRows,
+  withRowsJoined,
+} from "./ruled-tables.ts";
 import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
 import {
   compared,
@@ -48,9 +64,8 @@ import {
 } from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
-import { withPlacesOfSigns } from "./sign-places.ts";
+import { isChinese, withPlaces, withPlacesOfSigns } from "./sign-places.ts";
 import { withSignsOfSums } from "./signs-of-sums.ts";
-import { isWithin, unreadCells } from "./unread-cells.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
 /** English takes "Müller" for "Muller" with certainty where it comes first, and German reads figures worse. */
@@ -77,12 +92,15 @@ const DOUBTFUL_CONFIDENCE = 88;
 /** Of the words. An English or German page has fewer, and loses no time. */
 const MOST_DOUBTFUL = 0.04;
 const MOST_TRIED_LINES = 3;
-/** In percent. Below it hardly a word in Latin letters is right. Of single Chinese signs, many are right at 0. */
+/** In percent. Below it hardly a word in Latin letters is right, and of Chinese signs about half are. */
 const LEAST_WORD_CONFIDENCE = 50;
 /** In percent. On an Arabic page, only digits as in 12 reach it. */
 const CLEAR_CONFIDENCE = 85;
 /** In line heights. Words of one cell stand nearer. */
 const CELL_GAP = 0.9;
+// In line heights, between cells that are read as one line.
+const CELL_DISTANCE = 2.5;
+const CHINESE_DISTANCE = 1 / 3;
 /** In line heights, in a narrow column. */
 const WIDEST_BLANK = 2.5;
 /** Each takes a processor, and the memory for its languages. */
@@ -164,6 +182,8 @@ interface ReadPage {
   readonly isCrossed: boolean;
   /** Where its lines were read. */
   readonly upright: GreyPicture;
+  /** Of its ruled tables. */
+  readonly cells: readonly Cell[];
   /** Only tells the language. */
   readonly isFirstLook?: boolean;
 }
@@ -402,19 +422,56 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     const { data } = await worker.recognize(greymap(pictureOfLines(lost, upright)), {}, { blocks: true });
     return linesOf(data);
   };
+  const readRows = async (
+    page: GreyPicture,
+    rows: readonly (readonly Cell[])[],
+    distance: number,
+  ): Promise<Line[]> => {
+    await worker.setParameters({ tessedit_pageseg_mode: SINGLE_LINE });
+    const lines: Line[] = [];
+    for (const row of rows) {
+      const { picture, placeOf } = pictureOfRow(page, row, distance);
+      const { data } = await worker.recognize(greymap(picture), {}, { blocks: true });
+      for (const line of linesOf(data)) {
+        const whole = { ...line, bbox: { ...line.bbox, x0: 0, x1: picture.width } };
+        const exact = distance === CHINESE_DISTANCE ? withPlaces(whole, picture) : line;
+        // Where the ink doesn't tell which sign is whose, as below a stamp, one would stand in the next cell.
+        if (exact === whole && row.length > 1)
+          lines.push(
+            ...(await readRows(
+              page,
+              row.map((cell) => [cell]),
+              distance,
+            )),
+          );
+        else lines.push(...linesOfCells(placed(exact, placeOf), row));
+      }
+    }
+    return lines;
+  };
+  /** A rare sign, as in a name, may be read with more certainty when nothing stands beside its cell. */
+  const withGuessesReadAlone = async (
+    page: GreyPicture,
+    cells: readonly Cell[],
+    lines: readonly Line[],
+  ): Promise<Line[]> => {
+    const surest = ({ words }: Line) => Math.min(...words.map(({ confidence }) => confidence));
+    const result: Line[] = [];
+    for (const line of lines) {
+      const cell = cells.find(({ bbox }) => isWithin(line.bbox, bbox));
+      const isGuess = isChinese(lineText(line)) && surest(line) < LEAST_WORD_CONFIDENCE;
+      const [alone] = cell && isGuess ? await readRows(page, [[cell]], CHINESE_DISTANCE) : [];
+      result.push(alone && isChinese(lineText(alone)) && surest(alone) > surest(line) ? alone : line);
+    }
+    return result;
+  };
   const readAmountAlone = async (page: GreyPicture, bbox: Bbox): Promise<Word[]> => {
     // What has no time for it is not told.
     if (process.uptime() > LAST_COMPARISON_SECONDS) return [];
     await prepare(ENGLISH, SINGLE_LINE, USUAL_DPI, false);
     const { piece, placeOf } = await pieceAlone(page, bbox);
     const { data } = await worker.recognize(greymap(piece), {}, { blocks: true });
-    return linesOf(data).flatMap(({ words }) =>
-      words.map((word) => ({
-        ...word,
-        bbox: placeOf(word.bbox),
-        symbols: word.symbols.map((sign) => ({ ...sign, bbox: placeOf(sign.bbox) })),
-      })),
-    );
+    return linesOf(data).flatMap((line) => placed(line, placeOf).words);
   };
   const recognize = async (
     given: Buffer,
@@ -429,24 +486,40 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       await prepare(languages, AUTO, dotsPerInch, isInShade);
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
       const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
-      const { data } = await worker.recognize(greymap(picture), turn, { blocks: true });
-      const found = data.rotateRadians ?? 0;
-      const first = linesOf(data);
+      // In a shadow, a row by itself tells too little of where its letters end.
+      const tableTilt = isInShade ? undefined : tiltOfRules(picture.rules);
+      const level = tilt ?? tableTilt ?? 0;
+      const levelled = await rotated(picture, level);
+      const rows = tableTilt === undefined ? [] : rowsOfCells(ruledCells(levelled, picture.rules, level));
+      const hasRows = rows.length > 0;
+      const around = hasRows ? withoutRows(levelled, rows) : picture;
+      const { data } = await worker.recognize(greymap(around), hasRows ? {} : turn, { blocks: true });
+      const found = hasRows ? level : (data.rotateRadians ?? 0);
+      const isChineseFirst = languages === CHINESE_FIRST;
+      let ofRows = await readRows(levelled, rows, isChineseFirst ? CHINESE_DISTANCE : CELL_DISTANCE);
+      if (hasRows && isChineseFirst) {
+        await prepare(ENGLISH, AUTO, dotsPerInch, isInShade);
+        ofRows = withFiguresOfCells(ofRows, await readRows(levelled, rows, CELL_DISTANCE));
+        await prepare(languages, AUTO, dotsPerInch, isInShade);
+        ofRows = await withGuessesReadAlone(levelled, rows.flat(), ofRows);
+      }
+      const first = withLinesBetween(linesOf(data), ofRows);
       // Then it is read in Chinese next, and all else about this reading would not be used.
       const isChinese = languages === LATIN_FIRST && chineseShareOf({ lines: first }) > 1 / 2;
       if (isChinese && !isWhole && meanConfidence(first) >= LEAST_CONFIDENCE)
         return {
           ...{ lines: first, confidence: meanConfidence(first), rotateRadians: found },
-          ...{ isCrossed: false, upright: picture, isFirstLook: true },
+          ...{ isCrossed: false, upright: picture, cells: [], isFirstLook: true },
         };
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
       // The recogniser would take longer to answer the picture that it has turned than to read it.
-      const upright = await rotated(picture, found);
-      const remainder = withoutText(upright, first.flatMap(piecesOfLine), isInShade);
+      const upright = hasRows ? levelled : await rotated(picture, found);
+      const cells = ruledCells(upright, picture.rules, found);
+      const remainder = withoutText(withoutRows(upright, rows), first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
       const seen = [...first, ...linesOf(second.data)];
-      const columns = seen.filter((line) => isColumnOfBeginnings(line, seen));
+      const columns = seen.filter((line) => !ofRows.includes(line) && isColumnOfBeginnings(line, seen));
       const lying = seen.filter((line) => !columns.includes(line));
       const count = first.filter((line) => !columns.includes(line)).length;
       const lost = lostBeginnings(lying, columns, upright).filter(
@@ -464,15 +537,16 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       // It finds the tilt of a page only by lines that the layout analysis has seen.
       const tilts = tiltsOf(all, SHORT_LINE);
       const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
-      if (tilt === undefined && Math.abs(missed) > LEAST_TILT)
+      if (tilt === undefined && !hasRows && Math.abs(missed) > LEAST_TILT)
         return readAs(languages, found + missed, isWhole);
-      const read = withSpeakers(withPassedOver(lines, passedOver));
+      const read = withRowsJoined(withSpeakers(withPassedOver(lines, passedOver)), rows);
       return {
-        lines: withTitleFirst(withPassedOver(read, unreadCells(upright, picture.rules, found, read))),
+        lines: withTitleFirst(withPassedOver(read, unreadCells(cells, read))),
         confidence: meanConfidence(all),
         rotateRadians: found,
         isCrossed,
         upright,
+        cells: hasRows ? cells : [],
       };
     };
     let best = await readAs(preferred);
@@ -491,7 +565,10 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     const other = share > SOME_CHINESE ? CHINESE_FIRST : GERMAN_FIRST;
     if (preferred === LATIN_FIRST && (other === CHINESE_FIRST || isWrittenIn(other, best))) {
       const page = await readAs(other);
-      const isBetter = other === GERMAN_FIRST || share > 1 / 2 || best.confidence < LEAST_CONFIDENCE;
+      // In a ruled table, figures are read as such also among Chinese signs.
+      const isRuled = other === CHINESE_FIRST && page.cells.length > 0;
+      const isBetter =
+        other === GERMAN_FIRST || share > 1 / 2 || isRuled || best.confidence < LEAST_CONFIDENCE;
       if (isBetter && page.confidence >= LEAST_CONFIDENCE) {
         best = page;
         preferred = other;
@@ -687,6 +764,28 @@ const linesOf = ({ blocks }: Page): Line[] =>
     .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines))
     .map((line) => ({ ...line, words: withMinusSigns(line.words.map(withoutDirectionMarks)) }));
 
+/** Where it stands in the page, after it was read by itself. */
+const placed = (line: Line, placeOf: (bbox: Bbox) => Bbox): Line => ({
+  ...line,
+  bbox: placeOf(line.bbox),
+  baseline: { ...line.baseline, ...placeOf(line.baseline) },
+  words: line.words.map((word) => ({
+    ...word,
+    bbox: placeOf(word.bbox),
+    symbols: word.symbols.map((sign) => ({ ...sign, bbox: placeOf(sign.bbox) })),
+  })),
+});
+
+/** Those of tables, before what stands below them. */
+function withLinesBetween(lines: readonly Line[], ofTables: readonly Line[]): Line[] {
+  const result = [...lines];
+  for (const line of ofTables.toReversed()) {
+    const below = result.findIndex(({ bbox }) => bbox.y0 + bbox.y1 > line.bbox.y0 + line.bbox.y1);
+    result.splice(below < 0 ? result.length : below, 0, line);
+  }
+  return result;
+}
+
 /** The recogniser sets them around Arabic, where no search for a word expects them. */
 const withoutDirectionMarks = (word: Word): Word => ({
   ...word,
@@ -855,11 +954,12 @@ function joinedLine(line: TextLine, piece: TextLine): TextLine {
 }
 
 /**
- * The lines, and what stands in columns once more as a table: a line alone does not show which cell is empty.
+ * The lines, with ruled tables in their places. What else stands in columns comes once more as a table: a line alone does not
+ * show which cell is empty.
  *
  * Digits as in ١٢ are taken for others or for Latin letters, with a high confidence.
  */
-function textOf({ lines: read, isCrossed, upright }: ReadPage): string {
+function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): string {
   const lines = withLostWords(read, upright);
   const text = lines.map(lineText).join();
   const isWestern = lines.some(({ words }) =>
@@ -877,15 +977,34 @@ function textOf({ lines: read, isCrossed, upright }: ReadPage): string {
   };
   const sure = lines.map((line) => {
     const isInArabic = isLoneArabic(line);
-    const words = line.words.map((word) =>
-      isUnsure(word, isInArabic) ? { ...word, text: UNREAD_FIGURE } : word,
-    );
+    const words = line.words.map((word) => {
+      if (isUnsure(word, isInArabic)) return { ...word, text: UNREAD_FIGURE };
+      const isGuess = isChinese(word.text) && word.confidence < LEAST_WORD_CONFIDENCE;
+      return isGuess ? { ...word, text: word.text + GUESSED } : word;
+    });
     return { words, bbox: line.bbox };
   });
-  const tables = findTables(sure.flatMap(cellsOfLine), true);
+  const words = sure.flatMap((line) => line.words);
+  const ruled = tablesOfCells(cells, (cell) =>
+    cleaned(lineText({ words: words.filter(({ bbox }) => isWithin(bbox, cell)) })),
+  );
+  // What stands between its cells would be lost with the line.
+  const isInCell = ({ bbox }: ReadWord) => cells.some((cell) => isWithin(bbox, cell.bbox));
+  const tableOf = ({ words }: TextLine) =>
+    ruled.find(({ bbox }) => words.every((word) => isWithin(word.bbox, bbox) && isInCell(word)));
+  const parts: (string[] | RuledTable)[] = [];
+  for (const line of sure) {
+    const [table, last] = [tableOf(line), parts.at(-1)];
+    if (table && !parts.includes(table)) parts.push(table);
+    else if (!table && Array.isArray(last)) last.push(lineText(line));
+    else if (!table) parts.push([lineText(line)]);
+  }
+  const tables = findTables(sure.filter((line) => !tableOf(line)).flatMap(cellsOfLine), true);
   return joinParts([
     isCrossed ? ourWords(CROSSED_NOTE) : "",
-    cleaned(sure.map(lineText).join("\n")),
+    ...parts.map((part) =>
+      Array.isArray(part) ? cleaned(part.join("\n")) : markdownTable(inReadingOrder(part.rows)),
+    ),
     ...tables.map(inReadingOrder).map(markdownTable),
   ]);
 }

@@ -47,6 +47,16 @@ test.each([
   ).toEqual([told]);
 });
 
+test.each([
+  ["found by both is as sure as the surer reading", "段@0+1%92  雯@1+1%0", "段雯@0+2%85", "雯 85"],
+  ["found by one of them stays a guess", "段@0+1%92  雪@1+1%9", "段@0+1%92  雯@1+1%20", "雪 9"],
+  ["alone in its cell, but another one in each, is a guess", "目@5+1%86", "白@5+1%90", "白 0"],
+])("a Chinese sign that is %s", (_, here, there, told) => {
+  const { lines } = compared(lineOf(here), lineOf(there, 0.5), 2);
+  const last = lines[0]?.words.at(-1);
+  expect(`${last?.text} ${last?.confidence}`).toBe(told);
+});
+
 test("each page of a scan is read twice, unless the others would wait too long for it", () => {
   const readTwice = (count: number, secondsForEach: number) => {
     const uptime = vi.spyOn(process, "uptime").mockReturnValue(1);

@@ -2,6 +2,7 @@
 
 import type { Bbox, Word } from "tesseract.js";
 import { UNREAD_FIGURE } from "./reading.ts";
+import { isChinese } from "./sign-places.ts";
 
 export type ReadWord = Pick<Word, "text" | "confidence" | "bbox"> & {
   /** The figures that the other reading has found there, where it does not tell enough. */
@@ -62,9 +63,45 @@ export function compared<Page extends ReadLines>(page: Page, again: ReadLines, s
   };
   const lines = page.lines.map((line) => ({
     ...line,
-    words: line.words.map((word) => (/\p{N}/u.test(word.text) ? withConfidence(word, line) : word)),
+    words: line.words.map((word) => {
+      if (/\p{N}/u.test(word.text)) return withConfidence(word, line);
+      return isChinese(word.text) ? withSignCompared(word, line, others, scale) : word;
+    }),
   }));
   return { ...page, lines };
+}
+
+/**
+ * Rare signs, as in names, are hard to read even where they are read right: the other reading may have found the same one
+ * with more certainty. The recogniser tells the places of signs not well enough to say which of two others' it is, unless it
+ * stands alone.
+ */
+function withSignCompared(
+  word: ReadWord,
+  line: TextLine,
+  others: readonly ReadWord[],
+  scale: number,
+): ReadWord {
+  const { x0, x1, y0, y1 } = word.bbox;
+  const height = y1 - y0;
+  const isNear = ({ bbox }: ReadWord, scale: number) =>
+    bbox.y0 * scale < (y0 + y1) / 2 &&
+    bbox.y1 * scale > (y0 + y1) / 2 &&
+    bbox.x0 * scale < x1 + height &&
+    bbox.x1 * scale > x0 - height;
+  const near = others.filter((other) => isNear(other, scale));
+  const same = near.filter(({ text }) => text.includes(word.text) || word.text.includes(text));
+  if (
+    same
+      .map(({ text }) => text)
+      .join("")
+      .includes(word.text)
+  )
+    return { ...word, confidence: Math.max(word.confidence, Math.min(...same.map((one) => one.confidence))) };
+  const [other, ...more] = near;
+  const standsAlone = line.words.every((one) => one === word || !isNear(one, 1));
+  if (!other || more.length > 0 || !standsAlone || !isChinese(other.text)) return word;
+  return { ...word, text: (other.confidence > word.confidence ? other : word).text, confidence: 0 };
 }
 
 /** Where two readings differ, or both were a guess, the word is read once more alone, and two of three tell. */

@@ -24,6 +24,9 @@ const WIDEST_GAP = 0.18;
 const TOUCH_COST = 0.05;
 const SPECK_COST = 0.01;
 const UNREAD_COST = 0.12;
+const MADE_UP_COST = 0.2;
+/** Where one of several like signs was passed over, only the places that the recogniser tells say which. */
+const PLACE_COST = 0.02;
 /** For each sign. Above it, the text is not that of the ink. */
 const MOST_COST = 0.06;
 
@@ -39,7 +42,7 @@ export const withPlacesOfSigns = (lines: readonly Line[], picture: GreyPicture):
     return isChinese(text) && /\p{N}/u.test(text) ? withPlaces(line, picture) : line;
   });
 
-function withPlaces(line: Line, picture: GreyPicture): Line {
+export function withPlaces(line: Line, picture: GreyPicture): Line {
   const { x0: left, x1: right, y0, y1 } = line.bbox;
   const height = y1 - y0;
   // The recogniser gives some boxes that end before they begin.
@@ -47,11 +50,7 @@ function withPlaces(line: Line, picture: GreyPicture): Line {
   const isInk = inkIn(line.bbox, picture);
   const runs = runsOf(line.bbox, isInk);
   const signs = line.words.flatMap(({ symbols }) => symbols);
-  const spans = spansOf(
-    signs.map(({ text }) => widthOf(text)),
-    runs,
-    height,
-  );
+  const spans = spansOf(signs, runs, height);
   if (!spans) return line;
   const boxOf = ([x0, x1]: Span): Bbox => {
     const rows = Array.from({ length: height }, (_, row) => y0 + row).filter((y) => {
@@ -143,31 +142,41 @@ interface Deal {
 const IMPOSSIBLE: Deal = { cost: Number.POSITIVE_INFINITY, spans: [] };
 
 /** Deals the runs of ink out to the signs in their order, as the widths fit best. Undefined where they don't. */
-function spansOf(widths: readonly number[], runs: readonly Span[], height: number): Span[] | undefined {
+function spansOf(signs: readonly Sign[], runs: readonly Span[], height: number): Span[] | undefined {
+  const widths = signs.map(({ text }) => widthOf(text));
+  const missOf = ([start, end]: Span, index: number) => {
+    const { x0 = 0, x1 = 0 } = signs[index]?.bbox ?? {};
+    return Math.min(1, ((start + end - x0 - x1) / 2 / height) ** 2);
+  };
   const lengthOf = ([start, end]: Span) => (end - start) / height;
   /** The best ones by the number of signs, then of runs. */
   const deals: Deal[][] = [];
-  for (let signs = 0; signs <= widths.length; signs++) {
-    const row: Deal[] = [signs === 0 ? { cost: 0, spans: [] } : IMPOSSIBLE];
+  for (let count = 0; count <= widths.length; count++) {
+    const row: Deal[] = [count === 0 ? { cost: 0, spans: [] } : IMPOSSIBLE];
     deals.push(row);
     for (const [index, run] of runs.entries()) {
       let best = IMPOSSIBLE;
       const consider = (before: Deal | undefined, more: number, spans: readonly Span[]) => {
-        const cost = (before ?? IMPOSSIBLE).cost + more;
+        const miss = spans.reduce((sum, span, index) => sum + missOf(span, count - spans.length + index), 0);
+        const cost = (before ?? IMPOSSIBLE).cost + more + PLACE_COST * miss;
         if (cost < best.cost) best = { cost, before, spans };
       };
       consider(row[index], SPECK_COST + UNREAD_COST * lengthOf(run), []);
-      for (let first = index; first >= 0 && signs > 0; first--) {
+      for (let first = index; first >= 0 && count > 0; first--) {
         const span: Span = [runs[first]?.[0] ?? 0, run[1]];
         if (lengthOf(span) > WIDEST_PART) break;
-        const excess = lengthOf(span) - (widths[signs - 1] ?? 0);
-        consider(deals[signs - 1]?.[first], excess ** 2, [span]);
+        const excess = lengthOf(span) - (widths[count - 1] ?? 0);
+        consider(deals[count - 1]?.[first], excess ** 2, [span]);
       }
-      for (let count = 2; count <= Math.min(signs, MOST_TOUCHING); count++) {
-        const touching = widths.slice(signs - count, signs);
+      for (let joined = 2; joined <= Math.min(count, MOST_TOUCHING); joined++) {
+        const touching = widths.slice(count - joined, count);
         const excess = lengthOf(run) - touching.reduce((sum, width) => sum + width);
-        consider(deals[signs - count]?.[index], TOUCH_COST + excess ** 2, partsOf(run, touching));
+        consider(deals[count - joined]?.[index], TOUCH_COST + excess ** 2, partsOf(run, touching));
       }
+      // Two Chinese signs may have been read from one. A digit too many is told by where it comes to lie.
+      const sign = signs[count - 1];
+      if (sign && isChinese(sign.text))
+        consider(deals[count - 1]?.[index + 1], (MADE_UP_COST * sign.confidence) / 100, [[run[1], run[1]]]);
       row.push(best);
     }
   }
