@@ -86,6 +86,7 @@ export const SIDE_ENTRANCES = [
   "src/main/base/decode-text.ts",
   "src/main/base/zip-archive.ts",
   "src/main/base/process-tree.ts",
+  "src/main/base/small-signs.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
 ];

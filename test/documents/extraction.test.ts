@@ -209,6 +209,40 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
   ]);
 });
 
+test("Word: what stands among the words and is none is told, or marked", async () => {
+  const text = (words: string, format = "") => `<r><rPr>${format}</rPr><t>${words}</t></r>`;
+  const [up, down] = ["superscript", "subscript"].map((place) => `<vertAlign val="${place}"/>`);
+  const mark = (type: string) => `<r><fldChar fldCharType="${type}"/></r>`;
+  const code = (words: string, format = "") => `<r><rPr>${format}</rPr><instrText>${words}</instrText></r>`;
+  const field = (instruction: string, value = "") =>
+    `${mark("begin")}${instruction}${value && mark("separate")}${value}${mark("end")}`;
+  const formula = field(code(" EQ \\f(x") + code("2", up) + code(",2)"), text("?"));
+  const shape = (content: string) => `<r><drawing><inline><docPr/>${content}</inline></drawing></r>`;
+  const lines = [
+    `${text("6")}${field(code("EQ \\F(1,2)"))}${text(" × 2 + ")}${formula}`,
+    `${text("12 ÷ 3 ")}<r><object><shape><imagedata/></shape><OLEObject ProgID="Equation.DSMT4"/></object></r>${text(" = __")}`,
+    `${text("(a+b)")}${text("2", up)}${text(" x")}${text("2", down)}${text(" 2")}${text("n", up)}${text(" a")}${text("m:n", up)}`,
+    `${text("shown")}${text("[", up)}${text("13", up)}${text("]", up)}${text(" on the 21")}${text("st", up)}`,
+    `${field(code("IF ") + field(code("MERGEFIELD Kind"), text("b")) + code(' = "b" "yes"'), text("yes"))} ${field(code("DOCPROPERTY Client"))}${field(code('XE "Tax"'))}`,
+    `<r><ruby><rt>${text("yuè")}</rt><rubyBase>${text("月")}</rubyBase></ruby></r>`,
+    `${shape('<wsp><prstGeom prst="triangle"/></wsp>')}${shape("<contentPart/>")}${shape("<chart/>")}`,
+  ];
+  const file = zipFile({
+    "[Content_Types].xml": "<Types/>",
+    "_rels/.rels": '<Relationships><Relationship Type="officeDocument" Target="a.xml"/></Relationships>',
+    "a.xml": `<document><body>${lines.map((line) => `<p>${line}</p>`).join("")}</body></document>`,
+  });
+  expect((await extract("paper.docx", file)).split("\n\n")).toEqual([
+    "6$\\frac{1}{2}$ × 2 + $\\frac{x^{2}}{2}$",
+    "12 ÷ 3 [Picture: object of Equation.DSMT4] = __",
+    "(a+b)² x₂ 2ⁿ a<sup>m:n</sup>",
+    "shown[13] on the 21st",
+    "yes[Field: DOCPROPERTY Client]",
+    "月(yuè)",
+    "[Picture: drawn triangle][Picture: handwriting]",
+  ]);
+});
+
 test("Word: comments tell which one they answer, and whether they are resolved", async () => {
   const comment = (id: number, text: string) =>
     `<comment id="${id}"><p paraId="0${id}"><r><t>${text}</t></r></p></comment>`;
@@ -1044,7 +1078,7 @@ test("a mail gives its head, its words and its attachments, also of one inside a
     ],
   )}`;
   expect(await extract("offer.eml", mail)).toMatch(
-    /^From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: draft\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
+    /^From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10⁵\.\n\n## Attachment: draft\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
   );
 });
 
@@ -1150,7 +1184,12 @@ test.skipIf(lacksPrograms("soffice"))(
   "a format of another program is converted first (needs LibreOffice)",
   async () => {
     expect(await extract("minutes.odt", openText())).toBe("Minutes of May");
-    expect(await extract("cost.rtf", String.raw`{\rtf1\ansi 10{\super 5}\par}`)).toBe("10⁵");
+    const formula = String.raw`{\field{\*\fldinst {\f0 EQ \\F(1,2) }}{\fldrslt }}`;
+    expect(await extract("cost.rtf", String.raw`{\rtf1\ansi 6${formula} {\strike 5}\par}`)).toBe(
+      "6$\\frac{1}{2}$ ~~5~~",
+    );
+    const paper = readFileSync(path.join(import.meta.dirname, "old-paper.doc"));
+    expect(await extract("old-paper.doc", paper)).toBe("6 $\\frac{1}{2}$ × 2 + $\\sqrt[3]{27}$ = ____");
   },
 );
 
@@ -1191,9 +1230,9 @@ test.each([
   expect(await extract("export.csv", bytes)).toBe(text);
 });
 
-test("a letter in rich text gives its words, without its fonts and pictures", async () => {
-  const letter = String.raw`{\rtf1\ansi\ansicpg936{\fonttbl{\f0 SimSun;}}\uc1 \'ba\'cf\'cd\'ac: \u1593?\u1602?\u1583?\par{\pict 0a0b}{\b Total} \{5\}}`;
-  expect(await extract("letter.rtf", letter)).toBe("合同: عقد\nTotal {5}");
+test("a letter in rich text gives its words and formulas without its fonts, and marks its pictures", async () => {
+  const letter = String.raw`{\rtf1\ansi\ansicpg936{\fonttbl{\f0 SimSun;}}\uc1 \'ba\'cf\'cd\'ac: \u1593?\u1602?\u1583?\par{\*\shppict{\pict 0a}}{\nonshppict{\pict 0a}}{\b Total} \{5\} m{\super 2} {\field{\*\fldinst EQ \\F(1,2)}{\fldrslt }}{\field{\*\fldinst HYPERLINK "http://a.test"}{\fldrslt here}}}`;
+  expect(await extract("letter.rtf", letter)).toBe("合同: عقد\n[Picture]Total {5} m² $\\frac{1}{2}$here");
 });
 
 test.each([

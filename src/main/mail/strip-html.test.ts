@@ -20,3 +20,9 @@ test.each([
   const long = await stripHtml(`<table>${rows.repeat(400)}</table>`);
   expect(new Set(long.split("\n").filter(Boolean))).toEqual(new Set(["Lamp\t12\t340", "Chair\t1\t25"]));
 });
+
+test("a power is no digit of its number, and a word of a number stays", async () => {
+  expect(await stripHtml("<p>10<sup>5</sup> m<sup>2</sup>, H<sub>2</sub>O, the 21<sup>st</sup></p>")).toBe(
+    "10⁵ m², H₂O, the 21st",
+  );
+});

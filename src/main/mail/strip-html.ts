@@ -1,5 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import { convert, type DomNode, type FormatCallback } from "html-to-text";
+import { SMALL_FORMATTERS, SMALL_SELECTORS } from "../base/small-signs.ts";
 
 /** The converter holds the main process, for seconds on a large or deeply nested mail. A piece takes it some milliseconds. */
 const PIECE_LENGTH = 16_000;
@@ -13,6 +14,7 @@ const SELECTORS = [
   { selector: "tr", format: "block", options: oneLine },
   { selector: "td", format: "cell" },
   { selector: "th", format: "cell" },
+  ...SMALL_SELECTORS,
 ];
 
 /** Mail programs wrap the text of a cell into a paragraph, which would break its row into lines. */
@@ -54,7 +56,11 @@ function endOfPiece(html: string, start: number): number {
 /** The converter gives up on markup that is nested too deeply. */
 function textIn(piece: string): string {
   try {
-    const text = convert(piece, { wordwrap: false, selectors: SELECTORS, formatters: { cell } });
+    const text = convert(piece, {
+      wordwrap: false,
+      selectors: SELECTORS,
+      formatters: { cell, ...SMALL_FORMATTERS },
+    });
     return text
       .replace(/ *\t */g, "\t")
       .replace(/[\t ]+$/gm, "")

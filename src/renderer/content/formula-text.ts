@@ -1,3 +1,4 @@
+import { inSmallSigns } from "../../shared/small-signs/index.ts";
 import { escapeHtml } from "./markdown/escape.ts";
 
 /** How the letters of a formula leave, and those that stand lower or higher. */
@@ -15,18 +16,11 @@ const HTML: Script = {
   struck: (text) => `<s>${text}</s>`,
 };
 
-const NORMAL = "0123456789+-()abcdefghijklmnoprstuvwxyz";
-/** Some letters have no low sign. */
-const SMALL = {
-  sub: "₀₁₂₃₄₅₆₇₈₉₊₋₍₎ₐ   ₑ  ₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥ ₓ  ",
-  sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻ",
-};
-
 const PLAIN: Script = {
   letters: (text) => text,
   placed(place, text) {
-    const signs = [...text.replaceAll("−", "-")].map((letter) => SMALL[place][NORMAL.indexOf(letter)] ?? " ");
-    if (!signs.includes(" ") && !/\p{L}{2}/u.test(text)) return signs.join("");
+    const signs = inSmallSigns(place, text);
+    if (signs !== null && !/\p{L}{2}/u.test(text)) return signs;
     const mark = place === "sup" ? "^" : "_";
     return [...text].length > 1 ? `${mark}(${text})` : mark + text;
   },

@@ -2,7 +2,7 @@ import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
 export { type CanvasLibrary, isUnseen, lendFonts } from "./lent-fonts.ts";
 export { loadPdfLibrary } from "./library.ts";
-export { shiftedFigure, withLoweredDigits, withRaisedDigits } from "./shifted-figures.ts";
+export { shiftedFigure } from "./shifted-figures.ts";
 export {
   hasTextFromTheRight,
   inWrittenOrder,
@@ -63,6 +63,43 @@ const START = {
   renderingMode: 0,
 };
 
+/** Where a page paints something, in points from its top left. */
+export interface PaintedBox {
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly bottom: number;
+}
+
+/** How many numbers follow each step of a path: to begin, a line, two kinds of curves, and to close it. */
+const STEPS = [2, 2, 6, 4, 0];
+
+/** One for each part of a path, in which each rule line of a table is one. */
+function boxesOf(
+  path: ArrayLike<number>,
+  toPage: (x: number, y: number) => readonly [x: number, y: number],
+): PaintedBox[] {
+  const boxes: PaintedBox[] = [];
+  let box: { -readonly [Side in keyof PaintedBox]: number } | null = null;
+  for (let at = 0; at < path.length; ) {
+    const step = path[at] ?? 0;
+    const end = at + 1 + (STEPS[step] ?? 0);
+    if (step === 0) box = null;
+    for (let place = at + 1; place < end; place += 2) {
+      const [x, y] = toPage(path[place] ?? 0, path[place + 1] ?? 0);
+      box ??= { left: x, right: x, top: y, bottom: y };
+      box.left = Math.min(box.left, x);
+      box.right = Math.max(box.right, x);
+      box.top = Math.min(box.top, y);
+      box.bottom = Math.max(box.bottom, y);
+    }
+    // Some writers begin a part twice.
+    if (step !== 0 && box && boxes.at(-1) !== box) boxes.push(box);
+    at = end;
+  }
+  return boxes;
+}
+
 const isBlank = (glyph: Glyph | undefined): boolean => typeof glyph === "object" && !glyph.unicode.trim();
 
 /** In thousandths of a font size. A jump as wide as this leads to another column, also where a row is drawn in one go. */
@@ -102,12 +139,13 @@ function isMistaken({ unicode, originalCharCode: code }: Exclude<Glyph, number>,
   return unicode.trim() !== "" && texts.slice(0, BLANK_CODE).some((text) => text !== undefined);
 }
 
-/** Gives each glyph of a page in the order in which they are drawn. */
+/** Gives each glyph of a page in the order in which they are drawn, and to `paint` the places of its lines and areas. */
 export function followGlyphs(
   { fnArray, argsArray }: Operators,
   page: PDFPageProxy,
   { OPS, Util }: PdfLibrary,
   take: (glyph: DrawnGlyph) => void,
+  paint?: (box: PaintedBox) => void,
 ): void {
   const viewport = page.getViewport({ scale: 1 });
   const saved: (typeof START)[] = [];
@@ -147,6 +185,12 @@ export function followGlyphs(
         : { text: glyph.unicode };
       take({ ...text, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
     }
+  };
+  const drawPath = (operation: number, path: ArrayLike<number> | null) => {
+    // Else it only bounds what is painted next.
+    if (!paint || !path || operation === OPS.endPath) return;
+    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = Util.transform(viewport.transform, state.matrix);
+    for (const box of boxesOf(path, (x, y) => [a * x + c * y + e, b * x + d * y + f])) paint(box);
   };
   const save = () => saved.push(state);
   const restore = () => {
@@ -193,6 +237,7 @@ export function followGlyphs(
     [OPS.setTextRise, (rise: number) => set({ rise })],
     [OPS.setTextRenderingMode, (renderingMode: number) => set({ renderingMode })],
     [OPS.showText, draw],
+    [OPS.constructPath, (operation: number, [path]: [ArrayLike<number> | null]) => drawPath(operation, path)],
   ]);
   for (const [index, operation] of fnArray.entries())
     operations.get(operation)?.(...(argsArray[index] ?? []));

@@ -1,3 +1,5 @@
+import { inSmallSigns } from "../small-signs/index.ts";
+
 interface Place {
   readonly text: string;
   readonly left: number;
@@ -11,14 +13,6 @@ const MAX_GAP = 0.15;
 const MIN_SHIFT = 0.1;
 const MAX_SIZE = 0.85;
 
-const [PLAIN, RAISED, LOWERED] = ["0123456789+-−", "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻", "₀₁₂₃₄₅₆₇₈₉₊₋₋"];
-
-const shifted = (text: string, signs: string): string =>
-  text.replace(/[\d+−-]/g, (sign) => signs.charAt(PLAIN.indexOf(sign)));
-
-export const withRaisedDigits = (text: string): string => shifted(text, RAISED);
-export const withLoweredDigits = (text: string): string => shifted(text, LOWERED);
-
 /**
  * A small figure right behind another text, in signs of its own where it stands higher or lower, as in 10⁻³ and H₂O: in line
  * with it, it would make another number. Null for others.
@@ -31,5 +25,5 @@ export function shiftedFigure(text: Omit<Place, "right">, before: Place): string
     Math.abs(text.left - before.right) <= MAX_GAP * before.fontSize;
   const rise = (before.y - text.y) / before.fontSize;
   if (!isBehind || Math.abs(rise) < MIN_SHIFT || Math.abs(rise) >= 1) return null;
-  return shifted(text.text, rise > 0 ? RAISED : LOWERED);
+  return inSmallSigns(rise > 0 ? "sup" : "sub", text.text);
 }

@@ -172,11 +172,11 @@ describe("fetch", () => {
     expect(pageAsMarkdown("Only <b>this</b>", "https://a.org/")).toBe("Only **this**");
   });
 
-  test("raised and lowered digits stay apart from the figures beside them", () => {
+  test("what is raised or lowered stays apart from what stands beside it", () => {
     const page = `7,9<sup><a href="#f">12</a></sup> t, 10<sup>-3</sup> kg, CO<sub>2</sub>, 5<span style="vertical-align: super">1</span>,
-      <math><msup><mn>10</mn><mn>6</mn></msup></math>, the 21<sup>st</sup>`;
+      <math><msup><mn>10</mn><mn>6</mn></msup></math>, the 21<sup>st</sup>, 2<sup>n+1</sup>, so<sup>[<a href="#g">3</a>]</sup>`;
     expect(pageAsMarkdown(page, "https://a.org/")).toBe(
-      "7,9[¹²](https://a.org/#f) t, 10⁻³ kg, CO₂, 5¹, 10⁶, the 21st",
+      "7,9[¹²](https://a.org/#f) t, 10⁻³ kg, CO₂, 5¹, 10⁶, the 21st, 2ⁿ⁺¹, so\\[[3](https://a.org/#g)\\]",
     );
   });
 

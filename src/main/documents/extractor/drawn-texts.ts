@@ -1,7 +1,12 @@
 /* The library joins texts that stand near each other, and so the figures of two narrow columns into one. */
 
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { type DrawnGlyph, followGlyphs, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
+import {
+  type DrawnGlyph,
+  followGlyphs,
+  type PaintedBox,
+  shiftedFigure,
+} from "../../../shared/pdf-glyphs/index.ts";
 import { AnnotationMode, normalizeUnicode, OPS, Util } from "./pdf-library.ts";
 import { joined, type PlacedText } from "./placed-text.ts";
 
@@ -13,13 +18,24 @@ const CHINESE = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]$/u;
 /** In font sizes. A letter such as the T of "VAT" moves below the one before it. */
 const MOST_KERNING = 0.2;
 
-/** In the order in which the page draws them. */
-export async function glyphsOf(page: PDFPageProxy): Promise<DrawnGlyph[]> {
-  const glyphs: DrawnGlyph[] = [];
+interface Drawn {
+  /** In the order in which the page draws them. */
+  readonly glyphs: DrawnGlyph[];
+  readonly boxes: PaintedBox[];
+}
+
+export async function drawnOn(page: PDFPageProxy): Promise<Drawn> {
+  const [glyphs, boxes]: [DrawnGlyph[], PaintedBox[]] = [[], []];
   const operators = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
-  followGlyphs(operators, page, { OPS, Util }, (glyph) => glyphs.push(glyph));
+  followGlyphs(
+    operators,
+    page,
+    { OPS, Util },
+    (glyph) => glyphs.push(glyph),
+    (box) => boxes.push(box),
+  );
   page.cleanup();
-  return glyphs;
+  return { glyphs, boxes };
 }
 
 /** With the blanks at its ends, where the pen stood. */

@@ -18,6 +18,9 @@ const STRIKES: readonly (readonly [settings: readonly string[], command: string]
   [["strikeV"], "cancel"],
 ];
 
+/** So that its signs stand for themselves. */
+export const inTex = (text: string): string => text.replace(/[{}%#$_]/g, "\\$&");
+
 /** In TeX: read one after the other, the parts of a fraction or a power would be another number. */
 export function equationText(element: XmlElement): string {
   const part = (name: string) => {
@@ -33,7 +36,7 @@ export function equationText(element: XmlElement): string {
     [part("sub"), part("sup")].map((text, position) => (text.length > 2 ? "_^".charAt(position) + text : ""));
   switch (element.name) {
     case "t":
-      return element.text.replaceAll("\u200b", "").replace(/[{}%#$_]/g, "\\$&");
+      return inTex(element.text.replaceAll("\u200b", ""));
     case "r": {
       const text = element.children.map(equationText).join("");
       if (child(element, "rPr", "nor")) return text.trim() ? `\\text{${text}}` : "\\ ";

@@ -10,6 +10,7 @@ import { decodeText } from "../../../shared/charsets/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
 import { wordsOfMail } from "../../base/mail-words.ts";
+import { SMALL_FORMATTERS, SMALL_SELECTORS } from "../../base/small-signs.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
@@ -89,11 +90,10 @@ async function textOfHtml(html: string): Promise<string> {
     { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
     { selector: "img", format: "skip" },
     { selector: "table", format: "dataTable" },
-    // 10⁵ would read as 105.
-    { selector: "sup", format: "inlineSurround", options: { prefix: "^" } },
+    ...SMALL_SELECTORS,
   ];
   try {
-    return convert(html, { wordwrap: false, selectors });
+    return convert(html, { wordwrap: false, selectors, formatters: SMALL_FORMATTERS });
   } catch {
     return html.replace(/<[^<>]*>/g, "");
   }

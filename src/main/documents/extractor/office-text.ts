@@ -1,6 +1,6 @@
 /* What a reader sees of an element in any of the three Office formats. */
 
-import { withRaisedDigits } from "../../../shared/pdf-glyphs/index.ts";
+import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
 import { symbolText } from "./symbols.ts";
@@ -10,6 +10,7 @@ const CHARACTERS = new Map([
   ["tab", "\t"],
   ["br", "\n"],
   ["cr", "\n"],
+  ["ptab", "\t"],
   ["noBreakHyphen", "-"],
 ]);
 
@@ -24,8 +25,11 @@ export function textIn(element: XmlElement): string {
   if (element.name === "oMath") return `$${equationText(element).trim()}$`;
   if (element.name === "sym") return symbolText(attribute(element, "font"), attribute(element, "char"));
   if (element.name === "ffData") return entryText(element);
+  if (element.name === "fldChar" && element.children.length === 0) return element.text;
+  if (element.name === "ruby") return phoneticGuide(element);
+  if (element.name === "textpath") return attribute(element, "string");
   const text = CHARACTERS.get(element.name) ?? textOfChildren(element);
-  if (PICTURES.has(element.name)) return pictureMark(element, text);
+  if (FRAMES.has(element.name)) return text || pictureMark(element);
   if (element.name === "txbxContent") return `\n${text}`;
   if (isChange(element) && text) return changeMark(element, text);
   if (element.name === HIDDEN && text) return `[Hidden from the user: ${text}]`;
@@ -37,24 +41,48 @@ const isStruckOut = (format: XmlElement | undefined): boolean =>
   /^(?:sng|dbl)Strike$/.test(attribute(format, "strike")) ||
   ["strike", "dstrike"].some((name) => isOn(format && child(format, name)));
 
-const isRaised = (format: XmlElement | undefined): boolean =>
-  attribute(format && child(format, "vertAlign"), "val") === "superscript" ||
-  Number(attribute(format && child(format, "position"), "val")) > 0 ||
-  Number(attribute(format, "baseline")) > 0;
+/** Null for what is in line with the text `before` it. */
+function placeOf(format: XmlElement | undefined, text: string, before: string): SmallPlace | null {
+  const place = attribute(format && child(format, "vertAlign"), "val");
+  const position = Number(attribute(format && child(format, "position"), "val"));
+  // Words beside a high formula are also shifted.
+  const isShifted = position !== 0 && /^(?:[\d+−-]+|[a-z])$/i.test(text) && /[\da-z)]$/i.test(before);
+  const shift = Number(attribute(format, "baseline")) || (isShifted ? position : 0);
+  if (place === "superscript" || shift > 0) return "sup";
+  return place === "subscript" || shift < 0 ? "sub" : null;
+}
 
-/** Raised digits right after others, as in 10⁵, would give another number, and a price that is struck out does not hold. */
+/** What is raised or lowered would give another number, and a price that is struck out does not hold. */
 function textOfChildren(element: XmlElement): string {
   let text = "";
   let isStruck = false;
+  let small = { place: null as SmallPlace | null, text: "" };
+  const endSmall = () => {
+    text += small.place ? writtenSmall(small.place, small.text, text) : small.text;
+    small = { place: null, text: "" };
+  };
   for (const one of seenChildren(element)) {
     const own = textIn(one);
     if (!own) continue;
     const format = one.name === "r" ? child(one, "rPr") : undefined;
+    const place = placeOf(format, own, text + small.text);
+    // Word parts a citation such as "[13]" into several runs.
+    if (place !== small.place || isStruckOut(format) !== isStruck) endSmall();
     if (isStruckOut(format) !== isStruck) text += "~~";
     isStruck = isStruckOut(format);
-    text += isRaised(format) && /\d$/.test(text) ? withRaisedDigits(own) : own;
+    small = { place, text: small.text + own };
   }
+  endSmall();
   return isStruck ? `${text}~~` : text;
+}
+
+/** The letters, and behind them how they are spoken. */
+function phoneticGuide(ruby: XmlElement): string {
+  const [above, letters] = ["rt", "rubyBase"].map((name) => {
+    const part = child(ruby, name);
+    return part ? textIn(part).trim() : "";
+  });
+  return above ? `${letters}(${above})` : (letters ?? "");
 }
 
 /** What was ticked or chosen in a form of older programs. What was typed stands in the text. */
@@ -67,20 +95,44 @@ function entryText(field: XmlElement): string {
   return attribute(entries[Number(chosen)], "val");
 }
 
-/** The frames of pictures in Word and of those in slides. A drawing may also be a text box, a chart or a line. */
-const PICTURES = new Set(["drawing", "pict", "pic"]);
+/** Of pictures, formulas of other programs, drawn shapes and handwriting, in Word and on slides. */
+const FRAMES = new Set(["drawing", "pict", "pic", "object", "oleObj", "contentPart"]);
 
 /** Without it nobody would know that something of the document is not in its text. */
-function pictureMark(frame: XmlElement, text: string): string {
-  if (text || !holdsPicture(frame)) return text;
+function pictureMark(frame: XmlElement): string {
   const properties =
     child(frame, "nvPicPr", "cNvPr") ?? child(frame, "inline", "docPr") ?? child(frame, "anchor", "docPr");
-  const description = oneLine(attribute(properties, "descr"));
-  return `[Picture${description && `: ${description}`}]`;
+  const kind = kindOf(frame);
+  if (kind === null) return "";
+  const what = oneLine(attribute(properties, "descr")) || kind;
+  return `[Picture${what && `: ${what}`}]`;
 }
 
-const holdsPicture = (element: XmlElement): boolean =>
-  element.name === "blip" || element.name === "imagedata" || element.children.some(holdsPicture);
+/** Of shapes for older programs. */
+const SHAPES = new Set(["arc", "curve", "line", "oval", "polyline", "rect", "roundrect", "shape"]);
+
+/** Empty for a usual picture. Null for what shows nothing, or is told elsewhere, as the figures of a chart are. */
+function kindOf(frame: XmlElement): string | null {
+  const all = [frame, ...allIn(frame)];
+  const has = (...names: string[]) => all.some(({ name }) => names.includes(name));
+  const program = all.map((one) => attribute(one, "ProgID") || attribute(one, "progId")).find(Boolean);
+  if (program) return `object of ${program}`;
+  if (has("contentPart", "ink")) return "handwriting";
+  if (has("blip", "imagedata")) return "";
+  if (has("control")) return "field of a form";
+  const shapes = all.flatMap((one) => shapeOf(one) || []);
+  return shapes.length > 0 ? `drawn ${[...new Set(shapes)].join(", ")}` : null;
+}
+
+const allIn = (element: XmlElement): XmlElement[] =>
+  seenChildren(element).flatMap((one) => [one, ...allIn(one)]);
+
+function shapeOf(element: XmlElement): string {
+  if (element.name === "custGeom") return "shape";
+  // A line across the page is one too.
+  const isShape = SHAPES.has(element.name) && attribute(element, "hr") !== "t";
+  return element.name === "prstGeom" ? attribute(element, "prst") : isShape ? element.name : "";
+}
 
 function changeMark(element: XmlElement, text: string): string {
   const author = attribute(element, "author");

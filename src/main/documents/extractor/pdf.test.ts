@@ -396,6 +396,28 @@ test("a table within one column of a page has nothing of the text in the other",
   ]);
 });
 
+test.each([
+  ["a line between them makes them a fraction", true, /^Rope \$\\frac\{1\}\{2\}\$ m$/],
+  [
+    "without one, the page has a note",
+    false,
+    /^\[On this page, texts stand above each other .*\]\n\nRope 1\n2 m$/,
+  ],
+])("numbers above each other within a line: %s", async (_, hasLine, text) => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage();
+  for (const [words, x, y] of [
+    ["Rope", 40, 101],
+    ["1", 71, 108],
+    ["2", 71, 93],
+    ["m", 82, 101],
+  ] as const)
+    page.drawText(words, { x, y, size: 12 });
+  if (hasLine) page.drawLine({ start: { x: 70, y: 105 }, end: { x: 79, y: 105 }, thickness: 0.5 });
+  writeFileSync(path.join(folder, "rope.pdf"), await pdf.save());
+  expect((await readPdf(path.join(folder, "rope.pdf"))).text).toMatch(text);
+});
+
 test("a small figure that stands higher or lower is no digit of its line", async () => {
   const small = (figure: string, rise: number) => `) Tj /F 7 Tf ${rise} Ts (${figure}) Tj /F 12 Tf 0 Ts (`;
   const row = [`12${small("3", 5)}`, `CO${small("2", -2)}`, `10${small("-3", 5)}`, "13 N"];

@@ -11,7 +11,8 @@ import {
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { type Comment, commentList } from "./comments.ts";
-import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
+import { drawnOn, drawnTexts } from "./drawn-texts.ts";
+import { hasStackedTexts, STACKED_NOTE, withFractions } from "./fractions.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
@@ -74,6 +75,8 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const layered: (ScannedPage & { readonly typed: string })[] = [];
   const comments: Comment[] = [];
   const links: Link[] = [];
+  /** The positions of pages whose text does not tell what belongs above or below. */
+  const stacked = new Set<number>();
   let isForm = false;
   let tableBefore: Table | undefined;
   for (let number = 1; number <= document.numPages; number++) {
@@ -86,7 +89,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     else if (isInvisible) {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
-    }
+    } else if (hasStackedTexts(pieces)) stacked.add(number - 1);
     const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
     texts.push(text);
     tableBefore = lastTable;
@@ -118,7 +121,13 @@ export async function readPdf(filePath: string): Promise<Reading> {
   };
   const text = joinParts([
     isForm ? ourWords(FORM_NOTE) : "",
-    ...pages.map((page, position) => (page && pages.length > 1 ? `${heading(position)}\n\n${page}` : page)),
+    ...pages.map((page, position) =>
+      joinParts([
+        page && pages.length > 1 ? heading(position) : "",
+        page && stacked.has(position) ? ourWords(STACKED_NOTE) : "",
+        page,
+      ]),
+    ),
     commentList("## Comments", comments),
     linkList(links),
   ]);
@@ -150,7 +159,7 @@ async function piecesOf(
 ): Promise<{ pieces: Piece[]; isInvisible: boolean }> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
   if (items.length === 0) return { pieces: [], isInvisible: false };
-  const glyphs = await glyphsOf(await pageOfGlyphs());
+  const { glyphs, boxes } = await drawnOn(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
@@ -163,7 +172,8 @@ async function piecesOf(
   const texts = drawnTexts(glyphs);
   const drawn = withHeadsJoined(texts);
   const cells = cellsInColumns(drawn);
-  const whole = withLinesNamed(withShiftedFigures(withLinesAsWritten(pieces, glyphs)), texts);
+  const lines = withLinesNamed(withShiftedFigures(withLinesAsWritten(pieces, glyphs)), texts);
+  const whole = withFractions(lines, boxes);
   return {
     pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),

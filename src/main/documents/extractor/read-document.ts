@@ -42,7 +42,7 @@ async function readOffice(filePath: string): Promise<Reading> {
 }
 
 /** Our own reader knows the words alone, and takes no time. */
-const BEYOND_WORDS = /\\(?:trowd|footnote|annotation|revised|deleted|strike|super|up\d+)\b/;
+const BEYOND_WORDS = /\\(?:trowd|footnote|annotation|revised|deleted|strike|shptxt|(?:up|dn)\d+)\b/;
 
 async function readRichText(filePath: string): Promise<Reading> {
   const words = async () => wholly(await (await import("./rich-text.ts")).readRichText(filePath));

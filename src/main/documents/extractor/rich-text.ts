@@ -1,11 +1,21 @@
 import { readFile } from "node:fs/promises";
+import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
+import { equationInField } from "./equation-fields.ts";
 
 /** Groups that hold no words of the text: tables of fonts and styles, facts about the file, pictures. */
 const WORDLESS = new Set(
-  "fonttbl colortbl stylesheet info pict object listtable listoverridetable rsidtbl generator themedata".split(
+  "fonttbl colortbl stylesheet info pict object listtable listoverridetable rsidtbl generator themedata nonshppict".split(
     " ",
   ),
 );
+/** Groups that readers of that time skip, unless they know them. */
+const KNOWN = new Set(["shppict", "fldinst"]);
+const PLACES: Readonly<Record<string, SmallPlace | null>> = {
+  super: "sup",
+  sub: "sub",
+  nosupersub: null,
+  plain: null,
+};
 const SIGNS: Readonly<Record<string, string>> = {
   par: "\n",
   line: "\n",
@@ -54,7 +64,13 @@ export async function readRichText(filePath: string): Promise<string> {
   let text = "";
   let bytes: number[] = [];
   let decoder = new TextDecoder("windows-1252");
-  let group = { isWordless: false, fallbackLength: 1 };
+  let group = {
+    isWordless: false,
+    fallbackLength: 1,
+    place: null as SmallPlace | null,
+    /** Where the instruction of a field begins in the text. */
+    fieldAt: null as number | null,
+  };
   const outer: (typeof group)[] = [];
   /** So many characters stand for the one before them, for readers that do not know it. */
   let toSkip = 0;
@@ -65,8 +81,20 @@ export async function readRichText(filePath: string): Promise<string> {
   };
   for (const [, byte, word = "", number, sign, brace, words] of source.toString("latin1").matchAll(TOKEN)) {
     if (brace === "{") outer.push({ ...group });
-    else if (brace) group = outer.pop() ?? group;
-    else if (sign === "*" || WORDLESS.has(word)) group.isWordless = true;
+    else if (brace) {
+      const { fieldAt } = group;
+      group = outer.pop() ?? group;
+      if (fieldAt === null || group.fieldAt !== null) continue;
+      write("");
+      text = text.slice(0, fieldAt) + (equationInField(text.slice(fieldAt)) ?? "");
+    } else if (KNOWN.has(word)) {
+      write("");
+      group.isWordless = outer.at(-1)?.isWordless ?? false;
+      if (word === "fldinst") group.fieldAt = text.length;
+    } else if (sign === "*" || WORDLESS.has(word)) {
+      if (/^(?:pict|object)$/.test(word) && !group.isWordless) write("[Picture]");
+      group.isWordless = true;
+    } else if (word in PLACES) group.place = PLACES[word] ?? null;
     else if (word === "ansicpg") decoder = decoderOf(Number(number));
     else if (word === "uc") group.fallbackLength = Number(number);
     else if (group.isWordless) continue;
@@ -76,7 +104,8 @@ export async function readRichText(filePath: string): Promise<string> {
     } else if (byte && toSkip > 0) toSkip -= 1;
     else if (byte) bytes.push(Number.parseInt(byte, 16));
     else if (words) {
-      write(words.slice(toSkip));
+      const shown = words.slice(toSkip);
+      write(group.place ? writtenSmall(group.place, shown, text) : shown);
       toSkip = Math.max(0, toSkip - words.length);
     } else write(SIGNS[word || (sign ?? "")] ?? "");
   }

@@ -16,7 +16,9 @@ export async function readSlides(office: OfficePackage, presentation: string): P
     const shapes = await office.elements(part, "spTree");
     const comments = await office.relatedElements(part, "comments", "cm");
     const content = joinParts([
-      ...shapes.flatMap((tree) => outermost(tree, "tbl", "txBody", "pic")).map(shapeText),
+      ...shapes
+        .flatMap((tree) => outermost(tree, "tbl", "txBody", "pic", "oleObj", "contentPart"))
+        .map(shapeText),
       ...(await drawingsOf(office, part)),
       titledPart("### Notes", (await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes)),
       commentList(

@@ -2,6 +2,7 @@ import { oneLine } from "../../../shared/values/index.ts";
 import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
+import { withFieldsTold } from "./fields.ts";
 import { withHiddenApart } from "./hidden-text.ts";
 import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
@@ -27,11 +28,11 @@ export async function readWord(office: OfficePackage, document: string): Promise
   const [stored] = await office.elements(document, "body");
   if (!stored) throw new Error("The file holds no Word document.");
   const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
-  const body = withChangesJoined(withHiddenApart(stored, styles));
+  const body = withChangesJoined(withHiddenApart(withFieldsTold(stored), styles));
   const notes = [
     ...(await office.relatedElements(document, "footnotes", "footnote")),
     ...(await office.relatedElements(document, "endnotes", "endnote")),
-  ].map((note) => withHiddenApart(note, styles));
+  ].map((note) => withHiddenApart(withFieldsTold(note), styles));
   numberNotes(body, notes);
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
@@ -147,7 +148,7 @@ async function marginsOf(
     ...(await office.relatedElements(document, "header", "hdr")),
     ...(await office.relatedElements(document, "footer", "ftr")),
   ];
-  const texts = margins.map((margin) => oneLine(textIn(withHiddenApart(margin, styles))));
+  const texts = margins.map((margin) => oneLine(textIn(withHiddenApart(withFieldsTold(margin), styles))));
   return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
 }
 

@@ -46,10 +46,6 @@ const BESIDE_TEXT = ["drawing", "pict", "object", "sym", "pgNum"];
 export const hasOtherThanText = (block: Element) =>
   BESIDE_TEXT.some((name) => elementsIn(block, name).length > 0);
 
-/** The extracted text shows digits that are raised as in "10⁵". */
-export const withPlainDigits = (text: string) =>
-  text.replace(/[⁰¹²³⁴-⁹]/g, (digit) => digit.normalize("NFKC"));
-
 const isLineEnd = (one: Element) =>
   one.nodeName === "w:br" && !one.getAttribute("w:type") && !nearest(one, ["del"]);
 

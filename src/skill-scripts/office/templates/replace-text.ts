@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
+import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
@@ -64,7 +65,6 @@ import {
   replaceInParagraph,
   textOfParagraph,
   textPartsOf,
-  withPlainDigits,
 } from "./paragraphs.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
@@ -356,15 +356,15 @@ function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): s
   return before || after ? `${before || ""}${phrase}${after || ""}` : null;
 }
 
-const RAISED_DIGITS =
-  ' Write small raised digits as plain ones, "[19]" for "[¹⁹]": the file has them so, and they stay raised.';
+const SMALL_SIGNS =
+  ' Write small raised and lowered signs as plain ones, "x2" for "x²": the file has them so, and they keep their place.';
 
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
     "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number." +
-      (missing.some((phrase) => withPlainDigits(phrase) !== phrase) ? RAISED_DIGITS : ""),
+      (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 

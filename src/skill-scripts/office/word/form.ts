@@ -3,6 +3,7 @@
  * between them is replaced.
  */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { ACCENT, COLOURS, hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
@@ -16,7 +17,7 @@ import {
   targetOf,
 } from "../package-links.ts";
 import { fitInto, isSamePicture, type Picture } from "../picture.ts";
-import { hasOtherThanText, nearest, withPlainDigits } from "../templates/paragraphs.ts";
+import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, plainText, withFittedTables } from "../text/manuscript.ts";
 import {
   beside,
@@ -567,7 +568,7 @@ function wordsOfContents(body: Element): Set<Element> {
 /** The places of the blocks beside the new text, -1 for a side that is not named. */
 function neighboursIn(body: Element, blocks: readonly Element[], { after, before }: Place): [number, number] {
   const contents = wordsOfContents(body);
-  const bare = (text: string) => withPlainDigits(text.replace(/\s/g, ""));
+  const bare = (text: string) => withoutSmallSigns(text.replace(/\s/g, ""));
   const texts = blocks.map((block) => bare(joined(piecesOf(block).filter((piece) => !contents.has(piece)))));
   const placesOf = (phrase: string) => {
     if (!phrase) return [-1];

@@ -1,6 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
+import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { elementsIn, remove } from "../office-package.ts";
-import { childOf, childrenOf, nearest, withPlainDigits } from "../templates/paragraphs.ts";
+import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { areInTwoLanguages, wordsOf } from "./captions.ts";
 
 const HOLDERS = ["drawing", "pict", "object"];
@@ -33,7 +34,7 @@ const named = (name: string, parent: Element) =>
 
 export const rowsOf = (table: Element): Element[][] => named("tr", table).map((row) => named("tc", row));
 
-export const bare = (text: string) => withPlainDigits(text.replace(/\s/g, ""));
+export const bare = (text: string) => withoutSmallSigns(text.replace(/\s/g, ""));
 
 /** Those right above words in a table: of their column, and of the whole row that these stand in. */
 export function picturesOver(words: Element, table: Element): Element[][] {

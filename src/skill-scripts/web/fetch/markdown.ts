@@ -3,7 +3,7 @@ import { parseHTML } from "linkedom";
 import TurndownService from "turndown";
 import { gfm } from "turndown-plugin-gfm";
 import { parseUrl } from "../../../shared/addresses/index.ts";
-import { withLoweredDigits, withRaisedDigits } from "../../../shared/pdf-glyphs/index.ts";
+import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
 import { blocksOf, textsAround } from "./around-article.ts";
 import { fillMergedCells } from "./merged-cells.ts";
@@ -13,15 +13,15 @@ import { publicationData } from "./publication-data.ts";
 /** The search for the article walks up from each element, so its time grows with the square of the depth. */
 const MAX_SEARCHED_DEPTH = 300;
 
-/** In line with the figure before it, a footnote's mark or a power would make another number. */
+/** In line with what stands before it, a footnote's mark or a power would make another number. */
 const SHIFTED = [
   [
     "sup, [style*='vertical-align:super' i], [style*='vertical-align: super' i], msup > :last-child, msubsup > :last-child",
-    withRaisedDigits,
+    "sup",
   ],
   [
     "sub, [style*='vertical-align:sub' i], [style*='vertical-align: sub' i], msub > :last-child, msubsup > :nth-child(2)",
-    withLoweredDigits,
+    "sub",
   ],
 ] as const;
 
@@ -100,8 +100,11 @@ function parsePage(html: string, url: string) {
       // One embedded picture could fill all the room that the page's words have.
       element.setAttribute(name, address.startsWith("data:") ? "" : absolute(address, base));
     }
-  for (const [selector, written] of SHIFTED)
-    for (const element of document.querySelectorAll(selector)) writeDigits(element, written);
+  // The brackets of a citation may stand outside of its link.
+  for (const [selector, place] of SHIFTED)
+    for (const element of document.querySelectorAll(selector))
+      if (!element.textContent?.trim().startsWith("["))
+        writeSmall(element, place, element.previousSibling?.textContent ?? "");
   for (const element of document.querySelectorAll("time[datetime]")) {
     const day = /^\d{4}-\d\d(?:-\d\d)?/.exec(element.getAttribute("datetime") ?? "")?.[0];
     // "7 years ago" is no date, and "4 May" only half of one.
@@ -111,8 +114,8 @@ function parsePage(html: string, url: string) {
   return document;
 }
 
-function writeDigits(element: PageElement, written: (text: string) => string): void {
+function writeSmall(element: PageElement, place: SmallPlace, before: string): void {
   for (const child of element.childNodes)
-    if (child.nodeType === 3) child.textContent = written(child.textContent ?? "");
-    else writeDigits(child as PageElement, written);
+    if (child.nodeType === 3) child.textContent = writtenSmall(place, child.textContent ?? "", before);
+    else writeSmall(child as PageElement, place, before);
 }
