@@ -787,8 +787,8 @@ test("a new text has the headings and tables of one like it", async () => {
   const looks = [...xml.matchAll(/<w:(?:pStyle|tblStyle|shd|color|jc)\b[^>]*?w:(?:val|fill)="(\w+)"/g)];
   expect(looks.map(([, look]) => look)).toEqual([
     ...["Heading1", "Heading2", "Grid7"],
-    ...["C0FFEE", "left", "AA0000", "C0FFEE", "right", "AA0000"],
-    ...["FFFFFF", "left", "AA0000", "FFFFFF", "right", "AA0000"],
+    ...["C0FFEE", "AA0000", "C0FFEE", "right", "AA0000"],
+    ...["FFFFFF", "AA0000", "FFFFFF", "right", "AA0000"],
   ]);
 });
 

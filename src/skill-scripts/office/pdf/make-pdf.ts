@@ -252,13 +252,13 @@ class Typesetter {
     );
   }
 
-  #picture({ picture, caption, align = "center" }: Extract<Block, { kind: "picture" }>): void {
+  #picture({ picture, spans, align = "center" }: Extract<Block, { kind: "picture" }>): void {
     const size = this.#sizeOf(picture);
     this.#makeRoom(size.height + PICTURE_ROOM);
     const top = this.#drawing.y;
     this.#drawing.image(picture.data, this.#left + (this.#width - size.width) * BEFORE[align], top, size);
     this.#drawing.y = top + size.height + 8;
-    this.#text([{ text: caption }], {
+    this.#text(spans, {
       scale: TYPE_SCALE.small,
       colour: this.#colours.quiet,
       align,

@@ -48,7 +48,12 @@ export interface TableBlock {
   readonly hasHeader: boolean;
   /** Somebody is to write into its empty cells. */
   readonly isForm: boolean;
-  readonly columns: readonly { readonly share: number; readonly align: Align }[];
+  readonly columns: readonly {
+    readonly share: number;
+    readonly align: Align;
+    /** Whether the text says so, as `:-:` does. */
+    readonly isAligned: boolean;
+  }[];
   /** Of its letters, as a multiple of the running text's. */
   readonly scale: number;
   /** On each side of a cell's text, in points. */
@@ -74,6 +79,14 @@ interface ParagraphBlock extends Aligned {
   readonly itemLevel?: number;
 }
 
+interface PictureBlock extends Aligned {
+  readonly kind: "picture";
+  readonly picture: Picture;
+  /** Its words alone. */
+  readonly caption: string;
+  readonly spans: readonly Span[];
+}
+
 export type Align = "left" | "center" | "right";
 
 /** Where the text says so. */
@@ -85,7 +98,7 @@ export type Block =
   | ({ readonly kind: "heading"; readonly level: number; readonly spans: readonly Span[] } & Aligned)
   | ParagraphBlock
   | ({ readonly kind: "quote" | "code"; readonly spans: readonly Span[] } & Aligned)
-  | ({ readonly kind: "picture"; readonly picture: Picture; readonly caption: string } & Aligned)
+  | PictureBlock
   | { readonly kind: "rule" | "pageBreak" }
   | ItemBlock
   | TableBlock;
@@ -220,8 +233,11 @@ const markdown = new Marked(emphasis, {
       start: (source) => source.search(/<img\b/i),
       tokenizer(source) {
         const [raw, attributes = ""] = IMAGE_TAG.exec(source) ?? [];
-        const [href, text, width] = ["src", "alt", "width"].map((name) => tagAttribute(attributes, name));
-        return raw && href ? { type: "image", raw, href, text, width } : undefined;
+        const [href, text = "", width] = ["src", "alt", "width"].map((name) =>
+          tagAttribute(attributes, name),
+        );
+        const tokens = this.lexer.inlineTokens(text);
+        return raw && href ? { type: "image", raw, href, text, tokens, width } : undefined;
       },
     },
     {
@@ -262,7 +278,8 @@ const markdown = new Marked(emphasis, {
       start: (source) => source.indexOf("!["),
       tokenizer(source) {
         const [raw, text = "", href] = PICTURE.exec(source) ?? [];
-        return raw && href?.includes(" ") ? { type: "image", raw, text, href } : undefined;
+        const tokens = this.lexer.inlineTokens(text);
+        return raw && href?.includes(" ") ? { type: "image", raw, text, tokens, href } : undefined;
       },
     },
     {
@@ -479,7 +496,6 @@ export function withEndnotes(manuscript: Manuscript): Manuscript {
 
 function spansIn(block: Block): readonly Span[] {
   if (block.kind === "table") return block.rows.flat(2);
-  if (block.kind === "picture") return [{ text: block.caption }];
   return "spans" in block ? block.spans : [];
 }
 
@@ -613,13 +629,11 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     // Lines of `<br>` alone leave room, such as for an answer by hand.
     if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
     for (const token of part as readonly MarkedToken[])
-      if (token.type === "image")
-        blocks.push({
-          kind: "picture",
-          picture: await pictureOf(token, load),
-          caption: token.text.replace(/<br\s*\/?>/gi, "\n"),
-        });
-      else if (isLine && isShown(token)) blocks.push({ kind: "paragraph", spans: spansOf([token]) });
+      if (token.type === "image") {
+        const caption = spansOf(token.tokens);
+        const picture = await pictureOf(token, load);
+        blocks.push({ kind: "picture", picture, caption: plainText(caption), spans: caption });
+      } else if (isLine && isShown(token)) blocks.push({ kind: "paragraph", spans: spansOf([token]) });
   }
   return blocks;
 }
@@ -655,7 +669,11 @@ async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPi
   const texts = rows.map((row) => row.map(plainText));
   const columns = align.map((given, index) => {
     const isFigures = hasHeader && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
-    return { share: 0, align: given ?? (isFigures && index > 0 ? "right" : "left") };
+    return {
+      share: 0,
+      align: given ?? (isFigures && index > 0 ? "right" : "left"),
+      isAligned: Boolean(given),
+    };
   });
   return { kind: "table", rows, hasHeader, isForm: isFormOf(rows), columns, scale: 1, padding: 0 };
 }

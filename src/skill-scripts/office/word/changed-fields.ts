@@ -138,13 +138,15 @@ const LONGEST_LEAD = 20;
 const leadAt = (text: string, at: number) =>
   (/\S*\s*$/.exec(text.slice(Math.max(0, at - LONGEST_LEAD), at))?.[0] ?? "").replace(/\p{P}/gu, "");
 
-export const copyOf = (field: Field): Element[] =>
+/** Without what somebody has struck out. */
+export const runsOf = (field: Field): Element[] =>
   elementsOfField(field)
     .flatMap((one) => (one.localName === "r" || one === field.mark ? one : elementsIn(one, "r")))
-    .filter((run) => !isStruck(run))
-    .map((run) => run.cloneNode(true) as Element);
+    .filter((run) => !isStruck(run));
 
-function referenceOf(paragraph: Element, field: Field): Reference {
+export const copyOf = (field: Field): Element[] => runsOf(field).map((run) => run.cloneNode(true) as Element);
+
+export function referenceOf(paragraph: Element, field: Field): Reference {
   const [, start] = startOf(field);
   return {
     ...{ mark: field.mark, start },
@@ -158,9 +160,9 @@ function referenceOf(paragraph: Element, field: Field): Reference {
  * Where the new wording names the same, in another order, it would be a typed number that nobody renews. "4" alone may be
  * any number, and is this one only behind the same word.
  */
-function placeOfWords(
+export function placeOfWords(
   paragraph: Element,
-  { words, lead }: Reference,
+  { words, lead }: Pick<Reference, "words" | "lead">,
   gone?: ReadonlySet<Element>,
 ): RegExpExecArray | null {
   const text = linesOfParagraph(paragraph);

@@ -6,6 +6,7 @@ import type { Document } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
 import { childOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
+import { isSequence } from "./captions.ts";
 import { GONE } from "./clause-numbers.ts";
 import { type Field, heldIn, isControl, isFormula, placeOfField, textOfField } from "./fields.ts";
 import { isInFile } from "./marks-in-text.ts";
@@ -27,14 +28,16 @@ function nameOf(one: Field): string {
 
 const withoutBrackets = (words: string) => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, "");
 
-/** To be called before the wording changes, and its answer after that. References to places in the text count anew. */
+/** To be called before the wording changes, and its answer after that. Captions and references to places are counted anew. */
 export function nameFieldsAfter(parts: readonly Document[]) {
   const present = () =>
     parts
       .filter((part) => HOLDERS.some((name) => elementsIn(part, name).length))
       .flatMap((part) => elementsIn(part, "p"))
       .flatMap((paragraph) => heldIn(paragraph).map((one) => ({ one, paragraph })))
-      .filter(({ one }) => textOfField(one) && !placeNamedBy(one) && !nearest(one.mark, GONE));
+      .filter(
+        ({ one }) => textOfField(one) && !placeNamedBy(one) && !isSequence(one) && !nearest(one.mark, GONE),
+      );
   const before = present().map(({ one, paragraph }) => ({
     ...{ one, paragraph, name: nameOf(one), words: textOfField(one) },
     place: placeOfField(one),

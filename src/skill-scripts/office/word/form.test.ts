@@ -24,10 +24,10 @@ import { expect, test } from "vitest";
 import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
+import { commentDocument } from "./comments.ts";
 import { makeWordDocument } from "./make-document.ts";
 
-function desk(files: Record<string, string | Uint8Array>) {
-  const cwd = scratchFolder();
+function desk(files: Record<string, string | Uint8Array>, cwd = scratchFolder()) {
   for (const [name, content] of Object.entries(files)) writeFileSync(path.join(cwd, name), content);
   const part = async (file: string, name: string) =>
     (await (await JSZip.loadAsync(readFileSync(path.join(cwd, file)))).file(name)?.async("string")) ?? "";
@@ -907,3 +907,104 @@ test("a plain line becomes a heading where the document has others", async () =>
     (await lines("t.docx")).map((line) => (line.endsWith("Summary") ? "Heading2: Summary" : line)),
   );
 });
+
+test.each([
+  ["with the same columns", "| Plot | Flux |\n|---|---|\n| A | 1.7 |", "center center", "4000 3000"],
+  ["with one more", "| Plot | Years | Flux |\n|---|---|---|\n| A | 3 | 1.7 |", "center center center", null],
+  ["whose text says more", "| Plot | Flux |\n|:--|---|\n| A | 1.7 |", "left center", "4000 3000"],
+])("the columns of a table %s stand as those of the old one did", async (_, table, sides, widths) => {
+  const cell = (text: string, size: number) =>
+    new TableCell({
+      width: { size, type: "dxa" },
+      children: [new Paragraph({ text, alignment: "center" })],
+    });
+  const rows = [
+    ["Plot", "Flux"],
+    ["A", "1.5"],
+  ].map(([plot = "", flux = ""]) => new TableRow({ children: [cell(plot, 4000), cell(flux, 3000)] }));
+  // As some programs leave the grid when somebody changes the columns.
+  const old = new Table({ columnWidths: [3500, 3500], rows });
+  const children = [new Paragraph("Above."), old, new Paragraph("Below.")];
+  const { make, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "new.md": `---\nafter: Above\nbefore: Below\n---\n${table}`,
+  });
+  await make("new.md o.docx --template t.docx");
+  const xml = await part("o.docx", "word/document.xml");
+  const valuesOf = (pattern: RegExp) => Array.from(xml.matchAll(pattern), ([, value]) => value).join(" ");
+  expect(valuesOf(/<w:jc w:val="(\w+)"/g)).toBe(`${sides} ${sides}`);
+  if (widths) expect(valuesOf(/<w:gridCol w:w="(\d+)"/g)).toBe(widths);
+});
+
+/** Citations are written as `{A:(Ito, 2020)}`, and what a comment stands at as `<5>`. */
+const citedIn = (xml: string) =>
+  xml
+    .replace(/<w:fldSimple w:instr="CITE (\w)">(.*?)<\/w:fldSimple>/gs, "{$1:$2}")
+    .replace(/<w:commentRangeStart .*?>/g, "&lt;")
+    .replace(/<w:commentRangeEnd .*?>/g, "&gt;")
+    .replace(/<\/w:p>/g, "|")
+    .replace(/<[^>]+>/g, "")
+    .replace(/&lt;/g, "<")
+    .replace(/&gt;/g, ">");
+
+test.each([
+  {
+    what: "a table gets a column, and its rows another order",
+    old: "| Lake | Depth | Source |\n|---|---|---|\n| Ohrid | 5 | (Ito, 2020) |\n| Prespa | 5 | (Kim, 2021) |",
+    on: "Prespa",
+    fresh:
+      "| Lake | Years | Depth | Source |\n|---|---|---|---|\n| Prespa | 5 | 5 | (Kim, 2021)[^1] |\n| Ohrid | 2 | 5 | (Ito, 2020) |\n\n[^1]: Summer.",
+    made: "Lake|Years|Depth|Source|<Prespa>|5|5|{B:(Kim, 2021)}|Ohrid|2|5|{A:(Ito, 2020)}|",
+    told: {},
+  },
+  {
+    what: "a paragraph stays, and one is reworded",
+    old: "Fish live **deep** (Ito, 2020) there.\n\nCrabs do not (Kim, 2021).",
+    on: "deep",
+    fresh: "Nor do crabs (Kim, 2021).\n\nFish live deep (Ito, 2020) there.",
+    made: "Nor do crabs {B:(Kim, 2021)}.|Fish live <deep> {A:(Ito, 2020)} there.|",
+    told: {},
+  },
+  {
+    what: "their words are others now",
+    old: "Fish live deep (Ito, 2020).\n\nCrabs do not (Kim, 2021).",
+    on: "deep",
+    fresh: "Fish live low (Ito 2020), and crabs do not (Kim, 2021).",
+    made: "Fish live low (Ito 2020), and crabs do not {B:(Kim, 2021)}.|",
+    told: {
+      fieldsLost: expect.objectContaining({ words: ["deep [(Ito, 2020)]."] }),
+      commentsTakenOut: ["Really?"],
+    },
+  },
+])(
+  "citations and comments stay with their words, or are named, when $what",
+  async ({ old, on, fresh, made, told }) => {
+    const cwd = scratchFolder();
+    const { make, change, part } = desk(
+      {
+        "t.md": `Above.\n\n${old}\n\nBelow.`,
+        "new.md": `---\nafter: Above\nbefore: Below\n---\n${fresh}`,
+        "c.json": JSON.stringify([{ on, text: "Really?" }]),
+      },
+      cwd,
+    );
+    await make("t.md t.docx");
+    await change("t.docx", "t.docx", (xml) =>
+      ["(Ito, 2020)", "(Kim, 2021)"].reduce(
+        (text, words, index) =>
+          text.replace(
+            words,
+            `</w:t></w:r><w:fldSimple w:instr="CITE ${"AB"[index]}"><w:r><w:t>${words}</w:t></w:r></w:fldSimple><w:r><w:t xml:space="preserve">`,
+          ),
+        xml,
+      ),
+    );
+    await runCommand(commentDocument, { cwd, args: "t.docx c.json t.docx --author Bo".split(" ") });
+    const { fieldsLost, commentsTakenOut } = await make("new.md o.docx --template t.docx");
+    expect(citedIn(await part("o.docx", "word/document.xml"))).toBe(`Above.|${made}Below.|`);
+    expect({ fieldsLost, commentsTakenOut }).toEqual(told);
+    expect((await part("o.docx", "word/comments.xml")).includes("Really?")).toBe(
+      !("commentsTakenOut" in told),
+    );
+  },
+);

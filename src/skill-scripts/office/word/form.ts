@@ -38,6 +38,7 @@ import { numberContents } from "./contents.ts";
 import { formerLinks, isFloating, placeForPictures, widthOf } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { captionsIn, unitFinder, unitsOf } from "./figure-units.ts";
+import { keepFields } from "./kept-fields.ts";
 import { keepFigures } from "./kept-figures.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
@@ -396,9 +397,16 @@ export async function putInto(
   const titleLook = isTitled ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && opening) wear(opening, titleLook, []);
   const oldTables = old.filter(({ localName }) => localName === "tbl");
-  for (const copy of copies) if (copy.localName === "tbl") followTable(copy, oldTables, manuscript.size);
-  if (!oldTables.length && (await hangsTablesOut(form)))
-    for (const copy of copies) if (copy.localName === "tbl") keepAtMargin(copy);
+  const tables = copies.filter(({ localName }) => localName === "tbl");
+  const written = manuscript.blocks.flatMap((block) => (block.kind === "table" ? block : []));
+  for (const [index, table] of tables.entries())
+    followTable(
+      table,
+      oldTables,
+      manuscript.size,
+      written.length === tables.length ? written[index]?.columns : [],
+    );
+  if (!oldTables.length && (await hangsTablesOut(form))) for (const table of tables) keepAtMargin(table);
   const heading = commonHeading(replaced, styles);
   const [highest] = hasHeadings ? [] : copies.map(styleOf).filter(isSectionOf(styles)).sort();
   if (heading)
@@ -461,6 +469,8 @@ export async function putInto(
   const hasFront = Boolean(manuscript.after || manuscript.contents);
   if (section) keepSections(body, section, { replaced: gone, copies: standing, hasFront });
   remove(...gone);
+  const isSameDocument = Boolean(manuscript.after || manuscript.before);
+  keepFields(document, { old: gone, fresh: fresh.filter(isInFile) }, isSameDocument);
   numberDrawings(document);
   await numberAsBefore(
     form,

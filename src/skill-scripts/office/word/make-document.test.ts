@@ -157,6 +157,17 @@ test("a question stands on the page of its figure", async () => {
   ]);
 });
 
+test("the caption of a picture has raised digits and italics, and a reader's program its words alone", async () => {
+  const { paragraphs } = await paragraphsOf("![Figure 1. CO<sub>2</sub> of *Carex*](a.svg)");
+  const [picture, caption] = paragraphs as [Element, Element];
+  expect(elementsIn(picture, "docPr")[0]?.getAttribute("descr")).toBe("Figure 1. CO2 of Carex");
+  const looks = elementsIn(caption, "r").map((run) => {
+    const [mark] = ["vertAlign", "i"].flatMap((name) => elementsIn(run, name));
+    return `${run.textContent}${mark ? `:${mark.localName}` : ""}`;
+  });
+  expect(looks.join("|")).toBe("Figure |1|. CO|2:vertAlign| of |Carex:i");
+});
+
 test("pinyin stands above its characters, and no line ends within brackets to write between", async () => {
   const { answer, paragraphs } = await paragraphsOf(
     "<ruby>赵<rp>(</rp><rt>zhào</rt><rp>)</rp>州<rt>zhōu</rt></ruby>桥在（　　）省。",

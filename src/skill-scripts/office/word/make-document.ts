@@ -65,7 +65,9 @@ import {
 } from "../text/type-scale.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
+import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
+import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
   annexesIndent,
@@ -125,9 +127,12 @@ export const makeWordDocument = officeCommand(
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
+    const nameFields = nameFieldsAfter([await form.part("word/document.xml")]);
+    const nameMarks = await nameMarksAfter(form);
     const leftOut = await putInto(form, made, fitted);
     countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
+    const { commentsTakenOut } = await nameMarks(new Set(), null);
     const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
     const hasOldContents = await renewContents(form, fitted.blocks);
     const written = await writeOutput(output, await form.save());
@@ -137,6 +142,8 @@ export const makeWordDocument = officeCommand(
       ...(isChapter && { title: MAY_BE_CHAPTER }),
       ...(manuscript.columns > 1 && { columns: COLUMNS_OF_PAGE }),
       ...toCheck,
+      ...nameFields(null),
+      ...(commentsTakenOut && { commentsTakenOut }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...fitted.warning,
@@ -471,7 +478,7 @@ function partsOf(
         tableOf(block, manuscript, around, placing.keepNext),
       ];
     case "picture": {
-      const { picture, caption, align: alignment = "center" } = block;
+      const { picture, caption, spans, align: alignment = "center" } = block;
       const { height, margin } = manuscript.page;
       const most = picture.isSized ? height - 2 * margin - SMALL_ROOM : height * MAX_PICTURE_SHARE;
       const boxHeight = most * PIXELS_PER_POINT;
@@ -491,7 +498,7 @@ function partsOf(
           children: [image],
         }),
         // A letterhead's own style of that name may begin at the margin.
-        ...(caption ? [paragraph([{ text: caption }], { style: "Caption", alignment }, around)] : []),
+        ...(caption ? [paragraph(spans, { style: "Caption", alignment }, around)] : []),
       ];
     }
     case "rule":

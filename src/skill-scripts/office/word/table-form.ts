@@ -1,7 +1,8 @@
 import type { Element } from "@xmldom/xmldom";
-import { narrowedTable } from "../look.ts";
+import { isFigureColumn, narrowedTable } from "../look.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { textOfParagraph } from "../templates/paragraphs.ts";
+import type { TableBlock } from "../text/manuscript.ts";
 import { beside, captionWordsOf } from "./captions.ts";
 import { picturesIn } from "./pictures.ts";
 
@@ -61,15 +62,25 @@ const childOf = (element: Element | undefined, name: string) =>
 
 /**
  * Gives a table the columns of an old one of its kind, such as that of another day. One with a header also has the look of
- * an old one: its style, its lines, and the cells of its header and of the row below.
+ * an old one: its style, its lines, and the cells of its header and of the row below. Its `columns` stand where the new text
+ * sets them, and else as the old ones like them.
  */
-export function followTable(table: Element, oldOnes: readonly Element[], letters: number): void {
+export function followTable(
+  table: Element,
+  oldOnes: readonly Element[],
+  letters: number,
+  columns: TableBlock["columns"] = [],
+): void {
   const alike = oldOnes.find((one) => isOfKind(table, one));
   if (alike) takeWidths(table, alike, letters);
   const old = alike ?? usualTable(table, oldOnes);
   if (!old || !elementsIn(table, "tblHeader").length) return;
   const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");
   takeSettings(table, old, "tblPr", TABLE);
+  const [texts, oldTexts] = [textsOf(table), textsOf(old)];
+  const columnsLike = columns.map(({ isAligned }, column) =>
+    isAligned ? -1 : columnLike(column, texts, oldTexts),
+  );
   elementsIn(table, "tr").forEach((row, index) => {
     const oldCells = childrenOf(oldRows[Math.min(index, 1)] ?? oldRows[0]).filter(
       ({ localName }) => localName === "tc",
@@ -81,10 +92,35 @@ export function followTable(table: Element, oldOnes: readonly Element[], letters
       const [oldText] = elementsIn(oldCell, "p");
       for (const paragraph of elementsIn(cell, "p")) {
         if (oldText) takeSettings(paragraph, oldText, "pPr", PARAGRAPH);
+        const like = oldCells[columnsLike[column] ?? -1];
+        if (like) takeSide(paragraph, elementsIn(like, "p")[0]);
         for (const run of elementsIn(paragraph, "r")) takeLetters(run, oldText);
       }
     });
   });
+}
+
+/** That with the same heading, or else one of figures for figures and one of words for words. -1 without any. */
+function columnLike(
+  column: number,
+  texts: readonly (readonly string[])[],
+  oldTexts: readonly (readonly string[])[],
+): number {
+  const headings = oldTexts[0] ?? [];
+  const same = headings.indexOf(texts[0]?.[column] ?? "");
+  if (same >= 0 || !column) return Math.max(0, same);
+  const isOfFigures = (rows: readonly (readonly string[])[], index: number) =>
+    isFigureColumn(rows.slice(1).map((row) => row[index] ?? ""));
+  return headings.findIndex(
+    (_, index) => index > 0 && isOfFigures(oldTexts, index) === isOfFigures(texts, column),
+  );
+}
+
+/** What is left for one that runs from the right is right for another. */
+function takeSide(paragraph: Element, old: Element | undefined): void {
+  const isReversed = (one: Element) => childOf(childOf(one, "pPr"), "bidi") !== undefined;
+  if (old && isReversed(old) === isReversed(paragraph))
+    takeSettings(paragraph, old, "pPr", { ...PARAGRAPH, taken: ["jc"] });
 }
 
 const linesOf = (table: Element): string =>
@@ -131,9 +167,22 @@ function isOfKind(table: Element, old: Element): boolean {
   return isSame && compared.some(Boolean);
 }
 
+/** Word goes by the widths of the cells. Some programs leave those of the grid as they were made first. */
+function widthsOf(table: Element, room: number): number[] {
+  const grid = elementsIn(table, "gridCol").map((column) => Number(column.getAttribute("w:w")));
+  const [row] = elementsIn(table, "tr");
+  const cells = row ? elementsIn(row, "tcW") : [];
+  const widths = cells.map((one) =>
+    one.getAttribute("w:type") === "dxa" ? Number(one.getAttribute("w:w")) : 0,
+  );
+  const sumOf = (all: readonly number[]) => all.reduce((sum, width) => sum + width, 0);
+  const isWhole = widths.length === grid.length && widths.every((width) => width > 0);
+  return isWhole && sumOf(widths) <= Math.max(room, sumOf(grid)) ? widths : grid;
+}
+
 function takeWidths(table: Element, old: Element, letters: number): void {
   const [[grid], [oldGrid]] = [elementsIn(table, "tblGrid"), elementsIn(old, "tblGrid")];
-  const widths = elementsIn(old, "gridCol").map((column) => Number(column.getAttribute("w:w")));
+  const widths = widthsOf(old, Number(elementsIn(table, "tblW")[0]?.getAttribute("w:w")));
   const rows = textsOf(table);
   const isBroken = (width: number, column: number) =>
     narrowedTable(
@@ -141,7 +190,11 @@ function takeWidths(table: Element, old: Element, letters: number): void {
       { letters, width: width / TWIPS, padding: PADDING_POINTS },
     );
   if (!grid || !oldGrid || widths.length !== rows[0]?.length || widths.some(isBroken)) return;
-  grid.parentNode?.replaceChild(oldGrid.cloneNode(true), grid);
+  const ownGrid = oldGrid.cloneNode(true) as Element;
+  elementsIn(ownGrid, "gridCol").forEach((column, index) => {
+    column.setAttribute("w:w", String(widths[index]));
+  });
+  grid.parentNode?.replaceChild(ownGrid, grid);
   for (const row of elementsIn(table, "tr"))
     elementsIn(row, "tcW").forEach((width, column) => {
       width.setAttribute("w:w", String(widths[column]));
