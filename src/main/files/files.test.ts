@@ -1162,6 +1162,56 @@ it("closes at once what comes beside a job, however long the looks before it and
   }
 });
 
+it("closes what a job has written of a scan that took long to read, though it misread a number", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosed = (name: string) => findPrivatePlaces(folder).places.includes(realPathOf(at(name)));
+  const payslip = (employee: string, number: string, [date, pay, tax, insurance, net]: readonly string[]) =>
+    `Petals of Pudsey\nEmployee  ${employee}\nNI number  ${number}\nTax code  1257L\nPay date  ${date}\nBasic pay  ${pay}\nPAYE tax  ${tax}\nNational Insurance  ${insurance}\nNet pay  ${net}\n`;
+  const bill = "Petals of Pudsey\nBill 2041\nTulips  1,312.40\nTotal due  1,574.88\n";
+  const row = (name: string, text: string) => `"${name}","${text.replace(/\s+/g, " ")}"\n`;
+  mkdirSync(at("Wages"), { recursive: true });
+  let goOn: (() => void) | undefined;
+  const isTime = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  readPagesWith(async function* (places) {
+    for (const place of places) {
+      if (place === at("scan.pdf")) await isTime;
+      yield readFileSync(place, "utf8");
+    }
+  }, 500);
+  writeFileSync(
+    at("Wages/Ann.pdf"),
+    payslip("Ann Lee", "QQ128340A", ["30/11/2026", "2,750.00", "340.40", "136.16", "2,273.44"]),
+  );
+  writeFileSync(at("bill.pdf"), bill);
+  writeFileSync(at(".ignore"), "# private\nWages\n");
+  await lookForPrivateCopies(folder);
+  writeFileSync(at("post.csv"), row("bill.pdf", bill));
+  lookBesideJobs(folder, true);
+  onTestFinished(() => lookBesideJobs("", false));
+  await pause(20);
+
+  const scanned = payslip("Bob Ray", "QQ55 08 [?]", [
+    "31/12/2026",
+    "2,222:00",
+    "234.80",
+    "93.92",
+    "1,893.28",
+  ]);
+  writeFileSync(at("scan.pdf"), scanned);
+  await look(folder);
+  writeFileSync(at("post.csv"), row("bill.pdf", bill) + row("scan.pdf", scanned));
+  writeFileSync(at("bills.csv"), row("bill.pdf", bill));
+  expect(["scan.pdf", "post.csv"].map(isClosed)).toEqual([false, false]);
+  goOn?.();
+  await expect.poll(() => ["scan.pdf", "post.csv"].map(isClosed), { timeout: 10_000 }).toEqual([true, true]);
+  expect(isClosed("bills.csv")).toBe(false);
+  // The job goes on with its list.
+  expect(findPrivatePlaces(folder).copies).toEqual([realPathOf(at("post.csv"))]);
+});
+
 it("closes nothing else when a private folder gets another name while a job runs", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

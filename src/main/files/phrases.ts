@@ -277,6 +277,16 @@ export function isSameForm(one: MarkedTexts, other: MarkedTexts): boolean {
   return same >= SEVERAL && same * 2 > Math.max(first.size, second.size);
 }
 
+/**
+ * Whether a file was written from a private one: most figures that only that has stand in it. A single one may be there by chance. The
+ * number of a person may be misread on a scan, and each writer divides the text in their own way.
+ */
+export function isWrittenFrom(secret: MarkedTexts, file: MarkedTexts, known: MarkedTexts): boolean {
+  const own = [...secret].filter((figure) => !known.has(figure));
+  const same = own.filter((figure) => file.has(figure)).length;
+  return same > 1 && same * 2 > own.length;
+}
+
 /** Whether most figures of a file stand in one that its writer had read. A ledger that got some of them is no list of wages. */
 export const tellsFigures = (read: MarkedTexts, { figures }: Marks): boolean =>
   [...figures].filter((figure) => read.has(figure)).length * 2 > figures.size;
@@ -308,6 +318,9 @@ const withRows = (text: string): string =>
     .replace(/^(?!\|).*\S {2,}\S.*$/gm, (line) => `${line.trim().replace(/ {2,}/g, "\t")}${ROW_END}`)
     .replace(/^\|(.*)\|$/gm, (_line, cells: string) => `${cells.replaceAll("|", "\t")}${ROW_END}`);
 
+/** A comma within a quoted cell is part of it, as in "2,750.00". */
+const QUOTED_OR_NEXT = /(?<![^,;"\r\n])"[^"\r\n]*"|[,;]/g;
+
 /** Of a long text a part. Empty for pictures, and for pages, which take a program of their own. */
 export async function textIn(place: string, from = 0): Promise<string> {
   const file = await open(place);
@@ -321,7 +334,7 @@ export async function textIn(place: string, from = 0): Promise<string> {
   // Signs that are no UTF-8 would all be the same one. The last may be cut in two.
   const whole = /\ufffd./s.test(text) ? start.toString("latin1") : text;
   return /\.[ct]sv$/i.test(place)
-    ? `${whole.replace(/[,;]/g, "\t").replace(/[\r\n]+/g, ROW_END)}${ROW_END}`
+    ? `${whole.replace(QUOTED_OR_NEXT, (part) => (part.length > 1 ? part : "\t")).replace(/[\r\n]+/g, ROW_END)}${ROW_END}`
     : whole;
 }
 

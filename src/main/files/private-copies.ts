@@ -34,6 +34,8 @@ interface Sought {
 export interface FoundCopies {
   readonly copies: readonly NamedPlace[];
   readonly similar: readonly (NamedPlace & Suspicion)[];
+  /** When somebody looked last. */
+  readonly lookedAt: number;
 }
 
 /**
@@ -73,7 +75,7 @@ async function findAlike(
 ): Promise<FoundCopies> {
   const secrets = secretsIn(files, opened);
   const sizes = new Set(Object.values(files).map(({ size }) => size));
-  if (sizes.size === 0) return { copies: [], similar: [] };
+  if (sizes.size === 0) return { copies: [], similar: [], lookedAt: begunAt };
   // What was made of private files makes nothing known.
   const made = copiesMade();
   const isLeftOut = (place: string) => closed.has(place.normalize()) || made.has(place);
@@ -121,6 +123,7 @@ async function findAlike(
       original,
       sign,
     })),
+    lookedAt,
   };
 }
 

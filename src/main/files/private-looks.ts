@@ -34,6 +34,7 @@ import { findPrivatePlaces } from "./private-places.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing } from "./suspicion.ts";
+import { noteArrivals } from "./written-by-jobs.ts";
 
 /** Of two at once, both would put it on the list. */
 let latest: Promise<unknown> = Promise.resolve();
@@ -124,7 +125,7 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
-    const { copies, similar } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
+    const { copies, similar, lookedAt } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
     const asPrivate = copies.map((copy) => {
       const original = originalOf(path.join(copy.folder, copy.name));
       return { ...copy, original, sign: "words" as const };
@@ -135,7 +136,7 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
     for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
     for (const work of ended) await keepFromOthers(workspace, work);
     for (const [place, reading] of takeUnread())
-      void reading.then((found) => settle(namedIn(folders, place), found));
+      void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));
     const lines = linesIn(folders);
     for (const line of [...lines.filter(isReplaced()), ...lines.filter(isOpened(lines))]) takeOffList(line);
   } catch (error) {
@@ -143,14 +144,19 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
   }
 }
 
-/** Of what had not been read in time. */
-async function settle({ folder, name }: NamedPlace, found: ReadSuspicion | null): Promise<void> {
+/** Of what had not been read in time, and has come since somebody `lookedAt` its place. */
+async function settle(
+  { folder, name }: NamedPlace,
+  found: ReadSuspicion | null,
+  lookedAt: number,
+): Promise<void> {
   try {
     await inOrder(false, async () => {
       if (found && isClosing(found)) {
         addToList(folder, name, true, found.original);
         await noteLikePrivate(path.join(folder, name), found.marks);
         tellAlike({ name, original: found.original, sign: found.sign });
+        await noteArrivals([{ place: path.join(folder, name) }], lookedAt);
         return;
       }
       if (linesIn([folder]).some((line) => line.isOwn && line.name === name)) {

@@ -2,6 +2,7 @@ import { lstat } from "node:fs/promises";
 import { areQuick, isBegun, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import {
   isSameForm,
+  isWrittenFrom,
   type Marks,
   marksIn,
   numbersIn,
@@ -132,6 +133,22 @@ export class SecretMarks {
     return undefined;
   }
 
+  /** The first of those that a job could `read` from which it has written the file. */
+  async findSource(file: FoundFile, marks: Marks, read: readonly Original[]): Promise<string | undefined> {
+    const original = await this.findOriginal(file, marks, read);
+    if (original || marks.figures.size === 0) return original;
+    const late = untilLate();
+    for (const { place } of read) {
+      const stats = await lstat(place).catch(() => null);
+      const { figures } = stats ? await marksOfFile({ place, stats }, late) : marksIn("");
+      if (!isWrittenFrom(figures, marks.figures, new Set())) continue;
+      this.#known ??= this.#readKnown();
+      if (isWrittenFrom(figures, marks.figures, await this.#known))
+        return (await this.#isAsOpened(file)) ? undefined : place;
+    }
+    return undefined;
+  }
+
   /**
    * The first private file that is the same form with other entries, as the payslips of somebody new are. What the user has let the
    * assistant read of private ones doesn't make it a form that stands openly too.
@@ -200,7 +217,14 @@ export class SecretMarks {
   async #readKnown(): Promise<ReadonlySet<number>> {
     this.#openMarks ??= this.#readOpen();
     const known = (await this.#openMarks).flatMap(({ marks, isOpened }) => (isOpened ? [] : marks));
-    return new Set(known.flatMap(({ rows, telling, sentences }) => [...rows, ...telling, ...sentences]));
+    return new Set(
+      known.flatMap(({ rows, telling, sentences, figures }) => [
+        ...rows,
+        ...telling,
+        ...sentences,
+        ...figures,
+      ]),
+    );
   }
 
   async #readOpen(): Promise<readonly OpenMarks[]> {

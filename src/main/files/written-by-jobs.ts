@@ -45,7 +45,10 @@ let arrivals: Arrival[] = [];
 const WRITTEN_WITHIN_MS = 30_000;
 
 /** Private files that have `come` to a place where jobs could read them, since somebody `lookedAt` it last. */
-export async function noteArrivals(come: readonly FoundFile[], lookedAt: number): Promise<void> {
+export async function noteArrivals(
+  come: readonly Pick<FoundFile, "place">[],
+  lookedAt: number,
+): Promise<void> {
   const closedAt = Date.now();
   arrivals = arrivals.filter((one) => closedAt - one.closedAt < WRITTEN_WITHIN_MS);
   if (!areJobsAtWork || come.length === 0) return;
@@ -77,7 +80,7 @@ export async function findWritten(
     const writtenAt = (isBusy && (await lstat(place).catch(() => null))?.mtimeMs) || stats.mtimeMs;
     const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= writtenAt);
     if (earlier.length === 0) continue;
-    const original = await secrets.findOriginal(file, await marksOfFile(file, late), earlier);
+    const original = await secrets.findSource(file, await marksOfFile(file, late), earlier);
     // Empty for a list that is being written anew at this moment.
     const digest = original ? await reader.digestOf(place, stats) : "";
     if (!original) continue;
