@@ -13,6 +13,7 @@ import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
 import { bash, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { pdfFile } from "../documents/samples.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -165,6 +166,24 @@ test("who lets the assistant read one private file opens that to the conversatio
   expect(output).not.toContain(helen);
   expect(toolAnswers()).toEqual([seesHelen]);
   for (const name of ["Wages", "next.csv", "payments.csv", ".ignore"]) rmSync(at(name), { recursive: true });
+});
+
+test("a model that takes no pages is told how to read the private ones that it may", async () => {
+  await useMode("ask");
+  const slip = path.join(workspace, "Wages", "slip.pdf");
+  mkdirSync(path.dirname(slip));
+  writeFileSync(slip, await pdfFile((pdf) => pdf.text("Helen Marsh, net pay 2417.30")));
+  writeFileSync(path.join(workspace, ".ignore"), "# private\nWages\n");
+  const extract = 'node "$TOVIX_EXTRACT_SCRIPT" --text .tovix-work/given/*-slip.pdf';
+  gateway.reply([read(slip)], [read(slip)], [bash(extract)], "She got 2417.30.");
+  await app.say("You may read Helen's payslip.");
+  await card().getByText("The assistant could then read what you keep private:").waitFor();
+  await press("Allow once");
+  await answeredWith("She got 2417.30.");
+  const told = JSON.stringify(gateway.turns().at(-2)?.body.messages);
+  expect(told).toMatch(/Its copy is [^,]+\/given\/[^,]+-slip\.pdf.*--text COPY/);
+  expect(toolAnswers()).toEqual([expect.stringContaining("net pay 2417.30")]);
+  for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });
 });
 
 test.each([
