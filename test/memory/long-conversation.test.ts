@@ -76,6 +76,24 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   expect(readdirSync(dataPath("opencode-compaction-memory"))).toHaveLength(2);
 });
 
+test("a summary that fails takes nothing of the conversation from the model", async () => {
+  const { gateway } = scene;
+  const crew = `The cook is Ingrid. ${"ahoy ".repeat(8000)}`;
+  gateway.replyAside((request) =>
+    summaries().includes(request)
+      ? [{ text: "Look first." }, { tool: "bash", input: { command: "ls" } }]
+      : "A title",
+  );
+  await scene.ask(`Our ship is the Heron. ${crew}`, "Done.");
+  gateway.reply([{ text: "Shall I paint her blue?" }, { promptTokens: 68_000 }], "Painted.", "Dry.");
+  await scene.ask("And her paint?", "Shall I paint her blue?");
+  await scene.ask(`Yes please. ${"blue, ".repeat(1200)}`, "Painted.", 20_000);
+  expect(scene.known()).toContain("The cook is Ingrid");
+  expect(scene.known()).toContain("Shall I paint her blue?");
+  await scene.ask("Is it dry?", "Dry.");
+  expect(scene.known()).toContain("The cook is Ingrid");
+});
+
 test("“continue” after a crash takes up the request that was not answered", async () => {
   const { gateway } = scene;
   await scene.ask("Our ship is the Heron", "Done.");

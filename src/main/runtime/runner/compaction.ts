@@ -2,7 +2,7 @@ import { failWhenLate } from "../../../shared/time-limit/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
-import { isEmptyEngineSession } from "./engine-history.ts";
+import { findUnfinishedSummary, isEmptyEngineSession } from "./engine-history.ts";
 import type { EngineBinding } from "./start.ts";
 import type { EngineStop } from "./stop.ts";
 import { compactionTimeoutMs } from "./timing.ts";
@@ -15,6 +15,7 @@ export interface CompactionBody {
 }
 
 const TIMED_OUT = "COMPACTION_TIMEOUT";
+const NOT_WRITTEN = "COMPACTION_NOT_WRITTEN";
 
 /** Has the engine summarize its session. Never fails: without a summary the next turn simply runs as it is. */
 export async function compactEngineSession(
@@ -45,8 +46,13 @@ export async function compactEngineSession(
       // Told that this is automatic, the engine would go on with work of its own after the summary.
       const summary = { providerID, modelID, auto: false };
       // With a summary of nothing in it, a new engine session would no longer be given the conversation's history.
-      if (!(await isEmptyEngineSession(view)))
+      if (!(await isEmptyEngineSession(view))) {
         await failWhenLate(view.summarize(summary, { timeoutMs }), timeoutMs, TIMED_OUT);
+        // The engine answers the same when the model gave it none.
+        const unfinished = await findUnfinishedSummary(view);
+        for (const messageId of unfinished) await view.removeMessage(messageId);
+        if (unfinished.length > 0) throw new Error(NOT_WRITTEN);
+      }
     } catch (error) {
       // The next prompt must not queue behind a summary that nobody waits for any more.
       if (/TIMEOUT/.test(failureText(error))) await stop.end(view, null);

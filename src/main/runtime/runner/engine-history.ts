@@ -1,3 +1,4 @@
+import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { adaptOpencodeMessagesPage, type HistoryConversationPage } from "../events/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -67,6 +68,26 @@ export async function isEmptyEngineSession(view: EngineSessionView): Promise<boo
     page = await view.messages({ limit: DEFAULT_PAGE_SIZE, before });
   }
   return page.data.length === 0;
+}
+
+/**
+ * The messages that a failed or broken-off summary has left at the session's end, newest first. With them the engine
+ * would leave out what the summary was to replace, and write it anew before the next answer.
+ */
+export async function findUnfinishedSummary(view: EngineSessionView): Promise<string[]> {
+  const { data } = await view.messages({ limit: DEFAULT_PAGE_SIZE });
+  const messages = data.map((message) => {
+    const { info, parts } = fieldsOf(message);
+    return { info: fieldsOf(info), parts: recordsOf(parts) };
+  });
+  const before = messages.findLastIndex(({ info, parts }) => {
+    const isUnfinished = info.summary === true && (Boolean(info.error) || !info.finish);
+    return !isUnfinished && !parts.some(({ type }) => type === "compaction");
+  });
+  return messages
+    .slice(before + 1)
+    .map(({ info }) => textOf(info.id))
+    .reverse();
 }
 
 export function nextCursor(page: unknown): string | null {

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { onTestFinished, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { markPromptParts, type RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
@@ -52,6 +53,9 @@ export class ScriptedView extends EventEmitter<ViewEvents> implements EngineSess
   unrevert = vi.fn(async (): Promise<unknown> => true);
   revertPoint = vi.fn(async (): Promise<string | null> => null);
   fork = vi.fn(async (): Promise<unknown> => ({ id: "ses_fork" }));
+  removeMessage = vi.fn(async (id: string) => {
+    this.history.splice(0, Infinity, ...this.history.filter((one) => fieldsOf(fieldsOf(one).info).id !== id));
+  });
   terminate = vi.fn();
   endSharedServer = vi.fn();
 

@@ -173,6 +173,10 @@ export function createOpencodeSdkSession(
       if (!session.fork) throw missing("session.fork");
       return await run("fork", session.fork({ ...folder, sessionID, messageID }));
     },
+    async removeMessage(sessionID, messageID) {
+      if (!session.deleteMessage) throw missing("session.deleteMessage");
+      return await run("removeMessage", session.deleteMessage({ ...folder, sessionID, messageID }));
+    },
     async respondPermission(sessionID, permissionID, decision) {
       const permission = required(client.permission, "permission");
       if (permission.reply) {

@@ -41,7 +41,7 @@ export interface EngineClient {
     "session",
     "get" | "create" | "promptAsync" | "status" | "messages" | "abort" | "revert" | "unrevert"
   > &
-    Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete">>;
+    Partial<Calls<"session", "summarize" | "fork" | "prompt" | "list" | "delete" | "deleteMessage">>;
   readonly permission?: Partial<Calls<"permission", "respond" | "list">> & {
     reply?(
       parameters: ParametersOf<OpencodeClient["permission"]["reply"]> & LaunchTerms,

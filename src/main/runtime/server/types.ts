@@ -159,6 +159,8 @@ export interface OpencodeSdkSession {
   revert(sessionID: string, messageID: string): Promise<SessionData<"revert"> | undefined>;
   unrevert(sessionID: string): Promise<SessionData<"unrevert"> | undefined>;
   fork(sessionID: string, messageID: string): Promise<SessionData<"fork"> | undefined>;
+  /** For good. The engine refuses it while the session is at work. */
+  removeMessage(sessionID: string, messageID: string): Promise<SessionData<"deleteMessage"> | undefined>;
   respondPermission(
     sessionID: string,
     permissionID: string,

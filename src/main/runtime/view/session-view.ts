@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { errorMessage, getLogger, isPlainRecord, realPathOf, redactSecrets } from "../../base/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { characterApplicationOf } from "../prompt/index.ts";
@@ -37,6 +38,7 @@ import type {
 const log = getLogger("opencode-server");
 const SUMMARY_TIMEOUT_MS = 30_000;
 const CATCH_UP_RETRY_MS = 1000;
+const REMOVAL_EVENT_LIMIT_MS = 2000;
 const NOT_READY = "opencode SDK session is not ready";
 /** For a session without one the engine would ask the model, and send it all that the first message brings along. */
 const SESSION_TITLE = "tovix-session";
@@ -241,6 +243,24 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   async fork(messageId: string): Promise<unknown> {
     const { sdk, sessionID } = this.#session(messageId ? "" : "fork needs a messageID");
     return sdk.fork(sessionID, messageId);
+  }
+
+  async removeMessage(messageId: string): Promise<void> {
+    const { sdk, sessionID } = this.#session();
+    let tell: () => void = () => undefined;
+    const told = new Promise<void>((resolve) => {
+      tell = resolve;
+    });
+    const unsubscribe = this.#server?.onEvent((_folder, { type, properties }) => {
+      if (type === "message.removed" && properties.messageID === messageId) tell();
+    });
+    try {
+      await sdk.removeMessage(sessionID, messageId);
+      // The event can get lost.
+      await withinTime(told, REMOVAL_EVENT_LIMIT_MS, () => undefined);
+    } finally {
+      unsubscribe?.();
+    }
   }
 
   async messages({ withReverted, ...range }: MessagesRequest = {}): Promise<PageResult> {

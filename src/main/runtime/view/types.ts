@@ -111,6 +111,8 @@ export interface EngineSessionView {
   /** The first message that was taken back. The engine keeps those until the next prompt. */
   revertPoint(): Promise<string | null>;
   fork(messageId: string): Promise<unknown>;
+  /** For good, and completes when all that the engine has told before has been passed on. */
+  removeMessage(messageId: string): Promise<void>;
   checkHealth(): Promise<boolean>;
   getSessionStatus(): Promise<SessionStatus>;
   isSessionIdle(): Promise<boolean>;
