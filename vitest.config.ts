@@ -33,6 +33,7 @@ const BEGIN_FIRST = [
   "test/web-systems/learning.test.ts",
   "src/main/workspace/versions/versions.test.ts",
   "src/main/workspace/turn-file-changes.test.ts",
+  "src/main/workspace/renamed-files.test.ts",
   "src/skill-scripts/film/film.test.ts",
   "test/damage/damage.test.ts",
   "test/updates/updates.test.ts",
