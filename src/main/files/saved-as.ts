@@ -1,7 +1,8 @@
 /*
  * Next month's wages are this month's at first, saved under another name, and a payslip has the account of one person. What says
  * something that nobody writes by chance and only a private file says, or most rows of its table, is therefore closed until the user
- * says otherwise, whatever its form, name or time. So is the payslip of somebody new, which is the same form as other ones. A list of who was there has the same names as the wages, and stays open.
+ * says otherwise, whatever its form, name or time. So is the payslip of somebody new, which is the same form as other ones. A list of
+ * who was there has the same names as the wages, and stays open.
  */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
