@@ -1,0 +1,432 @@
+import { fileURLToPath } from "node:url";
+import { setFlagsFromString } from "node:v8";
+import type { Worker as Thread } from "node:worker_threads";
+import type { Bbox, Line, PSM, Word, Worker } from "tesseract.js";
+import { adjacentPapers } from "./adjacent-papers.ts";
+import { withAmountsReadAlone } from "./amounts-alone.ts";
+import { withoutDamagedFigures } from "./damaged-figures.ts";
+import { withSignsOfFigures } from "./figure-signs.ts";
+import {
+  ANY_SCRIPT,
+  ARABIC,
+  CHINESE_FIRST,
+  ENGLISH,
+  FRENCH_AND_SPANISH,
+  GERMAN_FIRST,
+  hasNonsense,
+  isDoubtful,
+  isWordOfLetters,
+  isWrittenIn,
+  LATIN_FIRST,
+  SOME_CHINESE,
+  THEIR_SIGNS,
+  withArabicWords,
+  withChineseWords,
+  withSurerWords,
+} from "./languages-of-page.ts";
+import {
+  isColumnOfBeginnings,
+  type LostBeginning,
+  lostBeginnings,
+  pictureOfLines,
+  withBeginnings,
+  withSpeakers,
+} from "./line-beginnings.ts";
+import { withLinesBetween, withPassedOver, withTitleFirst } from "./lines-in-order.ts";
+import {
+  greymap,
+  pieceAlone,
+  pieceOf,
+  piecesOfLine,
+  rotated,
+  turned,
+  UNPACKED,
+  withoutText,
+} from "./parts-of-picture.ts";
+import { MAX_EDGE_PIXELS, UNREAD_FIGURE } from "./reading.ts";
+import {
+  CLEAR_CONFIDENCE,
+  chineseShareOf,
+  FEW_LETTERS,
+  hasFigures,
+  LEAST_WORD_CONFIDENCE,
+  lettersIn,
+  liesOnItsSide,
+  lineHeightOf,
+  linesOf,
+  lineText,
+  meanConfidence,
+  placed,
+  type ReadPage,
+  rangeOf,
+  tiltsOf,
+} from "./recognised-lines.ts";
+import { type PlacedWord, textOf, textOfPapers, wordsOf } from "./recognised-text.ts";
+import {
+  type Cell,
+  isWithin,
+  linesOfCells,
+  pictureOfRow,
+  rowsOfCells,
+  ruledCells,
+  tiltOfRules,
+  unreadCells,
+  withFiguresOfCells,
+  withoutRows,
+  withRowsJoined,
+} from "./ruled-tables.ts";
+import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
+import { compared, LAST_COMPARISON_SECONDS, LEAST_CONFIDENCE, settled } from "./second-reading.ts";
+import { isChinese, withPlaces, withPlacesOfSigns } from "./sign-places.ts";
+import { withSignsOfSums } from "./signs-of-sums.ts";
+
+/** Of the words. An English or German page has fewer, and loses no time. */
+const MOST_DOUBTFUL = 0.04;
+const MOST_TRIED_LINES = 3;
+// In line heights, between cells that are read as one line.
+const CELL_DISTANCE = 2.5;
+const CHINESE_DISTANCE = 1 / 3;
+/** In radians. A line that lies more askew is taken for two, and its figure joins another. */
+const LEAST_TILT = 0.01;
+/** In radians. The lines of one paper differ by half of it, also when it is seen from the side. */
+const MAX_TILT_RANGE = 0.04;
+/** In line heights. */
+const SHORT_LINE = 3;
+const LONG_LINE = 5;
+/** Of a picture without one. At that of a screen, the layout analysis finds nothing on many a photographed page. */
+export const USUAL_DPI = 200;
+/** In pixels. The letters of a receipt fill a photo, and larger ones are read worse, in several times as long. */
+const PHOTO_EDGE = 1800;
+/** In pixels. Enough to tell a photo from a screen. */
+const SMALL_WIDTH = 400;
+// Of the second size in which a picture is read: lines in pixels, and the rest by the first size.
+const SMALL_LINE = 24;
+const USUAL_LINE = 30;
+/** Of larger Chinese signs, some are passed over, and others taken for letters. */
+const LARGE_LINE = 45;
+const MIN_ENLARGEMENT = 1.2;
+const MAX_ENLARGEMENT = 1.5;
+const SECOND_SCALE = 7 / 9;
+/** Each letter is told from the paper by what surrounds it. By the whole picture, columns in a shadow are lost. */
+const BY_SURROUNDINGS = "2";
+const BY_WHOLE_PICTURE = "0";
+
+export interface Recognizer {
+  /** Of a bitmap. */
+  decode(picture: Buffer): Promise<Buffer>;
+  /** The first of the turns after which the picture's text stands upright. */
+  findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<number | undefined>;
+  /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
+  read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
+  /** Leaves out figures on which two readings in different sizes do not agree. */
+  readTwice(picture: Buffer, dotsPerInch: number): Promise<string | null>;
+  /** Where each word stands. Null as with `read`. */
+  placeWords(picture: Buffer, dotsPerInch: number): Promise<PlacedWord[] | null>;
+}
+
+export async function startRecognizer(): Promise<Recognizer> {
+  // To compile all of the recogniser, and much of it once more for speed, takes longer than to read a page.
+  setFlagsFromString("--wasm-lazy-compilation");
+  setFlagsFromString("--wasm-tiering-budget=100000000");
+  const { default: tesseract } = await import("tesseract.js");
+  // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
+  const options = {
+    workerPath: fileURLToPath(new URL("recognizer-thread.js", import.meta.url)),
+    // The thread knows where they are, and without a folder they would be fetched from the Internet.
+    langPath: ".",
+    cacheMethod: "none",
+    errorHandler: console.error,
+  };
+  // It complains of a language without a name when it changes to Chinese, and then reads that well.
+  const quiet = "debug_file /dev/null";
+  // It notes there what it has loaded, which another recogniser would take for loaded too.
+  const languages = [...LATIN_FIRST];
+  const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
+  // Its own remarks on a picture would stand beside the text. Failures come as rejected calls.
+  (worker as Worker & { worker: Thread }).worker.stderr.unpipe().resume();
+  const { recognize, readAlone, findTurn } = recognizerWith(worker, tesseract.PSM);
+  /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
+  const readEach = async (
+    picture: Buffer,
+    page: ReadPage,
+    scale: number,
+    read: (paper: Buffer) => Promise<string | null>,
+  ) => {
+    const papers = await adjacentPapers(picture, page.lines, scale);
+    if (papers.length === 1) return undefined;
+    const texts: (string | null)[] = [];
+    for (const paper of papers) texts.push(await read(paper));
+    return textOfPapers(texts);
+  };
+  const recognizer: Recognizer = {
+    findTurn,
+    async decode(picture) {
+      const { data } = await worker.recognize(picture, {}, { text: false, imageColor: true });
+      const url = data.imageColor ?? "";
+      return Buffer.from(url.slice(url.indexOf(",") + 1), "base64");
+    },
+    async read(picture, dotsPerInch) {
+      const page = await recognize(picture, dotsPerInch);
+      if (!page) return null;
+      const papers = await readEach(picture, page, 1, (paper) => recognizer.read(paper, dotsPerInch));
+      return papers === undefined ? textOf(page) : papers;
+    },
+    async readTwice(picture, dotsPerInch) {
+      const { default: sharp } = await import("sharp");
+      const { width = 0, height = 0 } = await sharp(picture).metadata();
+      const readAt = async (edge: number, tilt?: number, isForFigures = false) => {
+        const sized = sharp(picture).resize({ width: edge, height: edge, fit: "inside" });
+        return recognize(await sized.png(UNPACKED).toBuffer(), dotsPerInch, tilt, isForFigures);
+      };
+      const longest = Math.max(width, height);
+      const isPhoto = isShaded(await sharp(picture).greyscale().resize(SMALL_WIDTH).raw().toBuffer());
+      let first = isPhoto ? Math.min(PHOTO_EDGE, longest) : longest;
+      let page = await readAt(first);
+      if (!page?.lines.length) return page && "";
+      if (lineHeightOf(page) > LARGE_LINE) {
+        const smaller = Math.max(USUAL_LINE / lineHeightOf(page), SMALL_LINE / lineHeightOf(page, 0));
+        const better = smaller < SECOND_SCALE ? await readAt(Math.round(smaller * first)) : null;
+        if (better?.lines.length) [page, first] = [better, Math.round(smaller * first)];
+      }
+      const readPaper = (paper: Buffer) => recognizer.readTwice(paper, dotsPerInch);
+      const papers = await readEach(picture, page, longest / first, readPaper);
+      if (papers !== undefined) return papers;
+      const lineHeight = lineHeightOf(page);
+      const isSmall = lineHeight < SMALL_LINE;
+      // A second reading is for them alone.
+      if (!isSmall && !hasFigures(page)) return textOf(page);
+      const scale = isSmall
+        ? Math.min(USUAL_LINE / lineHeight, MAX_ENLARGEMENT, MAX_EDGE_PIXELS / first)
+        : SECOND_SCALE;
+      // Nearly the same size would be read with the same faults.
+      if (isSmall && scale < MIN_ENLARGEMENT) return textOf(page);
+      const again = await readAt(Math.round(scale * first), page.rotateRadians, !isSmall);
+      if (!again) return textOf(page);
+      const both = isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale);
+      return textOf(await settled(both, ({ bbox }) => readAlone(both.upright, bbox)));
+    },
+    async placeWords(picture, dotsPerInch) {
+      const page = await recognize(picture, dotsPerInch);
+      return page && (await wordsOf(page, picture));
+    },
+  };
+  return recognizer;
+}
+
+/** The languages that served a page come first for the next one: a scan rarely changes them. */
+function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
+  let loaded = LATIN_FIRST;
+  let preferred = LATIN_FIRST;
+  const prepare = async (languages: string[], mode: PSM, dotsPerInch: number, isInShade: boolean) => {
+    if (languages !== loaded) await worker.reinitialize(languages.join("+"));
+    loaded = languages;
+    const setting = { tessedit_pageseg_mode: mode, user_defined_dpi: `${dotsPerInch}` };
+    // Each set of languages has its own.
+    await worker.setParameters({
+      ...setting,
+      thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
+      // A column of single digits would be one word that stands on its head.
+      textord_tabfind_vertical_text: "0",
+    } as typeof setting);
+  };
+  const findTurn = async (picture: Buffer, dotsPerInch: number, turns: readonly number[]) => {
+    for (const turn of turns) {
+      const small = await greyOf(await turned(picture, turn, PHOTO_EDGE));
+      await prepare(ANY_SCRIPT, SPARSE_TEXT, dotsPerInch, isShaded(small.data));
+      const lines = linesOf((await worker.recognize(greymap(small), {}, { blocks: true })).data);
+      const isClear = meanConfidence(lines) >= LEAST_CONFIDENCE;
+      if (isClear && lettersIn(lines.map(lineText).join()) >= FEW_LETTERS) return turn;
+    }
+    return undefined;
+  };
+  const readBlock = async (lost: readonly LostBeginning[], upright: GreyPicture): Promise<Line[]> => {
+    if (lost.length === 0) return [];
+    await worker.setParameters({ tessedit_pageseg_mode: SINGLE_BLOCK });
+    const { data } = await worker.recognize(greymap(pictureOfLines(lost, upright)), {}, { blocks: true });
+    return linesOf(data);
+  };
+  const readRows = async (
+    page: GreyPicture,
+    rows: readonly (readonly Cell[])[],
+    distance: number,
+  ): Promise<Line[]> => {
+    await worker.setParameters({ tessedit_pageseg_mode: SINGLE_LINE });
+    const lines: Line[] = [];
+    for (const row of rows) {
+      const { picture, placeOf } = pictureOfRow(page, row, distance);
+      const { data } = await worker.recognize(greymap(picture), {}, { blocks: true });
+      for (const line of linesOf(data)) {
+        const whole = { ...line, bbox: { ...line.bbox, x0: 0, x1: picture.width } };
+        const exact = distance === CHINESE_DISTANCE ? withPlaces(whole, picture) : line;
+        // Where the ink doesn't tell which sign is whose, as below a stamp, one would stand in the next cell.
+        if (exact === whole && row.length > 1)
+          lines.push(
+            ...(await readRows(
+              page,
+              row.map((cell) => [cell]),
+              distance,
+            )),
+          );
+        else lines.push(...linesOfCells(placed(exact, placeOf), row));
+      }
+    }
+    return lines;
+  };
+  /** A rare sign, as in a name, may be read with more certainty when nothing stands beside its cell. */
+  const withGuessesReadAlone = async (
+    page: GreyPicture,
+    cells: readonly Cell[],
+    lines: readonly Line[],
+  ): Promise<Line[]> => {
+    const surest = ({ words }: Line) => Math.min(...words.map(({ confidence }) => confidence));
+    const result: Line[] = [];
+    for (const line of lines) {
+      const cell = cells.find(({ bbox }) => isWithin(line.bbox, bbox));
+      const isGuess = isChinese(lineText(line)) && surest(line) < LEAST_WORD_CONFIDENCE;
+      const [alone] = cell && isGuess ? await readRows(page, [[cell]], CHINESE_DISTANCE) : [];
+      result.push(alone && isChinese(lineText(alone)) && surest(alone) > surest(line) ? alone : line);
+    }
+    return result;
+  };
+  const readAmountAlone = async (page: GreyPicture, bbox: Bbox): Promise<Word[]> => {
+    // What has no time for it is not told.
+    if (process.uptime() > LAST_COMPARISON_SECONDS) return [];
+    await prepare(ENGLISH, SINGLE_LINE, USUAL_DPI, false);
+    const { piece, placeOf } = await pieceAlone(page, bbox);
+    const { data } = await worker.recognize(greymap(piece), {}, { blocks: true });
+    return linesOf(data).flatMap((line) => placed(line, placeOf).words);
+  };
+  const recognize = async (
+    given: Buffer,
+    dotsPerInch: number,
+    knownTilt?: number,
+    isForFigures = false,
+  ): Promise<ReadPage | null> => {
+    const picture = await withoutRulingLines(given);
+    const isInShade = isShaded(picture.data);
+    const readAs = async (languages: string[], tilt = knownTilt, isWhole = false): Promise<ReadPage> => {
+      // Told nothing, it guesses, and takes ruled tables and chats for drawings.
+      await prepare(languages, AUTO, dotsPerInch, isInShade);
+      // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
+      const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
+      // In a shadow, a row by itself tells too little of where its letters end.
+      const tableTilt = isInShade ? undefined : tiltOfRules(picture.rules);
+      const level = tilt ?? tableTilt ?? 0;
+      const levelled = await rotated(picture, level);
+      const rows = tableTilt === undefined ? [] : rowsOfCells(ruledCells(levelled, picture.rules, level));
+      const hasRows = rows.length > 0;
+      const around = hasRows ? withoutRows(levelled, rows) : picture;
+      const { data } = await worker.recognize(greymap(around), hasRows ? {} : turn, { blocks: true });
+      const found = hasRows ? level : (data.rotateRadians ?? 0);
+      const isChineseFirst = languages === CHINESE_FIRST;
+      let ofRows = await readRows(levelled, rows, isChineseFirst ? CHINESE_DISTANCE : CELL_DISTANCE);
+      if (hasRows && isChineseFirst) {
+        await prepare(ENGLISH, AUTO, dotsPerInch, isInShade);
+        ofRows = withFiguresOfCells(ofRows, await readRows(levelled, rows, CELL_DISTANCE));
+        await prepare(languages, AUTO, dotsPerInch, isInShade);
+        ofRows = await withGuessesReadAlone(levelled, rows.flat(), ofRows);
+      }
+      const first = withLinesBetween(linesOf(data), ofRows);
+      // Then it is read in Chinese next, and all else about this reading would not be used.
+      const isChinese = languages === LATIN_FIRST && chineseShareOf({ lines: first }) > 1 / 2;
+      if (isChinese && !isWhole && meanConfidence(first) >= LEAST_CONFIDENCE)
+        return {
+          ...{ lines: first, confidence: meanConfidence(first), rotateRadians: found },
+          ...{ isCrossed: false, upright: picture, cells: [], isFirstLook: true },
+        };
+      // The layout analysis passes over columns of figures, and over whole receipts.
+      await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
+      // The recogniser would take longer to answer the picture that it has turned than to read it.
+      const upright = hasRows ? levelled : await rotated(picture, found);
+      const cells = ruledCells(upright, picture.rules, found);
+      const remainder = withoutText(withoutRows(upright, rows), first.flatMap(piecesOfLine), isInShade);
+      const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
+      const seen = [...first, ...linesOf(second.data)];
+      const columns = seen.filter((line) => !ofRows.includes(line) && isColumnOfBeginnings(line, seen));
+      const lying = seen.filter((line) => !columns.includes(line));
+      const count = first.filter((line) => !columns.includes(line)).length;
+      const lost = lostBeginnings(lying, columns, upright).filter(
+        ({ line }) => !isForFigures || /\p{N}/u.test(lineText(line)),
+      );
+      const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
+      const placed = withPlacesOfSigns(complete, upright);
+      const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
+      const amounts =
+        languages === CHINESE_FIRST ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
+      const whole = withSignsOfFigures(amounts, upright);
+      const all = withSignsOfSums(withoutDamagedFigures(whole, upright), upright);
+      const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
+      const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
+      // It finds the tilt of a page only by lines that the layout analysis has seen.
+      const tilts = tiltsOf(all, SHORT_LINE);
+      const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
+      if (tilt === undefined && !hasRows && Math.abs(missed) > LEAST_TILT)
+        return readAs(languages, found + missed, isWhole);
+      const read = withRowsJoined(withSpeakers(withPassedOver(lines, passedOver)), rows);
+      return {
+        lines: withTitleFirst(withPassedOver(read, unreadCells(cells, read))),
+        confidence: meanConfidence(all),
+        rotateRadians: found,
+        isCrossed,
+        upright,
+        cells: hasRows ? cells : [],
+      };
+    };
+    let best = await readAs(preferred);
+    if (!isWrittenIn(preferred, best)) {
+      preferred = LATIN_FIRST;
+      best = await readAs(preferred);
+    }
+    for (const languages of [LATIN_FIRST, ARABIC].filter((one) => one !== preferred)) {
+      if (best.confidence >= LEAST_CONFIDENCE) break;
+      const page = await readAs(languages);
+      if (page.confidence <= best.confidence) continue;
+      best = page;
+      if (page.confidence >= LEAST_CONFIDENCE) preferred = languages;
+    }
+    const share = preferred === LATIN_FIRST ? chineseShareOf(best) : 0;
+    const other = share > SOME_CHINESE ? CHINESE_FIRST : GERMAN_FIRST;
+    if (preferred === LATIN_FIRST && (other === CHINESE_FIRST || isWrittenIn(other, best))) {
+      const page = await readAs(other);
+      // In a ruled table, figures are read as such also among Chinese signs.
+      const isRuled = other === CHINESE_FIRST && page.cells.length > 0;
+      const isBetter =
+        other === GERMAN_FIRST || share > 1 / 2 || isRuled || best.confidence < LEAST_CONFIDENCE;
+      if (isBetter && page.confidence >= LEAST_CONFIDENCE) {
+        best = page;
+        preferred = other;
+      } else if (best.isFirstLook) best = await readAs(LATIN_FIRST, knownTilt, true);
+      else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
+    }
+    const isLatin = preferred === LATIN_FIRST || preferred === GERMAN_FIRST;
+    if (isLatin && (THEIR_SIGNS.test(best.lines.map(lineText).join()) || (await hidesTheirSigns(best))))
+      best = withSurerWords(best, await readAs(FRENCH_AND_SPANISH, best.rotateRadians));
+    if (isLatin && best.lines.some(hasNonsense))
+      best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
+    return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
+  };
+  const readAlone = async (page: GreyPicture, bbox: Bbox, languages = preferred) => {
+    await prepare(languages, SINGLE_LINE, USUAL_DPI, false);
+    const piece = await pieceOf(page, bbox);
+    const { data } = await worker.recognize(greymap(piece), {}, { blocks: true });
+    const lines = withSignsOfSums(linesOf(data), piece);
+    const text = lines.map(lineText).join(" ");
+    // A sign that is not clear may be a part of a digit.
+    return { text, confidence: text.includes(UNREAD_FIGURE) ? 0 : meanConfidence(lines) };
+  };
+  /** "Rincón" comes out as "Rincon", and only the recogniser's doubt tells that a letter of it is unknown. */
+  const hidesTheirSigns = async ({ lines, upright, confidence: ofPage }: ReadPage): Promise<boolean> => {
+    if (ofPage < LEAST_CONFIDENCE) return false;
+    const words = lines.flatMap((line) => line.words).filter(isWordOfLetters);
+    if (words.filter(isDoubtful).length <= MOST_DOUBTFUL * words.length) return false;
+    const doubtful = lines.filter((line) =>
+      line.words.some((word) => isWordOfLetters(word) && isDoubtful(word)),
+    );
+    for (const { bbox } of doubtful.slice(0, MOST_TRIED_LINES)) {
+      const { text, confidence } = await readAlone(upright, bbox, FRENCH_AND_SPANISH);
+      if (confidence >= CLEAR_CONFIDENCE && THEIR_SIGNS.test(text)) return true;
+    }
+    return false;
+  };
+  return { recognize, readAlone, findTurn };
+}
