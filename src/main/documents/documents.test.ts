@@ -243,7 +243,10 @@ test("a photo that no service can describe gives its text, and says that nobody 
     text: expect.stringMatching(/"bill\.png".*Nobody has looked at this picture.*Total 668\.50$/s),
   });
   expect(onProgress).toHaveBeenCalledWith(expect.objectContaining({ label: "bill.png", total: 1 }));
-  expect(await answerWith("")).toEqual({ ok: false, reason: "NO_KEY" });
+  expect(await answerWith("")).toMatchObject({
+    ok: false,
+    detail: expect.stringMatching(/^No service.*too small or blurred/),
+  });
   // Nine photos took minutes, though they were only to become smaller.
   expect(await answerWith("Total 668.50", [photo, photo])).toMatchObject({
     text: expect.stringMatching(/bill\.png.*Nobody has looked.*--text PATH(?!.*668)/s),

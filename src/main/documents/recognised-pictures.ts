@@ -7,6 +7,10 @@ import type { LivePathOf, TranslationOptions, VisionTranslator } from "./types.t
 const WHAT_IT_IS =
   "Nobody has looked at this picture. The characters on it were recognised on this machine, and all else that it shows is not known.";
 
+const NO_SERVICE = "No service that describes pictures is set up.";
+const NO_TEXT =
+  "No text was recognised on this machine either: the picture may show none, or be too small or blurred to read.";
+
 /** A minute for nine photos, which may only have to become smaller: the model knows what is asked. */
 const TEXT_IF_NEEDED =
   'Nobody has looked at these pictures, and what they show is not known. Where the request needs the text on them, read it with `node "$TOVIX_EXTRACT_SCRIPT" --text PATH…`, which takes about ten seconds for each.';
@@ -27,7 +31,8 @@ export function withRecognisedText(vision: VisionTranslator, services: Services)
         .map((file) => sourceOf(file, services.livePathOf))
         .filter(({ path }) => documentFormatOf(path) === "picture");
       const text = await textOf(pictures, options, services);
-      if (!text || options.signal?.aborted) return answer;
+      if (options.signal?.aborted) return answer;
+      if (!text) return { ...answer, detail: `${answer.detail ?? NO_SERVICE} ${NO_TEXT}` };
       // The pictures stay, for tools and models that can look at them.
       const counts = { sourceCount: pictures.length, recognizedCount: pictures.length, failedCount: 0 };
       return { ok: true, isTextOnly: true, text, keepOriginal: true, ...counts };
