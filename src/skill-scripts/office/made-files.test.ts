@@ -63,6 +63,25 @@ test("a correction in a document is not lost when that is made again from its te
   expect(await make()).toEqual({ ok: true, output: at("a.docx") });
 });
 
+test("two conversations that give their documents one name hear of each other before one is replaced", async () => {
+  const { at, write } = desk({ "a.md": "By May." });
+  const makeFor = async (conversation: string, text: string) => {
+    write("a.md", text);
+    const env = { TOVIX_SESSION_ID: conversation };
+    const { stdout } = await runCommand(makeWordDocument, { cwd: at(""), env, args: ["a.md", "v2.docx"] });
+    return JSON.parse(stdout);
+  };
+  expect(await makeFor("one", "By May.")).toMatchObject({ ok: true });
+  const first = readFileSync(at("v2.docx"));
+  const refused = { error: "ANOTHERS_WORK", message: expect.stringContaining("Name another file") };
+  expect(await makeFor("two", "By June.")).toMatchObject(refused);
+  expect(readFileSync(at("v2.docx"))).toEqual(first);
+  expect(await makeFor("one", "By May, at noon.")).toMatchObject({ ok: true });
+  expect(await makeFor("two", "By June.")).toMatchObject(refused);
+  expect(await makeFor("two", "By June.")).toMatchObject({ ok: true });
+  expect(await makeFor("one", "By July.")).toMatchObject(refused);
+});
+
 test("a damaged note on how a document was made costs one question, and the document can be made again", async () => {
   const { at, run, write } = desk({ "a.md": "By May." });
   await run(makeWordDocument, "a.md a.docx");

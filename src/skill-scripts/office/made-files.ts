@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
@@ -15,6 +15,21 @@ const MAX_LISTED = 40;
 /** Whether the file is missing, or as a script of ours has once written it. Anything else may be the user's work. */
 export const isAsMade = (file: string): boolean =>
   !existsSync(file) || noted(file).includes(digestOf(readFileSync(file)));
+
+/**
+ * False once for a file that another conversation made last: both may have called theirs `v2`, and neither would hear of
+ * the other. Who asks again means it.
+ */
+export function isFreeFor(file: string, conversation: string): boolean {
+  if (!conversation) return true;
+  const [makerNote, askerNote] = [`${noteOf(file)}.maker`, `${noteOf(file)}.asker`];
+  const [maker, asker] = [makerNote, askerNote].map((note) => existsSync(note) && readFileSync(note, "utf8"));
+  const isFree = !existsSync(file) || !maker || [maker, asker].includes(conversation);
+  mkdirSync(path.dirname(makerNote), { recursive: true });
+  writeFileSync(isFree ? makerNote : askerNote, conversation);
+  if (isFree) rmSync(askerNote, { force: true });
+  return isFree;
+}
 
 export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);

@@ -12,12 +12,14 @@ import {
   type Environment,
   errorText,
   Refusal,
+  setting,
   type Terminal,
   whileLocked,
 } from "../base/index.ts";
 import {
   changesUndone,
   isAsMade,
+  isFreeFor,
   linesIn,
   lockOf,
   noteLeft,
@@ -34,6 +36,10 @@ const CHANGED_SINCE = (file: string) =>
   `${file} exists and is not as these programs made it, so it may hold the user's own work. Nothing was written. ` +
   "Name another file for the result, or delete this one first if only you have changed it. To change that file itself, " +
   "read it as it is now and change only what must change.";
+
+const ANOTHERS_WORK = (file: string) =>
+  `Another conversation of the user's has made ${file}, so nothing was written. Name another file for the result. If it is ` +
+  "to take that one's place, run the same command again.";
 
 const CHANGED_MEANWHILE = (file: string) =>
   `Somebody saved ${file} while this ran, so nothing was written. Run the same command again.`;
@@ -167,6 +173,8 @@ export class OfficeCall {
         `${file} is what the result is made from. Name another file for the result, last. To change that file itself, then move the result to its name.`,
       );
     if (!isAsMade(file)) throw refusal("CHANGED_SINCE", CHANGED_SINCE(file));
+    if (!isFreeFor(file, setting(this.env, "TOVIX_SESSION_ID")))
+      throw refusal("ANOTHERS_WORK", ANOTHERS_WORK(file));
     return file;
   }
 
