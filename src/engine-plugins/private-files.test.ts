@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { refusalIn } from "../shared/engine-plugins/index.ts";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { findPrivatePlace, notesOnRenames, refusalOfPrivate } from "./private-files.ts";
 
@@ -79,4 +80,6 @@ it("says that the application has closed a file, and for which private place, bu
     /^Tovix has closed this, not the user, since it seems to say the same as `Pay`, .* can open it: `.ignore` names it/,
   );
   expect(refusal("slip.pdf")).toMatch(/the same as a file elsewhere, /);
+  // The page shows no failure: the user is asked next.
+  expect(refusalIn(refusal("slip.pdf"))).toEqual({ refused: true, userAnswer: "private" });
 });

@@ -3,6 +3,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
 import {
+  ASKS_ONLY_ON_THEIR_WORD,
   COPIES_FILE,
   type FileReader,
   isPathIn,
@@ -20,7 +21,7 @@ const KEPT_PRIVATE = `\`${PASSED_OVER_LIST}\` names it below \`# private\` in it
 const OPEN_ELSEWHERE =
   "Another conversation has this from what the user keeps private, and it is open there alone";
 const GO_ON =
-  "If the user has said that you may read this very file, call `read` for it now, even if you have just done so: they are then asked, " +
+  `${ASKS_ONLY_ON_THEIR_WORD}, even if you have just done so: they are then asked, ` +
   "and this conversation gets a copy of its own. Otherwise go on without it. What is to be private no more you take off the list. " +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
@@ -95,7 +96,7 @@ function reasonFor(directory: string, file: string): string {
     files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
   );
   const source = name ? `\`${name}\`` : "a file elsewhere";
-  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
+  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, or since a job could read that before it wrote here, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
 }
 
 /** Such as the files of a mail. Other words of a part may be the name of a client. */

@@ -116,6 +116,10 @@ export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 /** Begins the refusal of a call that nobody was asked about, since the system would not take what it sends. */
 export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
 
+/** Part of each refusal of a call for what the user keeps private. */
+export const ASKS_ONLY_ON_THEIR_WORD =
+  "If the user has said that you may read this very file, call `read` for it now";
+
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {
   if (message?.startsWith(ANSWERED)) return message;
@@ -128,8 +132,9 @@ export function refusalText(message?: string): string {
  */
 export function refusalIn(
   error: string,
-): { refused: true; userAnswer?: "words" | "none" | "notAsked" } | null {
+): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "private" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
+  if (error.includes(ASKS_ONLY_ON_THEIR_WORD)) return { refused: true, userAnswer: "private" };
   const isRefusal = error.startsWith(HOOK_DENIED)
     ? !error.endsWith(CALL_WAS_MADE)
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);

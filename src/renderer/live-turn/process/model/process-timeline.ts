@@ -38,6 +38,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   none: "unanswered",
   words: "answered",
   notAsked: "notTaken",
+  private: "private",
 };
 
 /** The ends of turns that the user or a crash has stopped. */
