@@ -106,7 +106,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   /** By conversation, the private places that were refused to it. */
   const refused = new RecentlyUsed(50, () => new Set<string>());
   /** By the calls for private files, the copies that the user has allowed. */
-  const copies = new RecentlyUsed(50, () => ({ place: "" }));
+  const copies = new RecentlyUsed(50, () => ({ place: "", sessionId: "" }));
   const secrets = new SecretQuestions();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
@@ -172,7 +172,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const { allow, message, copy } = await putToHost(asked);
     if (!copy) throw new Error(allow ? message : refusalText(message));
     if (isPlainRecord(call.args)) call.args.filePath = copy;
-    copies.use(call.callID).place = copy;
+    Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });
   }
 
   function endOfRun(sessionID: string): AbortSignal {
@@ -295,9 +295,9 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const launch = launches.get(callID);
       // Added once the rest is checked: in our own words there is nothing to ask about.
       const notes = launch || jobToolOf(tool) ? notesOnRenames(directory, result) : [];
-      const { place: copy } = copies.use(callID);
+      const copy = copies.use(callID);
       // A model that takes no pages gets nothing else of them.
-      if (copy) notes.push(noteOnCopy(copy));
+      if (copy.place) notes.push(noteOnCopy(copy));
       if (launch) {
         endCommand(callID);
         // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what
@@ -342,9 +342,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   };
 };
 
-const noteOnCopy = (copy: string): string =>
-  `[The user lets this conversation read the file. Its copy is ${JSON.stringify(copy)}, and the original stays closed. ` +
-  'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so.]';
+const noteOnCopy = ({ place, sessionId }: { readonly place: string; readonly sessionId: string }): string =>
+  `[The user lets this conversation read the file. Its copy is ${JSON.stringify(place)}, and the original stays closed. ` +
+  'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so. ' +
+  "What you write of it stays closed to other conversations, unless the user opens it there. When one works here, your working files move to " +
+  `${JSON.stringify(path.join(path.dirname(place), sessionId))}.]`;
 
 /** Of the mail that was read: the number by which the call names it tells the user nothing. */
 const subjectOf = (result: LooseRecord): string =>

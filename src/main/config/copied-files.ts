@@ -36,19 +36,46 @@ function notedSoFar(): readonly CopiedFile[] {
  * Says what a copy that the application makes is made of: it is as private as that, now or once the user calls it so.
  * The conversation to which the file was attached may read it all the same.
  */
-export function noteCopy(copy: string, originals: readonly string[], sessionId = ""): void {
+export const noteCopy = (copy: string, originals: readonly string[], sessionId = ""): void =>
+  noteCopies([copy], originals, [sessionId]);
+
+/** The same for several, which all of these conversations may read. Each call writes the list once. */
+export function noteCopies(
+  copies: readonly string[],
+  originals: readonly string[],
+  sessionIds: readonly string[],
+): void {
   const before = notedSoFar();
   const made = originals.map(realPathOf);
   // Of a copy too, which may be gone before what was made of it.
   const first = before.flatMap((file) => (made.includes(file.copy) ? file.originals : []));
-  const noted = { copy: realPathOf(copy), originals: distinct([...made, ...first]), sessionId };
-  const isSame = (file: CopiedFile) => String(file.originals) === String(noted.originals);
-  const isNoted = (file: CopiedFile) =>
-    file.copy === noted.copy && file.sessionId === sessionId && isSame(file);
-  if (before.some(isNoted)) return;
-  const files = [...before.filter((file) => file.copy !== noted.copy || isSame(file)), noted];
+  const all = distinct([...made, ...first]);
+  const isSame = (file: CopiedFile) => String(file.originals) === String(all);
+  const noted = copies
+    .map(realPathOf)
+    .flatMap((copy) => sessionIds.map((sessionId) => ({ copy, originals: all, sessionId })))
+    .filter(
+      ({ copy, sessionId }) =>
+        !before.some((file) => file.copy === copy && file.sessionId === sessionId && isSame(file)),
+    );
+  if (noted.length === 0) return;
+  const renewed = new Set(noted.map(({ copy }) => copy));
+  const files = [...before.filter((file) => !renewed.has(file.copy) || isSame(file)), ...noted];
   document.write({ files });
   latest = files;
+}
+
+/** What conversations have written of private files, with who may read it. What was attached to them alone is none of it. */
+export function writtenCopies(): readonly CopiedFile[] {
+  const files = notedSoFar();
+  const made = new Set(files.flatMap(({ copy, sessionId }) => (sessionId ? [] : copy)));
+  return files.filter(({ copy, sessionId }) => sessionId && made.has(copy));
+}
+
+/** For those that were moved: another file may have their name. */
+export function dropCopies(copies: readonly string[]): void {
+  latest = notedSoFar().filter(({ copy }) => !copies.includes(copy));
+  document.write({ files: latest });
 }
 
 /** All that is private for the sake of other files. */
@@ -96,9 +123,10 @@ export function forgetCopies(isDeleted: (sessionId: string) => boolean): string[
   const isText = (copy: string) =>
     isFolderOrInside(texts, copy) || copy.split(path.sep).includes(WORK_FOLDER);
   try {
-    for (const copy of unneeded.filter(isText)) rmSync(copy, { force: true });
-    document.write({ files: left });
-    latest = left;
+    for (const copy of unneeded.filter(isText)) rmSync(copy, { force: true, recursive: true });
+    // Another conversation may write to the same place.
+    latest = left.filter(({ copy }) => !(unneeded.includes(copy) && isText(copy)));
+    document.write({ files: latest });
   } catch (error) {
     getLogger("files").warn("texts of deleted conversations stay: %s", errorMessage(error));
   }

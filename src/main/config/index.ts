@@ -1,6 +1,15 @@
 export * from "./agent-settings.ts";
 export * from "./bundles.ts";
-export { copiesMade, forgetCopies, keepCopiesPrivate, noteCopy, shareCopies } from "./copied-files.ts";
+export {
+  copiesMade,
+  dropCopies,
+  forgetCopies,
+  keepCopiesPrivate,
+  noteCopies,
+  noteCopy,
+  shareCopies,
+  writtenCopies,
+} from "./copied-files.ts";
 export * from "./edition.ts";
 export * from "./engine-settings-keys.ts";
 export { type BaseFolder, type HostFacts, hostFacts, setHostFacts } from "./host.ts";

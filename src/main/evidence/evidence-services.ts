@@ -30,6 +30,7 @@ export interface EvidenceServices {
     sessionId: string,
     question: YesOrNoQuestion,
     stop?: AbortSignal,
+    timeoutMs?: number,
   ): Promise<readonly boolean[] | null>;
   readonly buildEvidenceRecoveryHint: typeof buildEvidenceRecoveryHint;
   readonly prepareDocumentDeliveryRecovery: typeof prepareDocumentDeliveryRecovery;
@@ -53,7 +54,7 @@ export function createEvidenceServices(neighbours: {
           askYesOrNo(neighbours.gateway, sessionId, question, stop, PATIENT_TIMEOUT_MS),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
-    askYesOrNo: (sessionId, question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
+    askYesOrNo: (sessionId, ...question) => askYesOrNo(neighbours.gateway, sessionId, ...question),
     buildEvidenceRecoveryHint,
     prepareDocumentDeliveryRecovery,
     documentDeliveryTurnIntelligence,

@@ -5,9 +5,8 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { WORK_FOLDER } from "../base/index.ts";
-import { noteCopy } from "../config/index.ts";
+import { noteCopies, noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
 import { forgetContents, type NamedPlace, readContents } from "./private-contents.ts";
@@ -15,6 +14,10 @@ import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { marksOfFile } from "./secret-marks.ts";
 import { isClosing, type Suspicion } from "./suspicion.ts";
+import { findJobs } from "./written-by-jobs.ts";
+
+/** In the work folder. */
+export const GIVEN_FOLDER = "given";
 
 type KnownMarks = SaidMarks & Pick<Marks, "figures">;
 
@@ -26,16 +29,15 @@ export interface ConversationsWork {
   readonly words: readonly string[];
 }
 
-export interface EndedWork extends ConversationsWork {
-  /** What its turn has changed, by the real paths. */
-  readonly files: readonly string[];
-}
-
 let workAtHand: () => readonly ConversationsWork[] = () => [];
 /** Of the turns that run. Each look asks for it: a list is read, sorted and added to in the turn that has made it. */
 export function askForWork(work: () => readonly ConversationsWork[]): void {
   workAtHand = work;
 }
+
+/** The conversations that need their files where they are, for themselves or for a job. */
+export const findAtWork = (): readonly string[] =>
+  [...workAtHand(), ...findJobs()].map(({ sessionId }) => sessionId);
 
 /**
  * Answers the others of those that are about to be closed. What a turn has only fetched, as with a mail, is as new to the model as to
@@ -77,7 +79,7 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
     if (!given.some(isOf)) continue;
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
-    keepToConversation(place, file.original, sessionId);
+    keepToConversation(place, [file.original], sessionId);
     left.add(place);
   }
   return similar.filter((file) => !left.has(placeOf(file)));
@@ -85,7 +87,7 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
 
 /** Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is. */
 export async function copyForConversation(workspace: string, file: string, sessionId = ""): Promise<string> {
-  const folder = path.join(workspace, WORK_FOLDER, "given");
+  const folder = path.join(workspace, WORK_FOLDER, GIVEN_FOLDER);
   const copy = path.join(folder, `${randomUUID().slice(0, 8)}-${path.basename(file)}`);
   await mkdir(folder, { recursive: true });
   // Before it holds anything: other conversations are at work.
@@ -93,28 +95,6 @@ export async function copyForConversation(workspace: string, file: string, sessi
   noteCopy(copy, [file], sessionId);
   await copyFile(file, copy);
   return copy;
-}
-
-/**
- * Wages written down month by month have none of the rows that they had. But a turn to which they were given has read them, so their
- * figures alone show what it has made of them.
- */
-export async function keepFromOthers(workspace: string, { sessionId, files }: EndedWork): Promise<void> {
-  const { places: closed } = findPrivatePlaces(workspace);
-  const { places, ownCopies } = findPrivatePlaces(workspace, sessionId);
-  const given = ownCopies.filter((copy) => closed.includes(copy));
-  if (given.length === 0) return;
-  const late = untilLate();
-  const read = await Promise.all(
-    given.map(async (copy) => ({ copy, figures: (await marksIfThere(copy, late))?.figures })),
-  );
-  const isKnown = (file: string) => given.includes(file) || places.some((place) => isPathIn(place, file));
-  for (const file of files.filter((one) => !isKnown(one))) {
-    const marks = await marksIfThere(file, late);
-    const source = marks && read.find(({ figures }) => figures && tellsFigures(figures, marks));
-    if (!source) continue;
-    keepToConversation(file, source.copy, sessionId);
-  }
 }
 
 /** Of each file that the user has attached to the conversation, or opened to all. */
@@ -129,9 +109,10 @@ async function marksGivenTo(sessionId: string, workspace: string): Promise<reado
   ];
 }
 
-function keepToConversation(place: string, original: string, sessionId: string): void {
-  // The second one goes with its conversation.
-  for (const reader of ["", sessionId]) noteCopy(place, [original], reader);
+/** What it has made of these stays open to it, and to no other. */
+export function keepToConversation(place: string, originals: readonly string[], sessionId: string): void {
+  // The second line goes with its conversation.
+  noteCopies([place], originals, ["", sessionId]);
   noteFresh(place);
 }
 

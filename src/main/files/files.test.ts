@@ -1,5 +1,6 @@
 import {
   cpSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -17,10 +18,13 @@ import { isPathIn, PRIVATE_PLACES_FILE } from "../../shared/engine-plugins/index
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { noteCopy } from "../config/index.ts";
+import { forgetCopies, noteCopy } from "../config/index.ts";
 import {
+  askForJobs,
   askForWork,
   closeCopiesElsewhere,
+  copyForConversation,
+  type EndedWork,
   emptyStagingFolder,
   FileStagingManager,
   findPrivatePlaces,
@@ -686,7 +690,10 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   let files: string[] = [];
   const isIn = (names: readonly string[]) => (file: string) => names.map(at).map(realPathOf).includes(file);
   const endedWith = (sessionId: string, names: readonly string[], words: readonly string[] = []) => ({
-    ...{ sessionId, files: names.map(at).map(realPathOf), hasWritten: isIn(names), words },
+    ...{ sessionId, words, hasWritten: isIn(names), hasLeft: () => false },
+    files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
+    describeCalls: () => "",
+    judge: async () => null,
   });
   askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
   onTestFinished(() => askForWork(() => []));
@@ -705,13 +712,6 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
   askForWork(() => []);
   expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "payments.csv"))).toEqual([false, true, true]);
-  // Neither has a row of theirs, and only one tells their figures.
-  writeFileSync(at("by month.md"), "January: Joe Bell 1,408.00, Lucy Orr 1,675.00\n");
-  writeFileSync(at("rota.md"), "Joe Bell 8 hours, Lucy Orr 6 hours, room 1408, call 5550\n");
-  for (const sessionId of ["elsewhere", "here"])
-    await lookForPrivateCopies(folder, endedWith(sessionId, ["by month.md", "rota.md"]));
-  expect(["here", "elsewhere", ""].map((id) => isClosedTo(id, "by month.md"))).toEqual([false, true, true]);
-  expect(isClosedTo("elsewhere", "rota.md")).toBe(false);
 
   await pause(20);
   rmSync(at("payments.csv"));
@@ -727,6 +727,90 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
   expect(isClosedTo("here", "payments.csv")).toBe(false);
   expect(isClosedTo("other", "letter.txt")).toBe(false);
+});
+
+it("keeps what a conversation has written of given wages from all others, and leaves its invoice open", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const write = (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+  };
+  const closedTo = (sessionId: string, ...names: string[]) => {
+    const { places } = findPrivatePlaces(folder, sessionId);
+    return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+  };
+  mkdirSync(at("Wages"), { recursive: true });
+  mkdirSync(at(".tovix-work/render/1"), { recursive: true });
+  write({
+    "Wages/1.csv": "Joe Bell,QQ128340A,1408\nLucy Orr,QQ550863B,1675\n",
+    ".ignore": "# private\nWages\n",
+  });
+  await look(folder);
+  await copyForConversation(folder, at("Wages/1.csv"), "here");
+
+  const working = [".tovix-work/pay.json", ".tovix-work/render/1/page-1.png"];
+  const made = ["total.md", "chart.png", "invoice.md", "hours.md", "cash.csv"];
+  write({
+    ...{
+      ".tovix-work/pay.json": "{}",
+      ".tovix-work/render/1/page-1.png": "picture",
+      ".tovix-work/data.json": "{}",
+    },
+    ...{ "total.md": "Wages in January: 3,083", "invoice.md": "Two cakes, 41.00", "chart.png": "\0" },
+    ...{ "hours.md": "Joe Bell 8 hours", "cash.csv": "wages,3083\ncakes,41" },
+  });
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const ended = (sessionId: string, verdicts: readonly boolean[] | null): EndedWork => ({
+    ...{ sessionId, words: [], hasWritten: () => false, describeCalls: () => "Add the cakes to cash.csv" },
+    files: made.map((name) => ({ place: realPathOf(at(name)), isNew: name !== "cash.csv" })),
+    hasLeft: (file) => working.some((name) => realPathOf(at(name)) === file),
+    judge: async (question) => {
+      asked.push(question);
+      return verdicts;
+    },
+  });
+  await lookForPrivateCopies(folder, ended("elsewhere", null));
+  expect([asked, closedTo("elsewhere", ...working, ...made)]).toEqual([[], []]);
+  await lookForPrivateCopies(folder, ended("here", [true, true, false, false, false]));
+  expect(asked).toMatchObject([
+    {
+      texts: {
+        private_files: expect.stringMatching(/^Joe Bell\tQQ128340A\t1408\nLucy/),
+        file_1: "Wages in January: 3,083",
+        calls: "Add the cakes to cash.csv",
+      },
+      statements: [
+        expect.stringMatching(/^`file_1` says something that comes from the private files/),
+        expect.stringMatching(/^The calls have put into "chart.png" /),
+        ...[3, 4].map((at) => expect.stringContaining(`file_${at}`)),
+        expect.stringMatching(/^The calls have put into "cash.csv" /),
+      ],
+    },
+  ]);
+  expect(closedTo("here", ...working, ...made)).toEqual([]);
+  const closed = [...working, "total.md", "chart.png"];
+  expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, ...made)).toEqual(closed);
+  // Nobody has told what these are, and what was there before stays open.
+  await lookForPrivateCopies(folder, ended("here", null));
+  expect(closedTo("elsewhere", ...made)).toEqual(made.slice(0, -1));
+
+  // The next conversation follows the same guide, and finds the names free.
+  const jobs = [{ sessionId: "here", names: () => false }];
+  askForJobs(() => jobs);
+  onTestFinished(() => askForJobs(() => []));
+  await lookForPrivatePlaces(folder, "elsewhere");
+  expect(closedTo("elsewhere", ...working)).toEqual(working);
+  jobs.pop();
+  await lookForPrivatePlaces(folder, "here");
+  expect(readFileSync(at(".tovix-work/pay.json"), "utf8")).toBe("{}");
+  await lookForPrivatePlaces(folder, "elsewhere");
+  for (const name of working) write({ [name]: "another one" });
+  expect(closedTo("elsewhere", ...working)).toEqual([]);
+  const away = [".tovix-work/given/here/pay.json", ".tovix-work/given/here/render/1/page-1.png"];
+  expect(away.map((name) => readFileSync(at(name), "utf8"))).toEqual(["{}", "picture"]);
+  expect([closedTo("here", ...away), closedTo("elsewhere", ...away)]).toEqual([[], away]);
+  forgetCopies((sessionId) => sessionId === "here");
+  expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
 });
 
 it("guards a bookkeeper's payslips, and leaves her invoices, letters and contracts open", async () => {
@@ -1210,6 +1294,41 @@ it("closes what a job has written of a scan that took long to read, though it mi
   expect(isClosed("bills.csv")).toBe(false);
   // The job goes on with its list.
   expect(findPrivatePlaces(folder).copies).toEqual([realPathOf(at("post.csv"))]);
+});
+
+it("closes a job's list where nothing tells what it has left out of a private photo, or has one sum of a payslip", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const write = async (files: Record<string, string>) => {
+    await pause(20);
+    for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+  };
+  for (const name of ["Wages", "in"]) mkdirSync(at(name), { recursive: true });
+  const payslip = "Employee  Bob Ray\nBasic pay  2,222.00\nTax  1,134.80\nNet pay  1,893.28";
+  await write({ "Wages/photo.jpg": "\0\x01", "Wages/Bob.txt": payslip, ".ignore": "# private\nWages\n" });
+  await look(folder);
+  noteJobsAtWork(true);
+  askForJobs(() => [{ sessionId: "1", names: (file) => /(?:post|bills)\.csv$/.test(file) }]);
+  onTestFinished(() => {
+    noteJobsAtWork(false);
+    askForJobs(() => []);
+  });
+
+  await write({});
+  cpSync(at("Wages/Bob.txt"), at("in/1.txt"));
+  await look(folder);
+  // It had read the file before that was closed, and takes longer than any look to write.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await write({ "post.csv": "Bob Ray;1893.28", "bills.csv": "Tulips;1574.88", "notes.csv": "Bob;1893.28" });
+  expect(await look(folder)).toMatchObject({ alike: ["post.csv"] });
+
+  vi.useRealTimers();
+  await write({});
+  cpSync(at("Wages/photo.jpg"), at("in/2.jpg"));
+  await write({ "bills.csv": "2.jpg: Ann Lee, 2100", "notes.csv": "Call Ann" });
+  const { alike } = await lookForPrivatePlaces(folder);
+  expect(alike).toMatchObject([{ name: "bills.csv", sign: "job" }]);
 });
 
 it("closes nothing else when a private folder gets another name while a job runs", async () => {

@@ -5,7 +5,6 @@ export {
   askForWork,
   type ConversationsWork,
   copyForConversation,
-  type EndedWork,
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
@@ -22,6 +21,7 @@ export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export {
   closeCopiesElsewhere,
+  type EndedWork,
   followPrivatePlaces,
   guardPrivatePlaces,
   lookForPrivateCopies,
@@ -30,5 +30,6 @@ export {
 } from "./private-looks.ts";
 export { type PrivateNews, takeListedPlaces } from "./private-news.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
+export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
-export { leaveToApplication } from "./written-by-jobs.ts";
+export { askForJobs, leaveToApplication } from "./written-by-jobs.ts";

@@ -278,13 +278,18 @@ export function isSameForm(one: MarkedTexts, other: MarkedTexts): boolean {
 }
 
 /**
- * Whether a file was written from a private one: most figures that only that has stand in it. A single one may be there by chance. The
- * number of a person may be misread on a scan, and each writer divides the text in their own way.
+ * Whether a file was written from a private one: most figures that only that has stand in it. The number of a person may be misread on a
+ * scan, and each writer divides the text in their own way. One figure may be there by chance, unless a job that could read the private
+ * one has written the file.
  */
-export function isWrittenFrom(secret: MarkedTexts, file: MarkedTexts, known: MarkedTexts): boolean {
+export function isWrittenFrom(
+  secret: MarkedTexts,
+  file: MarkedTexts,
+  { known, isOfJob }: { readonly known: MarkedTexts; readonly isOfJob: boolean },
+): boolean {
   const own = [...secret].filter((figure) => !known.has(figure));
   const same = own.filter((figure) => file.has(figure)).length;
-  return same > 1 && same * 2 > own.length;
+  return isOfJob ? same > 0 : same > 1 && same * 2 > own.length;
 }
 
 /** Whether most figures of a file stand in one that its writer had read. A ledger that got some of them is no list of wages. */

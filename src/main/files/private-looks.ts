@@ -6,7 +6,8 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import { noteCopy } from "../config/index.ts";
-import { type EndedWork, keepFromOthers, leaveToConversations } from "./conversations-work.ts";
+import { type ConversationsWork, keepToConversation, leaveToConversations } from "./conversations-work.ts";
+import { findTelling, type GivenWork, givenTo, keepWorkingFiles, putWorkingFilesAway } from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
@@ -82,9 +83,10 @@ function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
   });
 }
 
-/** The same as a turn begins, and with copies, for which all files are looked at. */
-export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
+/** The same as a conversation's turn begins, and with copies, for which all files are looked at. */
+export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise<PrivateNews> =>
   inOrder(true, async () => {
+    putWorkingFilesAway(workspace, sessionId);
     const gone = await followIn(workspace, true);
     await closeCopies(workspace);
     const folders = findPrivatePlaces(workspace).workspaces;
@@ -95,13 +97,30 @@ export const lookForPrivatePlaces = (workspace: string): Promise<PrivateNews> =>
     return { lost: lost.map(({ name }) => name), ...takeNews(folders) };
   });
 
+export interface EndedWork extends ConversationsWork, GivenWork {}
+
 /** As a turn has `ended`, and whenever something comes while a job runs. */
 export async function lookForPrivateCopies(workspace: string, ...ended: EndedWork[]): Promise<void> {
   await inOrder(true, async () => {
     await followIn(workspace, false);
     await closeCopies(workspace, ended);
   });
+  for (const work of ended) await keepFromOthers(workspace, work);
   await readPhrases();
+}
+
+/** Asks the model, for which no other look waits. */
+async function keepFromOthers(workspace: string, work: GivenWork): Promise<void> {
+  try {
+    const found = await findTelling(workspace, work);
+    if (found.length === 0) return;
+    await inOrder(false, async () => {
+      const { given } = givenTo(workspace, work.sessionId);
+      for (const file of found) keepToConversation(file, given, work.sessionId);
+    });
+  } catch (error) {
+    getLogger("files").warn("what %s has written was not looked at: %s", work.sessionId, errorMessage(error));
+  }
 }
 
 /** In the user's own folders too, where there may be very many files, so no turn waits for this. */
@@ -134,7 +153,7 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
       if (addToList(folder, name)) tellClosed(name);
     const closed = await leaveToConversations(folders, similar, ended);
     for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
-    for (const work of ended) await keepFromOthers(workspace, work);
+    for (const work of ended) await keepWorkingFiles(workspace, work);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));
     const lines = linesIn(folders);

@@ -11,6 +11,7 @@ import {
   saysSameAs,
 } from "./phrases.ts";
 import { type Content, type FoundFile, type OpenedFiles, Reader } from "./private-contents.ts";
+import type { Suspicion } from "./suspicion.ts";
 
 /** A turn waits for this. */
 const MOST_READ = 300;
@@ -133,18 +134,33 @@ export class SecretMarks {
     return undefined;
   }
 
-  /** The first of those that a job could `read` from which it has written the file. */
-  async findSource(file: FoundFile, marks: Marks, read: readonly Original[]): Promise<string | undefined> {
+  /**
+   * The first of those that a job could `read` from which it has written the file. Of a file that `isOfJob` one figure is enough, and
+   * where nobody can read what the job could, such as a photo, nothing tells that it has left that out.
+   */
+  async findSource(
+    file: FoundFile,
+    marks: Marks,
+    read: readonly Original[],
+    isOfJob: boolean,
+  ): Promise<Suspicion | undefined> {
     const original = await this.findOriginal(file, marks, read);
-    if (original || marks.figures.size === 0) return original;
-    const late = untilLate();
+    if (original) return { original, sign: "words" };
+    const late = untilLate().then(() => null);
     for (const { place } of read) {
       const stats = await lstat(place).catch(() => null);
-      const { figures } = stats ? await marksOfFile({ place, stats }, late) : marksIn("");
-      if (!isWrittenFrom(figures, marks.figures, new Set())) continue;
+      // What takes longer is read by the next look.
+      const source = stats?.size ? await Promise.race([marksOfFile({ place, stats }), late]) : null;
+      if (!source) continue;
+      const isHidden = isOfJob && source.phrases.size === 0;
+      const tells = (known: ReadonlySet<number>) =>
+        isWrittenFrom(source.figures, marks.figures, { known, isOfJob });
+      if (!isHidden && !tells(new Set())) continue;
       this.#known ??= this.#readKnown();
-      if (isWrittenFrom(figures, marks.figures, await this.#known))
-        return (await this.#isAsOpened(file)) ? undefined : place;
+      if (isHidden || tells(await this.#known))
+        return (await this.#isAsOpened(file))
+          ? undefined
+          : { original: place, sign: isHidden ? "job" : "words" };
     }
     return undefined;
   }

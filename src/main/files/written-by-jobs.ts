@@ -23,6 +23,18 @@ export function noteJobsAtWork(are: boolean): void {
 
 export const haveJobs = (): boolean => areJobsAtWork;
 
+export interface JobAtWork {
+  readonly sessionId: string;
+  /** Whether it says itself that it works with a file, by the real path of that. */
+  names(file: string): boolean;
+}
+
+let jobsAtWork: () => readonly JobAtWork[] = () => [];
+export function askForJobs(jobs: () => readonly JobAtWork[]): void {
+  jobsAtWork = jobs;
+}
+export const findJobs = (): readonly JobAtWork[] => jobsAtWork();
+
 /** In the program that looks while the application is closed, and can ask the user nothing. */
 let isAlone = false;
 export function leaveToApplication(): void {
@@ -43,6 +55,8 @@ interface Arrival {
 /** What jobs could read, from when on, and when it was closed. They may write of it a little later. */
 let arrivals: Arrival[] = [];
 const WRITTEN_WITHIN_MS = 30_000;
+/** When somebody has last looked at what was written. */
+let lookedAtWritten = 0;
 
 /** Private files that have `come` to a place where jobs could read them, since somebody `lookedAt` it last. */
 export async function noteArrivals(
@@ -50,7 +64,7 @@ export async function noteArrivals(
   lookedAt: number,
 ): Promise<void> {
   const closedAt = Date.now();
-  arrivals = arrivals.filter((one) => closedAt - one.closedAt < WRITTEN_WITHIN_MS);
+  arrivals = arrivals.filter((one) => lookedAtWritten - one.closedAt < WRITTEN_WITHIN_MS);
   if (!areJobsAtWork || come.length === 0) return;
   for (const { place } of come) arrivals.push({ place, cameAt: await cameAt(place, lookedAt), closedAt });
 }
@@ -64,10 +78,12 @@ export async function findWritten(
   others: readonly FoundFile[],
   { files, opened }: Pick<Contents, "files"> & { readonly opened: OpenedFiles },
 ): Promise<readonly WrittenFile[]> {
+  lookedAtWritten = Date.now();
   if (arrivals.length === 0) return [];
   const reader = new Reader();
   const found: WrittenFile[] = [];
   const late = untilLate();
+  const jobs = findJobs();
   const first = Math.min(...arrivals.map((one) => one.cameAt));
   const secrets = new SecretMarks(
     others.filter(({ stats }) => stats.mtimeMs < first),
@@ -80,11 +96,12 @@ export async function findWritten(
     const writtenAt = (isBusy && (await lstat(place).catch(() => null))?.mtimeMs) || stats.mtimeMs;
     const earlier = arrivals.filter((one) => one.place !== place && one.cameAt <= writtenAt);
     if (earlier.length === 0) continue;
-    const original = await secrets.findSource(file, await marksOfFile(file, late), earlier);
+    const isOfJob = jobs.some((job) => job.names(place));
+    const source = await secrets.findSource(file, await marksOfFile(file, late), earlier, isOfJob);
+    if (!source) continue;
     // Empty for a list that is being written anew at this moment.
-    const digest = original ? await reader.digestOf(place, stats) : "";
-    if (!original) continue;
-    found.push({ place, original, sign: "words" });
+    const digest = await reader.digestOf(place, stats);
+    found.push({ place, ...source });
     if (earlier.some((one) => bornAt(stats) < one.cameAt)) noteCopy(place, [place]);
     if (digest) files[place] = contentOf(stats, digest, stats.ctimeMs);
   }

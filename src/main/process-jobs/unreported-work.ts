@@ -58,9 +58,22 @@ export const findMakingJobs = (
   );
 
 /** Servers and watchers too, which may write anywhere in their folder. */
-export const findJobsAtWork = (dbPath: string): { id: string; cwd: string; begun: number }[] =>
+export const findJobsAtWork = (
+  dbPath: string,
+): {
+  id: string;
+  sessionId: string;
+  command: string;
+  cwd: string;
+  outputFiles: readonly string[];
+  begun: number;
+}[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listActiveJobs().map(({ id, cwd, createdAt }) => ({ id, cwd, begun: createdAt })),
+    jobs.listActiveJobs().map(({ id, sessionId, command, args, cwd, outputFiles, createdAt }) => ({
+      ...{ id, sessionId, cwd, outputFiles },
+      command: [command, ...args].join(" "),
+      begun: createdAt,
+    })),
   );
 
 /** Those that work on files. */

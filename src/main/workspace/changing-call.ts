@@ -202,6 +202,16 @@ export function readCommand(input: object, folder: string): CommandReading {
   };
 }
 
+/** Tells the files that a job works with, by what it has said of itself and by its scripts. */
+export function filesOfJob(job: {
+  readonly command: string;
+  readonly cwd: string;
+  readonly outputFiles: readonly string[];
+}): (file: string) => boolean {
+  const call = readCommand(job, job.cwd);
+  return (file) => job.outputFiles.includes(file) || namesFile(call, file);
+}
+
 /** Also when another folder took this name, which changes nothing in it. */
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

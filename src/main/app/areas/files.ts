@@ -1,14 +1,16 @@
 import { type ChannelContext, registerFileChannels } from "../../channels/index.ts";
-import { fileStagingDir } from "../../config/index.ts";
+import { fileStagingDir, longTaskDbPath } from "../../config/index.ts";
 import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
+  askForJobs,
   askForWork,
   FileStagingManager,
   guardPrivatePlaces,
   noticePrivatePlaces,
   readPagesWith,
 } from "../../files/index.ts";
-import { guardJobLogs } from "../../process-jobs/index.ts";
+import { findJobsAtWork, guardJobLogs } from "../../process-jobs/index.ts";
+import { filesOfJob } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import type { MediaArea } from "./media.ts";
 import type { TurnsArea } from "./turns.ts";
@@ -24,6 +26,9 @@ export function wireFiles(
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
   readPagesWith(extractTexts, MOST_WAITING_MS);
   askForWork(() => app.turns.workAtHand());
+  askForJobs(() =>
+    findJobsAtWork(longTaskDbPath()).map((job) => ({ sessionId: job.sessionId, names: filesOfJob(job) })),
+  );
   const workspace = app.projects.getActive()?.path;
   app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
   app.lifeCycle.when("windowOpen", "private places", () => {

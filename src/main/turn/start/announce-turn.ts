@@ -34,6 +34,7 @@ const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string
   words: "privatePlaceAlike",
   form: "privatePlaceSameForm",
   unread: "privatePlaceUnread",
+  job: "privatePlaceOfJob",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",
 };

@@ -47,7 +47,7 @@ async function startTurn(
   const turn = openTurn(request);
   keepWorkspaceAsItIs(turn);
   // The user may have renamed or copied what they keep private.
-  const news = turn.project?.path ? await lookForPrivatePlaces(turn.project.path) : null;
+  const news = turn.project?.path ? await lookForPrivatePlaces(turn.project.path, session.id) : null;
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
   // The message no longer waits, although its row leaves the queue only when the engine has it.

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import path from "node:path";
 import type { MemoryProposal } from "../../../../shared/channels/index.ts";
 import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
@@ -64,7 +65,7 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
-  void lookForPrivateCopies(workspacePath, workOf(services, sessionId, record));
+  void lookForPrivateCopies(workspacePath, endedWorkOf(services, sessionId, record));
   index.afterTurn(workspacePath, record.fileChanges);
   saveVersion(services, sessionId, workspacePath, record).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
@@ -75,15 +76,49 @@ function workOf(
   { workspace }: TurnServices,
   sessionId: string,
   { fileChanges, tools, user }: Pick<TurnRecord, "fileChanges" | "tools" | "user">,
-): EndedWork {
+): ConversationsWork {
   const said = [user?.text, ...tools.flatMap(({ input, result }) => [...Object.values(input ?? {}), result])];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
   return {
     sessionId,
-    files: [...changed],
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     words: said.map(textOf),
+  };
+}
+
+/** The engine tells of a call's start a little late. */
+const TOLERANCE_MS = 1000;
+/** Nobody waits for it, and without a verdict other conversations have to ask the user about an invoice. */
+const JUDGING_MS = 60_000;
+
+function endedWorkOf(services: TurnServices, sessionId: string, record: TurnRecord): EndedWork {
+  const { fileChanges, tools } = record;
+  const work = workOf(services, sessionId, record);
+  const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
+  let words = "";
+  const isNamed = (file: string) => {
+    words ||= describeCalls() + JSON.stringify(work.words);
+    return words.includes(JSON.stringify(path.basename(file)).slice(1, -1));
+  };
+  return {
+    ...work,
+    files: fileChanges
+      .filter(({ status }) => status !== "deleted")
+      .map(({ filePath, status, movedFrom }) => ({
+        place: realPathOf(filePath),
+        isNew: status === "added",
+        ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
+      })),
+    // Other conversations may be at work in the same folder, and each names its own.
+    hasLeft: (file, writtenAt) =>
+      isNamed(file) &&
+      tools.some(
+        ({ startedAt, endedAt }) =>
+          startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
+      ),
+    describeCalls,
+    judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
   };
 }
 
