@@ -118,7 +118,19 @@ test("a private place is opened only by the user's leave", async () => {
   const closed = "Closed by Tovix for now: december.csv. Private details from wages.csv were found there.";
   await newest().getByText(closed).first().waitFor({ state: "attached" });
   await answeredWith("I left it closed.");
-  for (const name of ["wages.csv", "december.csv", ".ignore"]) rmSync(path.join(workspace, name));
+
+  // To file it shows nothing of it.
+  const filed = path.join(workspace, "2026", "december.csv");
+  const move = bash("mkdir 2026 && mv december.csv 2026/");
+  gateway.reply([move], [read(filed), bash("cat 2026/*")], "It is filed.");
+  await app.say("Put the December wages into the folder 2026.");
+  await answeredWith("It is filed.");
+  expect(readFileSync(filed, "utf8")).toBe(wages(3205));
+  const [refusal, output] = toolAnswers();
+  expect(refusal).toContain("Tovix has closed this");
+  expect(output).not.toContain("Helen");
+  for (const name of ["wages.csv", "2026", ".ignore"])
+    rmSync(path.join(workspace, name), { recursive: true });
 });
 
 test("who lets the assistant read one private file opens that to the conversation alone, with the list made of it, also beside a job", async () => {
@@ -131,7 +143,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   const isOpened = () => card().getByText("The assistant could then read what you keep private:").waitFor();
   // Until something else that is private has come and is closed, the list is half written.
   const makeList =
-    "cat .tovix-work/given/*.csv > payments.csv; until [ $(wc -l < .ignore) = 3 ]; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
+    "cat .tovix-work/given/*.csv | tee .tovix-work/pay.json > payments.csv; until grep -q next .ignore; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
   const job = { command: "until [ -e go ]; do sleep 0.1; done; rm go" };
   gateway.reply(
     [read(wages)],
@@ -143,6 +155,8 @@ test("who lets the assistant read one private file opens that to the conversatio
   );
   await app.say("You may read the November wages. Watch the folder, and make me a payment list.");
   await isOpened();
+  await newest().getByText("Private, not opened").first().waitFor({ state: "attached" });
+  expect(await newest().getByText("Could not read").count()).toBe(0);
   await press("Allow once");
   await expect.poll(() => existsSync(list), { timeout: 30_000 }).toBe(true);
   writeFileSync(at("next.csv"), `${helen},3205\n`);
@@ -156,7 +170,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nWages\nnext.csv\n");
 
   await app.page.getByRole("button", { name: "New conversation" }).first().click();
-  gateway.reply([read(list), bash("cat payments.csv")], [read(list)], "Helen Marsh.");
+  gateway.reply([read(list), bash("cat payments.csv; grep -r Helen .")], [read(list)], "Helen Marsh.");
   await app.say("Whom did we pay? You may read the payment list.");
   await isOpened();
   await press("Allow once");

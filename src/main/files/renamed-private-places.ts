@@ -80,8 +80,9 @@ export async function follow(workspace: string, forgets: boolean, watch: Watch):
       for (const { folder, name, identity } of await find(folders, wanted)) {
         const from = left.get(identity);
         if (folders.includes(folder)) {
-          if (addToList(folder, name)) tellClosed(name);
-          note(folder, name, { identity, since: from?.since ?? 0, isOwn: true });
+          const { since = 0, original } = from ?? {};
+          if (addToList(folder, name, true, original)) tellClosed(name);
+          note(folder, name, { identity, since, isOwn: true, original });
           if (from && !now[from.folder]?.[from.name]) takeOffList(from);
         } else if (from) {
           // No list names what lies there. It is as private as a copy of it, for as long as the first name is on the list.

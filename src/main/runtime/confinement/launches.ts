@@ -88,7 +88,8 @@ const closedNote = (workspace: string) =>
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
   'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. ' +
-  "For a file that the user has said you may read, call `read`. Where a list was closed because something private had got into it, write a new one without that. To " +
+  "For a file that the user has said you may read, call `read`. To move private files within the workspace, run a command that does " +
+  "nothing but `mkdir` and `mv`: they stay private. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
@@ -108,6 +109,8 @@ export interface LaunchRequest {
   readonly keys?: readonly string[];
   /** The conversation: what was attached to it is open to its commands, and the guides' scripts answer from that. */
   readonly sessionId?: string | undefined;
+  /** It does nothing but move files about in the workspace, which shows nothing of what the private ones hold. */
+  readonly onlyMoves?: boolean | undefined;
 }
 
 /** Starts commands for one engine. */
@@ -178,14 +181,15 @@ export async function openLaunches(): Promise<Launches> {
   const laterCovers = shared && new LaterCovers(shared);
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   const launchFor: Launches["launchFor"] = (request) => {
-    const { reach, keys = [], sessionId } = request;
+    const { reach, keys = [], sessionId, onlyMoves } = request;
     const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
     const plain = { shell, keys, through: [], enterNetwork: [], variables };
     if (!support) return plain;
     const place = realPathOf(request.workspace);
     const found = findPrivatePlaces(place, sessionId);
     laterCovers?.followFor(place, found);
-    const held = (reach === "confined" ? confine : keepOpen)(request, found, support, shared);
+    const closed = onlyMoves ? withoutFilesOf(place, found) : found;
+    const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
   const ready = async () => shared?.uncovered();
@@ -233,7 +237,7 @@ type Confinement = Pick<
 >;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [] }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], onlyMoves }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
@@ -265,7 +269,7 @@ function confine(
   const isFull = !changeable.includes(temp[0] ?? "");
   const enterNetwork = shared?.enterNetwork ?? [];
   // A job outlives this moment, and what becomes private later is closed to it in there alone.
-  const enterView = shared?.enterView(true) ?? [];
+  const enterView = (!onlyMoves && shared?.enterView(true)) || [];
   const through = confinedWords(
     { ...system.linux, enter: enterView.length > 0 ? enterView : enterNetwork },
     {
@@ -311,6 +315,14 @@ function copyFoldersToClose(workspaces: readonly string[], copies: readonly stri
   );
 }
 
+/** What covers a file keeps it in its place. The saved versions stay closed, from which `mv` would copy. */
+const withoutFilesOf = (workspace: string, found: FoundPrivatePlaces): FoundPrivatePlaces => ({
+  ...found,
+  places: found.places.filter(
+    (place) => !isPathIn(workspace, place) || isPathIn(path.join(workspace, WORK_FOLDER), place),
+  ),
+});
+
 /** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
 function privateFor(
   { workspaces, lists, places, copies, ownCopies }: FoundPrivatePlaces,
@@ -354,7 +366,7 @@ const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
 
 /** As it would run outside, but for what the user keeps private and, unless they have agreed to it, the disks. */
 function keepOpen(
-  { reach, workspace }: LaunchRequest,
+  { reach, workspace, onlyMoves }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
@@ -366,7 +378,7 @@ function keepOpen(
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
   // None for a user who could not write to a disk anyway.
   const disks = reach === "free" ? [] : writableDisks();
-  const enter = hasPrivate(closed) ? (shared?.enterView(false) ?? []) : [];
+  const enter = (hasPrivate(closed) && !onlyMoves && shared?.enterView(false)) || [];
   return { through: openWords({ ...system.linux, enter }, { ...closed, disks, foreignSettings }), ...note };
 }
 

@@ -433,6 +433,23 @@ describe.skipIf(process.platform !== "linux").each([
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
   });
 
+  it("takes private files to another place where it does nothing else, and shows nothing of them", async () => {
+    const place = newPlace();
+    const names = ["in/pay.pdf", "wages/1.txt", "diary.txt"];
+    for (const name of names) place.write(name, SECRET);
+    place.write(".ignore", ["# private", "in/pay.pdf", "wages", "diary.txt"].join("\n"));
+    // Something private that comes later is closed in the view that commands share.
+    await runThere("true", place);
+    const move = "mkdir -p 2026/10 && mv in/*.pdf wages/1.txt 2026/10/";
+    expect((await runThere(`${move}; cat diary.txt`, place)).failed).toBe(true);
+    const copy = ".tovix-work/version-ignored/1/diary.txt";
+    place.write(copy, SECRET);
+    expect(await run(move, place, "confined", {}, { reach, onlyMoves: true })).toMatchObject({ output: "" });
+    expect(readdirSync(path.join(place.workspace, "2026/10")).sort()).toEqual(["1.txt", "pay.pdf"]);
+    await run(`mv ${copy} copy.txt`, place, "confined", {}, { reach, onlyMoves: true });
+    expect(existsSync(path.join(place.workspace, "copy.txt"))).toBe(false);
+  });
+
   it("opens nothing that the user saves or makes in private places while it runs", async () => {
     const place = newPlace();
     const at = (name: string) => path.join(place.workspace, name);

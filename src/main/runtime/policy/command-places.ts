@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
+import { SKIPPED_NAMES } from "../../files/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -93,6 +94,29 @@ function onlyMoves(input: Input, { calls }: CommandReading): boolean {
     complete &&
     outputs.every((file) => STREAMS.test(file)) &&
     calls.every(({ program }) => MOVERS.includes(program) || isReader(program))
+  );
+}
+
+/**
+ * Whether a command does nothing but move files about in the workspace, which shows nothing of what they hold. What is private stays so
+ * wherever it goes, but for folders in which nobody looks for it.
+ */
+export function onlyMovesWithin(input: Input, cwd: string): boolean {
+  const command = readCall(input, cwd, homedir());
+  const places = command?.calls.flatMap(movedBy) ?? [];
+  const isSeen = (place: string) =>
+    !place.includes(UNKNOWN) &&
+    !leavesWorkspace(place, cwd) &&
+    !path
+      .relative(cwd, place)
+      .split(path.sep)
+      .some((name) => SKIPPED_NAMES.includes(name));
+  return (
+    command !== null &&
+    onlyMoves(input, command) &&
+    command.calls.every(({ program }) => program === "mv" || program === "mkdir") &&
+    places.length > 0 &&
+    places.every(isSeen)
   );
 }
 

@@ -8,6 +8,7 @@ export {
   filesNamedIn,
   filesReadBy,
   filesToProtect,
+  onlyMovesWithin,
   placesAskedAbout,
   placesTakenAway,
 } from "./command-places.ts";

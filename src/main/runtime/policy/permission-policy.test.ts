@@ -12,6 +12,7 @@ import {
   globMatch,
   grantScopeOf,
   judgeRequest,
+  onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
   READS_PRIVATE,
@@ -465,6 +466,20 @@ it.each([
   ],
 ])("finds the files that %j moves or may write over", (command, moved) => {
   expect(filesMovedBy({ command }, "/folder/app")).toEqual(moved);
+});
+
+it.each([
+  ["mkdir -p '2026/10' && mv -n Inbox/*.pdf 'Wages/Joe Bell.pdf' 2026/10/", true],
+  ["mv Inbox/1.pdf 2026/ && cat 2026/1.pdf", false],
+  ["mv Inbox/1.pdf 2026/; ls", false],
+  ['mv "$FILE" 2026/', false],
+  ["mkdir 2026", false],
+  // Nobody looks for private files there.
+  ["mv Inbox/1.pdf .tovix-work/1.pdf", false],
+  ["mv Inbox/1.pdf /tmp/", false],
+  ["mv .tovix-work/version-ignored/1/pay.pdf .", false],
+])("a command only moves files about in the workspace: %s %s", (command, isMove) => {
+  expect(onlyMovesWithin({ command }, "/folder/app")).toBe(isMove);
 });
 
 it.each([

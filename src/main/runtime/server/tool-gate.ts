@@ -20,11 +20,17 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
-import { copyForConversation, followPrivatePlaces } from "../../files/index.ts";
+import {
+  copyForConversation,
+  findPrivatePlaces,
+  followPrivatePlaces,
+  lookForPrivateCopies,
+} from "../../files/index.ts";
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
   answersByExitCode,
   keysForCommand,
+  onlyMovesWithin,
   printsOnlyWeb,
   READS_PRIVATE,
   SHELL_TOOLS,
@@ -138,6 +144,7 @@ export async function openToolGate(
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
     { directory, request }: WaitingCall,
+    onlyMoves: boolean,
     { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
   ): Partial<GateVerdict> {
     try {
@@ -148,6 +155,7 @@ export async function openToolGate(
         largeFiles,
         openFolders,
         sessionId,
+        onlyMoves,
       };
       return {
         launch: {
@@ -195,14 +203,19 @@ export async function openToolGate(
       reply({});
       return;
     }
+    const { directory } = call;
+    const movesPrivate =
+      findPrivatePlaces(directory).lists.length > 0 && onlyMovesWithin(call.request.metadata, directory);
     afterwards.set(call.request.tool?.callID ?? "", async () => {
-      const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(call.directory)]);
+      // Before anything else can read them in their new places.
+      if (movesPrivate) await lookForPrivateCopies(directory);
+      const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(directory)]);
       return told.filter(Boolean).join("\n");
     });
     for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
     // Since the turn began, the user may have renamed or moved what they keep private.
-    void followPrivatePlaces(call.directory).then(async () => {
-      const start = launchOf(call, terms);
+    void followPrivatePlaces(directory).then(async () => {
+      const start = launchOf(call, movesPrivate, terms);
       await launches.ready();
       reply(start);
     });
