@@ -3,8 +3,10 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { isFileUrl } from "../../shared/addresses/index.ts";
 import {
   BROWSER_ARGUMENT,
+  CALL_TIME_VARIABLE,
   type CommandLaunch,
   type EndedCall,
+  FAILED_STEP,
   type GatedCall,
   type GateVerdict,
   jobToolOf,
@@ -273,6 +275,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           ]
             .join("\n")
             .slice(-MAX_PASSWORD_TEXT),
+          [CALL_TIME_VARIABLE]: String(Number(args.timeout) || USUAL_CALL_TIME_MS),
         };
         const variables = { ...verdict.launch.variables, ...told };
         launches.set(callID, { ...verdict.launch, variables, sessionID });
@@ -372,6 +375,9 @@ const matchesRule = (name: string, pattern: string) =>
 /** Names a program of ours that reads or changes documents. Only these find the password of a locked one in what was said. */
 const OPENS_DOCUMENTS = /\bTOVIX_EXTRACT_SCRIPT\b|[\\/]skills[\\/]tovix-[\w-]+[\\/]scripts[\\/]\w+\.cjs\b/;
 
+/** The engine's own, for a command that asks for no other. */
+const USUAL_CALL_TIME_MS = 120_000;
+
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;
 /** What stands on the web is no secret of the user's files. */
@@ -388,7 +394,8 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
   const text = resultText(result) ?? "";
   // A command that prints the exit code of its work ends well itself.
   const printsFailure = command.includes("$?") && /\b[1-9]\d{0,2}$/m.test(text);
-  const hasFailed = printsFailure || (isPlainRecord(result.metadata) && Boolean(result.metadata.exit));
+  const endsFailed = isPlainRecord(result.metadata) && Boolean(result.metadata.exit);
+  const hasFailed = endsFailed || printsFailure || FAILED_STEP.test(text);
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
   return note && (hasFailed || CONFINEMENT_SHOWS.test(others)) ? [note] : [];

@@ -77,7 +77,9 @@ it("gives what may open a locked file to programs that read documents, and to no
     'node "$TOVIX_EXTRACT_SCRIPT" --text a.pdf',
     "node /skills/tovix-pdf/scripts/edit_pdf.cjs",
   ])
-    expect(await environmentOf(command)).toMatch(/Qz7-hPl-31.*The password is 4711/);
+    expect(await environmentOf(command)).toMatch(
+      /Qz7-hPl-31.*The password is 4711.*TOVIX_CALL_TIME_MS=\W*120000/,
+    );
   expect(await environmentOf("env")).not.toMatch(/Qz7|4711/);
 });
 
@@ -139,7 +141,7 @@ it("tells the model each exit code, and takes one that answers for no failure un
   expect(await exitAfter("c2", "npm error code ENOTFOUND")).toBe(1);
 });
 
-it("says of a failed command that it ran without network, also where the command prints the exit code", async () => {
+it("says of a failed command that it ran without network, also where only a step before the last has failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { note: "[no network]" } };
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
@@ -154,6 +156,7 @@ it("says of a failed command that it ran without network, also where the command
   expect(await isNoted("wget -q https://a.test", "", 4)).toBe(true);
   expect(await isNoted(printing, "exit 4\n")).toBe(true);
   expect(await isNoted(printing, "exit 0\n")).toBe(false);
+  expect(await isNoted("curl localhost:5599 | head -5", "[exit code 7 before a pipe]\n")).toBe(true);
   expect(await isNoted("wc -l a.txt", "a.txt 4\n")).toBe(false);
 });
 

@@ -8,6 +8,9 @@ export type CommandReach =
   | "no_disks"
   | "free";
 
+/** In milliseconds, for the programs that work with documents: they end before the shell tool ends them. */
+export const CALL_TIME_VARIABLE = "TOVIX_CALL_TIME_MS";
+
 /** How the host has a command started. */
 export interface CommandLaunch {
   /** The program and arguments through which it is started; none when nothing holds it. */

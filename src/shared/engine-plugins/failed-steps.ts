@@ -20,3 +20,6 @@ export const TELL_FAILED_STEPS = [
     `}; `,
   ].join("; "),
 ].join("; ");
+
+/** Such a line in what a command has printed. */
+export const FAILED_STEP = /^\[exit code \d+(?::| before a pipe\])/m;

@@ -1,5 +1,5 @@
 import type { Environment } from "../base/index.ts";
-import { convertTogether, DRAFT_LIMIT_MS, TIME_LIMIT_MS } from "./libre-office.ts";
+import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
@@ -74,7 +74,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   const outputs = all.map(({ output }) => output);
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
   if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
-  const endsAt = Date.now() + TIME_LIMIT_MS;
+  const endsAt = Date.now() + timeLimitMs(call.env);
   if (to === ".pdf") await printWholeRows(all, call.env);
   const { made, toCheck: heads, why } = await convertTogether(all, { to, endsAt }, call.env);
   const written: Awaited<ReturnType<typeof write>>[] = [];

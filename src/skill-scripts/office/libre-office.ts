@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { CALL_TIME_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile/index.ts";
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
@@ -19,8 +20,9 @@ import { printNumbers } from "./word/printed-numbers.ts";
 import { keepSums } from "./word/printed-sums.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
-/** Ends before the shell tool's own two minutes do, so that the agent learns why. */
-export const TIME_LIMIT_MS = 110_000;
+const END_OF_CALL_MS = 10_000;
+/** For a background job, which has no time of its own. */
+const LONGEST_MS = 60 * 60_000;
 /** What only prepares a document leaves time for that itself. */
 export const DRAFT_LIMIT_MS = 30_000;
 
@@ -57,6 +59,12 @@ function findProgram(env: Environment): string {
   );
 }
 
+/** Before the shell tool's own time is over, so that the agent learns why. */
+export function timeLimitMs(env: Environment): number {
+  const ofCall = Number(setting(env, CALL_TIME_VARIABLE));
+  return ofCall ? Math.max(ofCall - END_OF_CALL_MS, ofCall / 2) : LONGEST_MS;
+}
+
 interface Formats {
   readonly from: string;
   readonly to: string;
@@ -72,6 +80,9 @@ interface Print {
   readonly hasBlankPages?: boolean;
   readonly toCheck?: string;
 }
+
+const LATE =
+  "The time of this call was over before it was done. Run it again as a background job, or with a longer `timeout` of the shell tool.";
 
 const unknownHead = (style: string) =>
   `The header or footer shows the text in the style "${style}", and no paragraph has that: the PDF has the words that were saved last on all pages, where Word may show others or an error.`;
@@ -188,9 +199,10 @@ async function convertFiles(
  */
 export async function convertTogether(
   documents: readonly { readonly content: Uint8Array; readonly from: string }[],
-  { to, sheetPages, endsAt = Date.now() + TIME_LIMIT_MS }: Omit<Formats, "from">,
+  target: Omit<Formats, "from">,
   env: Environment,
 ): Promise<{ made: (Buffer | null)[]; toCheck: string[]; why: string }> {
+  const { to, sheetPages, endsAt = Date.now() + timeLimitMs(env) } = target;
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
@@ -238,7 +250,7 @@ export async function convertTogether(
     // It was stopped, and writes one after the other: the last one may be half a file.
     const whole = files.filter(({ result }) => existsSync(result)).slice(0, isLate ? -1 : undefined);
     const made = files.map((file) => (whole.includes(file) ? readFile(file.result) : null));
-    const why = isLate ? `It was not done after ${TIME_LIMIT_MS / 1000} s.` : said.trim().slice(-400);
+    const why = isLate ? LATE : said.trim().slice(-400);
     return { made: await Promise.all(made), toCheck: files.map(({ toCheck }) => toCheck), why };
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });

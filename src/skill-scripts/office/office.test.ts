@@ -1181,6 +1181,18 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test.skipIf(process.platform === "win32")(
+  "a conversion that outlasts its call says how it gets more time",
+  async () => {
+    const folder = scratchFolder();
+    writeFileSync(path.join(folder, "soffice"), "#!/bin/sh\nexec sleep 60", { mode: 0o755 });
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: folder, TOVIX_CALL_TIME_MS: "200" };
+    await expect(
+      convertWithLibreOffice(Buffer.from("text"), { from: ".odt", to: ".pdf" }, env),
+    ).rejects.toMatchObject({ members: { message: expect.stringMatching(/background job.*`timeout`/) } });
+  },
+);
+
 test.skipIf(lacksPrograms("soffice"))(
   "Arabic words beside Arabic digits are drawn once, and not in a font of Hindi (needs LibreOffice)",
   async () => {
