@@ -24,7 +24,8 @@ export interface Look {
 /** A typeface often differs only between scripts, and the size between paragraphs. */
 const SEEN =
   "b i u strike dstrike caps smallCaps color highlight shd vertAlign em cap baseline solidFill".split(" ");
-const NOT_SET = /^(?:0|false|none|auto|000000|baseline|noStrike|clear|tx1)?$/;
+export const NOT_SET = /^(?:0|false|none|auto|000000|baseline|noStrike|clear|tx1)?$/;
+const OFF_LINE = ["vertAlign", "baseline"];
 /** These have their part in it. */
 const ALSO_OF_LOOK = ["rStyle", "bCs", "iCs", "hlinkClick", "hlinkMouseOver"];
 /** In which Word and PowerPoint want them. */
@@ -45,6 +46,10 @@ export const formatOf = (piece: Element) => childOf(piece.parentNode as Element,
 
 export const isLink = ({ link, format }: Look) =>
   link !== null || Boolean(format && childOf(format, "hlinkClick"));
+
+/** Whether its words are raised or lowered, which is a part of what they say, as in "m2", and no emphasis. */
+export const isOffLine = (name: string): boolean =>
+  (JSON.parse(name) as [[string, string][]])[0].some(([setting]) => OFF_LINE.includes(setting));
 
 export async function looksOf(file: OfficePackage, parts: readonly Document[]) {
   const styles = new Map<string | null, Element | undefined>();
@@ -110,7 +115,7 @@ export async function looksOf(file: OfficePackage, parts: readonly Document[]) {
 }
 
 /** Of `<w:b/>` that it is on. */
-function settingOf(one: Element): string {
+export function settingOf(one: Element): string {
   const settings = [one, ...elementsIn(one, "*")].flatMap(({ attributes }) => [...attributes]);
   const given = (name: string) => settings.find(({ localName }) => localName === name)?.value;
   const value = given("fill") ?? given("val") ?? colorOfCell(one) ?? "on";

@@ -263,6 +263,7 @@ test.each([
     "Bread was dear in town.^1^ The mills burned for weeks.^2^",
     "The mills burned for weeks.^2^ Bread was dear in town.^1^",
   ],
+  ["A collar has 0.56 m^2^.", "A collar has 0.56 m^2^, the plot 3 m^2^ or 4 kg/m^2^."],
   ["Peace in *la plaza* and *Hamlet*.", "*Hamlet* and *la plaza* had peace, says *Hamlet*."],
 ])("what stays in a sentence keeps its look, and gives it to nothing else: %s", async (old, fresh) => {
   const { change, at } = await desk([parsed(old)]);
@@ -273,6 +274,23 @@ test.each([
     // One run ends where another begins that looks the same.
     expect((await shown(at("b.docx"))).map((line) => line.replace(/\^\^|\*\*/g, ""))).toEqual([fresh]);
   }
+});
+
+test("a unit that is new to its sentence looks as in most of the file, but for what stood there flat", async () => {
+  const lines = [
+    "The plot has 4 m^2^.",
+    "A list: 4 m2.",
+    "Each has 5 m^2^ of 9 m^2^.",
+    "It is small.",
+    "Here 6 m2 is typed.",
+  ];
+  const { change, at } = await desk(lines.map(parsed));
+  await change("a.docx c.json b.docx", { "It is": "Its 3 m2 are", "is typed": "and 7 m2 are typed" });
+  expect(await shown(at("b.docx"))).toEqual([
+    ...lines.slice(0, 3),
+    "Its 3 m^2^ are small.",
+    "Here 6 m2 and 7 m2 are typed.",
+  ]);
 });
 
 test("a word takes its look and link from another slide, and keeps its own size", async () => {

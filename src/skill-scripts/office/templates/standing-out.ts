@@ -7,7 +7,7 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { placeOf } from "./changed-places.ts";
 import { differences, isNumberAlone, SIGNS, wholeWords } from "./differences.ts";
-import { formatOf, isLink, type Look, looksOf, putIntoRuns, renewLinks } from "./looks.ts";
+import { formatOf, isLink, isOffLine, type Look, looksOf, putIntoRuns, renewLinks } from "./looks.ts";
 import {
   childOf,
   formulaAround,
@@ -110,6 +110,14 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
     /** To be called after the change. The answer shows what has lost its look. */
     async settle(changes: Readonly<Record<string, string>>, tracking: Tracking | null) {
       const paragraphs = paragraphsOf();
+      const markAll = async (paragraph: Element, places: readonly number[], { name, words }: Stretch) => {
+        const now = places.length
+          ? looksIn(paragraph, nameOf).stretches.filter((one) => one.name === name)
+          : [];
+        for (const place of places)
+          if (!now.some(({ start, words: { length } }) => start <= place && place < start + length))
+            await mark(paragraph, [place, words.length], name, tracking);
+      };
       const wordings = Object.values(changes)
         .filter((text) => text.search(PLACED) >= 0)
         .map((text) => text.replace(SIGNS, ""));
@@ -137,6 +145,14 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
         const others = old && placed.length ? newWordsIn(textOf(paragraph), old.text, placed, wordings) : [];
         for (const place of others) await mark(paragraph, place, old?.usual ?? "", tracking);
       }
+      const signs = signsOfWords([...before.values()]);
+      for (const paragraph of paragraphs) {
+        const [text, old] = [textOf(paragraph), before.get(paragraph)];
+        if (text === old?.text) continue;
+        for (const one of signs)
+          if (!old || placesOf(one, old.text).length === timesIn(old, one))
+            await markAll(paragraph, placesOf(one, text), one);
+      }
       const lost: string[] = [];
       const added = paragraphs.filter((one) => !before.has(one));
       for (const [paragraph, old] of before) {
@@ -146,12 +162,9 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
         if (!tracking) remove(...elementsIn(paragraph, emptied).filter(isEmpty));
         for (const one of others) {
           const places = placesOf(one, text);
-          const same = old.stretches.filter((other) => isSame(one, other)).length;
+          const same = timesIn(old, one);
           const isAlways = placesOf(one, old.text).length === same && places.length <= same;
-          const now = looksIn(paragraph, nameOf).stretches.filter(({ name }) => name === one.name);
-          for (const place of isAlways ? places : [])
-            if (!now.some(({ start, words: { length } }) => start <= place && place < start + length))
-              await mark(paragraph, [place, one.words.length], one.name, tracking);
+          if (isAlways) await markAll(paragraph, places, one);
         }
         // Of a long link only the year may be left, since the new text has it too.
         const isRest = ({ name, words }: Stretch) =>
@@ -227,12 +240,29 @@ function newWordsIn(
 
 /** Of the whole word that a stretch belongs to. */
 const placesOf = ({ words, beside: [before, behind] }: Stretch, text: string) =>
-  isNumberAlone(before + words + behind)
+  isNumberAlone(before + words + behind) || !text.includes(before + words + behind)
     ? []
     : Array.from(text.matchAll(wholeWords(before + words + behind)), ({ index }) => index + before.length);
 
+/** The raised 2 of "m2" and the like, as most such words of the file have it. A list of figures may show them plain. */
+function signsOfWords(all: readonly Looks[]): Stretch[] {
+  const signs = new Map<string, Stretch[]>();
+  for (const one of all.flatMap(({ stretches }) => stretches)) {
+    if (!one.beside.join("") || !isOffLine(one.name)) continue;
+    const key = JSON.stringify([one.beside, one.words, one.name]);
+    signs.set(key, [...(signs.get(key) ?? []), one]);
+  }
+  const text = signs.size ? all.map((one) => one.text).join("\n") : "";
+  return [...signs.values()].flatMap(([one, ...others]) =>
+    one && placesOf(one, text).length < 2 * (others.length + 1) ? one : [],
+  );
+}
+
 const isSame = (one: Stretch, other: Stretch) =>
   one.name === other.name && one.words === other.words && String(one.beside) === String(other.beside);
+
+const timesIn = ({ stretches }: Looks, one: Stretch) =>
+  stretches.filter((other) => isSame(one, other)).length;
 
 const countIn = (all: readonly Stretch[], { words }: Stretch) =>
   all.reduce((sum, one) => sum + one.words.split(words).length - 1, 0);
