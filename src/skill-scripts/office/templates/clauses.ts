@@ -4,6 +4,7 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
 import { nameOf } from "../word/changed-figures.ts";
 import { textIn } from "../word/clause-numbers.ts";
+import { facesIn, lookOfLine } from "../word/faces.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
 import { SIGNS } from "./differences.ts";
@@ -131,17 +132,8 @@ function addParagraph(before: Element, text: string, tracking: Tracking | null, 
   return paragraph;
 }
 
-const OF_ONE_PLACE = ["sectPr", "pPrChange", "pageBreakBefore", "rPr"];
-
-/** By its format and its first words, since many headings are only set in bold. */
-function lookOf(paragraph: Element): string {
-  const format = childOf(paragraph, "pPr");
-  const settings = format ? childrenOf(format) : [];
-  const first = piecesOf(paragraph).find((piece) => piece.textContent?.trim());
-  const words = first && childOf(first.parentNode as Element, "rPr");
-  const isBold = words && childOf(words, "b");
-  return [...settings.filter(({ localName }) => !OF_ONE_PLACE.includes(localName ?? "")), isBold].join("");
-}
+const faceOf = facesIn(null);
+const lookOf = (paragraph: Element) => lookOfLine(paragraph, faceOf);
 
 function paragraphBeside(paragraph: Element, side: "previousSibling" | "nextSibling"): Element | null {
   let other = besideIt(paragraph, side);

@@ -56,6 +56,7 @@ import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import { putParts } from "./named-parts.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
+import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
@@ -163,7 +164,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const asGiven = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : asGiven;
   const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : asGiven;
-  const { changes } = ofFigures;
+  const changes = canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes;
   const struck = new Map([...ofParts.places, ...ofFigures.places]);
   const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
@@ -191,6 +192,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
+  const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const {
     places,
     leftInNumbers,
@@ -215,6 +217,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     isNew,
     tracking,
   );
+  setHeadings?.(tracking);
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
@@ -396,11 +399,11 @@ export function replacePhrases(
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
-  // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move.
+  // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move, and a "#".
   const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
   const isHeading = (phrase: string) => {
     const lines = changes.get(phrase)?.split("\n") ?? [];
-    return lines.length > 1 && lines.includes(phrase) && texts.has(phrase);
+    return (lines.some(hasHeading) || (lines.length > 1 && lines.includes(phrase))) && texts.has(phrase);
   };
   const { moving, staying } = clausesThatMove(paragraphs, changes);
   const nameLeft = watchBetween(moving);

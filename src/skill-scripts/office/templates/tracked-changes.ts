@@ -363,10 +363,10 @@ export function markLike(
   return mark;
 }
 
-/** Of a paragraph or a table, as it was before this change. */
+/** Of a paragraph, its words or a table, as it was before this change. */
 export function trackFormat(
   of: Element,
-  kind: "pPr" | "tblPr",
+  kind: "pPr" | "rPr" | "tblPr",
   { tracking, change }: { tracking: Tracking | null; change: () => void },
 ): void {
   const former = (childOf(of, kind)?.cloneNode(true) as Element | undefined) ?? elementLike(of, kind);

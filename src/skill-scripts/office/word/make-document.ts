@@ -66,7 +66,8 @@ import {
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
-import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
+import { fittedTo } from "./fitted-text.ts";
+import { hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import {
@@ -132,7 +133,7 @@ export const makeWordDocument = officeCommand(
     const leftOut = await putInto(form, made, fitted);
     countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
-    const { commentsTakenOut } = await nameMarks(new Set(), null);
+    const marksToCheck = await nameMarks(new Set(), null);
     const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
     const hasOldContents = await renewContents(form, fitted.blocks);
     const written = await writeOutput(output, await form.save());
@@ -143,7 +144,7 @@ export const makeWordDocument = officeCommand(
       ...(manuscript.columns > 1 && { columns: COLUMNS_OF_PAGE }),
       ...toCheck,
       ...nameFields(null),
-      ...(commentsTakenOut && { commentsTakenOut }),
+      ...marksToCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...fitted.warning,

@@ -5,8 +5,9 @@ import { elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { textPartsOf } from "../templates/paragraphs.ts";
 import { runWith } from "../templates/tracked-changes.ts";
 import { manuscriptOf } from "../text/manuscript.ts";
+import { takeNotes } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { fittedTo, takeNotes } from "./form.ts";
+import { fittedTo } from "./fitted-text.ts";
 import { packed } from "./make-document.ts";
 
 const NOTE = /\n*^\[\^([^\]\s]+)\]:[ \t]*(.+)$/gm;

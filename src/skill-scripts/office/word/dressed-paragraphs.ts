@@ -1,0 +1,115 @@
+/* Gives a paragraph the look of another one. */
+import type { Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { childOf, childrenOf, textOf, valOf } from "./blocks.ts";
+
+export interface Look {
+  readonly paragraph: Element;
+  readonly run: Element | undefined;
+}
+
+export const formatOf = (format: Element) =>
+  childrenOf(format)
+    .filter(({ localName }) => !OF_ONE_PLACE.includes(localName ?? ""))
+    .join("");
+
+export const lookOf = (old: Element): Look => ({
+  paragraph: childOf(old, "pPr") ?? elementLike(old, "pPr"),
+  run: childOf(longestRun(old), "rPr"),
+});
+
+const AFTER_SPACING =
+  /^(?:ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+
+export function align(format: Element, side: string): void {
+  const alignment = childOf(format, "jc") ?? elementLike(format, "jc");
+  alignment.setAttribute("w:val", side);
+  const next = childrenOf(format).find(({ localName }) => AFTER_ALIGNMENT.test(localName ?? ""));
+  if (!alignment.parentNode) format.insertBefore(alignment, next ?? null);
+}
+
+/** Made in its place where there is none. */
+export function spacingOf(settings: Element): Element {
+  const following = childrenOf(settings).find(({ localName }) => AFTER_SPACING.test(localName ?? ""));
+  return (
+    childOf(settings, "spacing") ??
+    (settings.insertBefore(elementLike(settings, "spacing"), following ?? null) as Element)
+  );
+}
+
+export const longestRun = (paragraph: Element): Element | undefined =>
+  childrenOf(paragraph)
+    .filter(({ localName }) => localName === "r")
+    .reduce<Element | undefined>(
+      (best, run) => (best && textOf(best).length >= textOf(run).length ? best : run),
+      undefined,
+    );
+
+const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
+
+/** Word wants the settings of a paragraph in their order. */
+const AFTER_ALIGNMENT = /^(?:text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+
+const AFTER_DIRECTION =
+  /^(?:adjustRightInd|snapToGrid|spacing|ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+
+const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
+
+const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
+
+export function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_ONE_WORD): void {
+  const old = childOf(paragraph, "pPr");
+  if (old) {
+    const copy = format.cloneNode(true) as Element;
+    remove(...childrenOf(copy).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));
+    // A line of a fixed height would cut a fraction.
+    const spacing = childOf(copy, "spacing");
+    if (spacing?.getAttribute("w:lineRule") === "exact" && elementsIn(paragraph, "oMath").length)
+      spacing.setAttribute("w:lineRule", "atLeast");
+    const alignment = valOf(childOf(old, "jc"));
+    if (alignment) align(copy, alignment);
+    // Below a table, which has no space of its own.
+    const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";
+    if (Number(above) > Number(spacing?.getAttribute("w:before") ?? 0))
+      spacingOf(copy).setAttribute("w:before", above);
+    const fromTheRight = childOf(old, "bidi");
+    if (fromTheRight && !childOf(copy, "bidi"))
+      copy.insertBefore(
+        fromTheRight,
+        childrenOf(copy).find(({ localName }) => AFTER_DIRECTION.test(localName ?? "")) ?? null,
+      );
+    const breaks = childOf(old, "pageBreakBefore");
+    if (breaks)
+      copy.insertBefore(
+        breaks,
+        childrenOf(copy).find(({ localName }) => !BEFORE_BREAK.includes(localName ?? "")) ?? null,
+      );
+    paragraph.replaceChild(copy, old);
+  }
+  const formats = run ? childrenOf(run).filter(({ localName }) => !except.includes(localName ?? "")) : [];
+  wearFace(paragraph, formats);
+}
+
+export function wearFace(paragraph: Element, formats: readonly Element[]): void {
+  if (!formats.length) return;
+  for (const text of elementsIn(paragraph, "r").filter(({ prefix }) => prefix === "w"))
+    addFormats(
+      childOf(text, "rPr") ?? (text.insertBefore(elementLike(text, "rPr"), text.firstChild) as Element),
+      formats,
+    );
+}
+
+/** The number of an entry looks like the end of its paragraph. */
+export function wearMark(entry: Element, formats: readonly Element[]): void {
+  const settings = childOf(entry, "pPr");
+  if (formats.length && settings)
+    addFormats(
+      childOf(settings, "rPr") ?? (settings.appendChild(elementLike(settings, "rPr")) as Element),
+      formats,
+    );
+}
+
+function addFormats(own: Element, formats: readonly Element[]): void {
+  const has = new Set(childrenOf(own).map(({ localName }) => localName));
+  for (const one of formats) if (!has.has(one.localName)) own.appendChild(one.cloneNode(true));
+}

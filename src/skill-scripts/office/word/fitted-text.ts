@@ -1,0 +1,111 @@
+/* The measures that tables and pictures of a new text take from the document that it comes into. */
+import type { Element } from "@xmldom/xmldom";
+import { ACCENT, COLOURS } from "../look.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { fitInto, type Picture } from "../picture.ts";
+import { type Align, type Manuscript, withFittedTables } from "../text/manuscript.ts";
+import { bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
+import { isPicture, styleNamed } from "./captions.ts";
+import { widthOf } from "./exchanged-pictures.ts";
+import { captionsIn } from "./figure-units.ts";
+import { mainSection, sectionIn } from "./kept-sections.ts";
+import { alignmentsIn } from "./look-of-text.ts";
+import { withPlainMarks } from "./old-pictures.ts";
+import { placeIn } from "./place-of-text.ts";
+
+const TWIPS = 20;
+
+/** A table gets the width of the page that it comes to, which may lie across. */
+function sectionFor(body: Element, { after, before, blocks }: Manuscript): Element | undefined {
+  if (!(after || before) || !blocks.some(({ kind }) => kind === "table")) return mainSection(body);
+  const { place, replaced } = placeIn(body, { after, before });
+  const all = childrenOf(body);
+  const section = place && !replaced.some(sectionIn) && all.slice(all.indexOf(place)).find(sectionIn);
+  return section ? sectionIn(section) : mainSection(body);
+}
+
+/** The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. */
+export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Promise<Manuscript> {
+  const section = sectionFor(bodyOf(await form.part(MAIN)), manuscript);
+  const [size, margin] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
+  const points = (element: Element | undefined, name: string, usual: number) =>
+    Number(element?.getAttribute(`w:${name}`) || usual * TWIPS) / TWIPS;
+  const sides = [points(size, "w", manuscript.page.width), points(size, "h", manuscript.page.height)];
+  const [width = 0, height = 0] =
+    manuscript.orientation === "landscape" ? sides.sort((one, other) => other - one) : sides;
+  const page = {
+    ...{ width, height },
+    margin: (points(margin, "left", 72) + points(margin, "right", 72)) / 2,
+  };
+  const styles = await form.part("word/styles.xml");
+  const normal = usualStyle(styles);
+  const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
+    one ? elementsIn(one, "sz") : [],
+  );
+  const letters = Number(valOf(sizes[0])) / 2 || 10;
+  const { side, most } = await lookOfPictures(form);
+  const blocks = manuscript.blocks
+    .map(withPlainMarks)
+    .map((block) =>
+      block.kind === "picture"
+        ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
+        : block,
+    );
+  const { picturesShownAsText: _, ...warning } = manuscript.warning;
+  return {
+    ...manuscript,
+    // Here they name pictures of the document.
+    warning,
+    blocks: withFittedTables(blocks, { size: letters, page, columns: 1 }),
+    page,
+    // The form's page has its own.
+    columns: 1,
+    size: letters,
+    // Our own blue belongs to nobody's letterhead.
+    accent: (await themeColour(form)) ?? (manuscript.accent === ACCENT ? COLOURS.text : manuscript.accent),
+  };
+}
+
+/** The first of the theme's colours on which white letters can be read. */
+async function themeColour(form: OfficePackage): Promise<string | undefined> {
+  const [name] = form.names(/^word\/theme\/theme\d*\.xml$/);
+  if (!name) return undefined;
+  const theme = await form.part(name);
+  return ["accent1", "dk2", "accent2"]
+    .flatMap((colour) => elementsIn(theme, colour).flatMap((one) => elementsIn(one, "srgbClr")))
+    .map((one) => (one.getAttribute("val") ?? "").toUpperCase())
+    .find(isDark);
+}
+
+function isDark(colour: string): boolean {
+  const [red = 255, green = 255, blue = 255] = (colour.match(/../g) ?? []).map((pair) =>
+    Number.parseInt(pair, 16),
+  );
+  return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
+}
+
+const SIDES: Readonly<Record<string, Align>> = { center: "center", right: "right", end: "right" };
+
+/** Unless the text gives its width. */
+const notWiderThan = (most: number, picture: Picture): Picture =>
+  most && most < picture.width && !picture.isSized
+    ? { ...picture, ...fitInto(picture, most, Number.POSITIVE_INFINITY) }
+    : picture;
+
+/** Where the document has its own pictures, such as at the margin, and how wide most are. A logo has no caption. */
+async function lookOfPictures(form: OfficePackage): Promise<{ side: Align | undefined; most: number }> {
+  const alignmentOf = await alignmentsIn(form);
+  const caption = await styleNamed(form, "caption");
+  const blocks = childrenOf(bodyOf(await form.part(MAIN)));
+  const captions = captionsIn(blocks);
+  const isCaption = (block: Element | undefined) =>
+    block !== undefined && (captions.has(block) || (caption && styleOf(block) === caption));
+  const pictures = blocks.filter((block, index) => isPicture(block) && isCaption(blocks[index + 1]));
+  const sides = new Set(pictures.map((one) => SIDES[alignmentOf(one)] ?? "left"));
+  const isReversed = pictures.some((one) => elementsIn(one, "bidi").length);
+  const widths = pictures.map(widthOf).sort((one, other) => one - other);
+  return {
+    side: sides.size === 1 && !isReversed ? [...sides][0] : undefined,
+    most: widths[Math.floor(widths.length / 2)] ?? 0,
+  };
+}

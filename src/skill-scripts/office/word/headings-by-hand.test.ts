@@ -1,0 +1,99 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer } from "docx";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { replaceText } from "../templates/replace-text.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const SPACE = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const FACE = '<w:rFonts w:eastAsia="仿宋"/>';
+const paragraph = (text: string, run = FACE, format = "") =>
+  `<w:p><w:pPr>${format}</w:pPr><w:r><w:rPr>${run}</w:rPr><w:t>${text}</w:t></w:r></w:p>`;
+
+/** Of a line that begins with "#", which has the `look`. */
+const lineIn = (look: readonly string[]) => (line: string) =>
+  line.startsWith("#") ? paragraph(line.slice(1), ...look) : paragraph(line);
+
+/** Only Word's own styles for headings lie in it, unused. */
+async function desk(body: string) {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const styles = `<w:style w:type="paragraph" w:default="1" w:styleId="a"><w:name w:val="Normal"/></w:style><w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/></w:style>`;
+  const zip = await JSZip.loadAsync(await Packer.toBuffer(new Document({ sections: [] })));
+  zip.file("word/document.xml", `<w:document ${SPACE}><w:body>${body}<w:sectPr/></w:body></w:document>`);
+  zip.file("word/styles.xml", `<w:styles ${SPACE}>${styles}</w:styles>`);
+  writeFileSync(at("a.docx"), await zip.generateAsync({ type: "uint8array" }));
+  return {
+    async change(changes: Record<string, string>, ...options: string[]) {
+      writeFileSync(at("c.json"), JSON.stringify(changes));
+      await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx", ...options] });
+    },
+    async make(text: string) {
+      writeFileSync(at("a.md"), text);
+      await runCommand(makeWordDocument, { cwd, args: ["a.md", "b.docx", "--template", "a.docx"] });
+    },
+    /** With "#" before those that have all of the `look`. */
+    async lines(look: readonly string[]) {
+      const file = await JSZip.loadAsync(readFileSync(at("b.docx")));
+      const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+      return (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).map(
+        (one) => (look.every((part) => one.includes(part)) ? "#" : "") + one.replace(/<[^>]+>/g, ""),
+      );
+    },
+  };
+}
+
+const LETTER = [
+  ...["各文化站：", "我馆定于十月举办公益培训班，现将有关事项通知如下。"],
+  ...["#一、时间", "周六上午。", "#二、地点", "三楼多功能厅。", "#三、报名", "请于九月三十日前报名。"],
+];
+
+test.each([
+  ["typeface", ['<w:rFonts w:eastAsia="黑体"/>']],
+  ["size", [`${FACE}<w:sz w:val="36"/>`]],
+  ["weight", [`${FACE}<w:b/>`]],
+  ["colour", [`${FACE}<w:color w:val="C00000"/>`]],
+  ["level", [FACE, '<w:outlineLvl w:val="0"/>']],
+])("lines that stand out by their %s are headings, and new ones look like them", async (_, look) => {
+  const { change, make, lines } = await desk(LETTER.map(lineIn(look)).join(""));
+  const added = ["#三、名额", "每班二十人。", "#四、报名"];
+  const expected = LETTER.toSpliced(6, 1, ...added);
+  for (const sign of ["", "# "]) {
+    await change({ "三、报名": added.map((line) => line.replace("#", sign)).join("\n") });
+    expect(await lines(look)).toEqual(expected);
+  }
+  await make("---\ntitle: none\n---\n各站：\n\n# 一、甲\n\n乙。\n\n## （一）丙\n\n丁。\n\n# 二、戊\n\n己。");
+  expect(await lines(look)).toEqual(["各站：", "#一、甲", "乙。", "（一）丙", "丁。", "#二、戊", "己。"]);
+});
+
+test("quotations and a list in another typeface are no headings", async () => {
+  const look = ['<w:rFonts w:eastAsia="楷体"/>'];
+  const text = [
+    "湖水在这些年里一直很清。",
+    "#湖是一面镜子。",
+    "人们这样说，也这样写。",
+    "#湖水很深。",
+    "今天也是如此。",
+  ];
+  const list = ["#东湖", "#西湖", "#南湖", "这些湖都很大，也都很深。"];
+  const { make, lines } = await desk([...text, ...list].map(lineIn(look)).join(""));
+  await make("---\ntitle: none\n---\n# 甲\n\n乙。\n\n# 丙\n\n丁。");
+  expect(await lines(['<w:pStyle w:val="1"/>'])).toEqual(["#甲", "乙。", "#丙", "丁。"]);
+});
+
+test("a number sign in a table or a sentence stays one, also in tracked changes", async () => {
+  const cell = `<w:tbl><w:tr><w:tc>${paragraph("Plots")}</w:tc></w:tr></w:tbl>`;
+  const { change, lines } = await desk(
+    cell + ["No. 5 is closed.", "End"].map((line) => paragraph(line)).join(""),
+  );
+  for (const options of [[], ["--track", "Ann"]]) {
+    await change({ Plots: "# of plots", "No. 5": "# 5", End: "# End" }, ...options);
+    expect(await lines(['<w:pStyle w:val="1"/>'])).toEqual([
+      expect.stringContaining("# of plots"),
+      expect.stringContaining("# 5"),
+      "#End",
+    ]);
+  }
+});

@@ -1,0 +1,360 @@
+/* A new text looks as the old one did, whether that has it from styles or was set by hand. */
+import type { Element } from "@xmldom/xmldom";
+import { hasChinese } from "../look.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
+import type { Ids } from "./brought-parts.ts";
+import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
+import {
+  align,
+  formatOf,
+  type Look,
+  longestRun,
+  lookOf,
+  spacingOf,
+  wear,
+  wearFace,
+} from "./dressed-paragraphs.ts";
+import { twips } from "./styles.ts";
+
+/** Less is an address or a date, which says nothing of how a text looks. */
+const MIN_TEXT_TO_FOLLOW = 150;
+
+/** An old text without a title has its one highest heading in that place, and its sections stand a level below. */
+export function followHeadings(styles: Map<string, string>, replaced: readonly Element[]): void {
+  const used = replaced.flatMap((block) => elementsIn(block, "pStyle").map(valOf));
+  const headings = ["Title", "Heading1", "Heading2", "Heading3", "Heading4"].map(
+    (id) => styles.get(id) ?? id,
+  );
+  const [first, ...others] = used.filter((id) => headings.includes(id));
+  if (!first || first !== headings[1] || others.includes(first)) return;
+  for (const [index, id] of ["Title", "Heading1", "Heading2", "Heading3"].entries())
+    styles.set(id, headings[index + 1] ?? id);
+}
+
+/** Many templates keep the plain style for addresses, and have one with spaces between its paragraphs for text. */
+export async function bodyTextStyle(
+  form: OfficePackage,
+  replaced: readonly Element[],
+): Promise<string | null> {
+  const style = elementsIn(await form.part("word/styles.xml"), "style").find(
+    (one) => valOf(childOf(one, "name")).toLowerCase() === "body text",
+  );
+  const id = style?.getAttribute("w:styleId");
+  const isUsed = replaced.some((block) => elementsIn(block, "pStyle").some((one) => valOf(one) === id));
+  return id && isUsed ? id : null;
+}
+
+/** Many people format by hand and leave the style as it is, so the text goes by how most of the old one looked. */
+export function commonLook(
+  replaced: readonly Element[],
+  styles: ReadonlyMap<string, string>,
+  numbered: ReadonlySet<string>,
+): Look | null {
+  const headings = new Set([...styles].flatMap(([id, own]) => (/^(?:Heading|Title)/.test(id) ? own : [])));
+  const looks = new Map<string, { look: Look; length: number }>();
+  for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
+    const format = childOf(paragraph, "pPr");
+    const style = valOf(childOf(format, "pStyle"));
+    if (format && (headings.has(style) || isEntry(format) || numbered.has(style))) continue;
+    const look = {
+      paragraph: format ?? elementLike(paragraph, "pPr"),
+      run: childOf(longestRun(paragraph), "rPr"),
+    };
+    const key = `${format ?? ""}${look.run ?? ""}`;
+    // A Chinese character says as much as three letters.
+    const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).replace(/\p{sc=Han}/gu, "$&$&$&").length;
+    looks.set(key, { look, length });
+  }
+  const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
+  return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
+}
+
+/** Whether one of these lines looks as most of the text does. */
+export const isRunningText = (lines: readonly (Element | undefined)[], look: Look | null): boolean =>
+  look !== null &&
+  lines.some(
+    (one) =>
+      one?.localName === "p" &&
+      formatOf(lookOf(one).paragraph) === formatOf(look.paragraph) &&
+      `${lookOf(one).run}` === `${look.run}`,
+  );
+
+export function typeface(like: Element, name: string): Element {
+  const face = elementLike(like, "rFonts");
+  for (const letters of ["ascii", "hAnsi", "cs"]) face.setAttribute(`w:${letters}`, name);
+  return face;
+}
+
+export const faceOf = (run: Element | undefined): Element[] =>
+  ["rFonts", "sz", "szCs"].flatMap((name) => childOf(run, name) ?? []);
+
+/** More than this is a name or a notice that stands out. Chinese letters are often set larger than others. */
+const mostHalfPoints = (text: string): number => (hasChinese(text) ? 32 : 28);
+
+/**
+ * A letterhead has too little text for a look, yet its typeface and size are its owner's: those of more than half of the
+ * paragraphs that are replaced. Where these are empty, the others tell it, but not the firm's name alone.
+ */
+export function usualFace(body: Element, replaced: readonly Element[], styles: Ids): Element[] {
+  const isText = (block: Element) =>
+    block.localName === "p" && textOf(block).trim() !== "" && !isHeading(block, styles);
+  const own = replaced.filter(isText);
+  const told = own.length ? own : childrenOf(body).filter(isText);
+  const least = own.length ? 1 : 2;
+  const most = mostHalfPoints(told.map(textOf).join(""));
+  const counts = new Map<string, number>();
+  return told
+    .flatMap((paragraph) => faceOf(childOf(longestRun(paragraph), "rPr")))
+    .filter((one) => {
+      const count = (counts.get(`${one}`) ?? 0) + 1;
+      counts.set(`${one}`, count);
+      // The one that makes them enough stands for all.
+      return count === Math.max(least, Math.floor(told.length / 2) + 1);
+    })
+    .filter((one) => !(Number(valOf(one)) > most));
+}
+
+/** Of a list or a bibliography, whose first line may stand out to the left. */
+const isEntry = (format: Element): boolean =>
+  childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
+
+/** A paragraph of such a style is an entry of a list without saying so itself. */
+export async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
+  const byId = new Map(
+    elementsIn(await form.part("word/styles.xml"), "style").map((one) => [
+      one.getAttribute("w:styleId") ?? "",
+      one,
+    ]),
+  );
+  const isNumbered = (id: string, below: readonly string[] = []): boolean => {
+    const style = byId.get(id);
+    const number = childOf(childOf(style, "pPr"), "numPr");
+    // 0 takes the number away that the style below gives.
+    if (number) return valOf(childOf(number, "numId")) !== "0";
+    return !below.includes(id) && isNumbered(valOf(childOf(style, "basedOn")), [...below, id]);
+  };
+  return new Set([...byId.keys()].filter((id) => isNumbered(id)));
+}
+
+/** One more between two entries of a bibliography or a list is an entry, too. */
+export function lookBetween(neighbours: readonly (Element | undefined)[], styles: Ids): Look | null {
+  const [above, below] = neighbours;
+  const [format, next] = neighbours.map((one) => (one?.localName === "p" ? childOf(one, "pPr") : undefined));
+  const isAlike = format && next && formatOf(format) === formatOf(next);
+  if (!above || !below || !isAlike || isHeading(above, styles)) return null;
+  if (childOf(format, "numPr")) return lookOf(above);
+  const isCaption = [above, below].some((one) => captionLineOf(one).length);
+  return styleOf(above) && !isCaption ? { paragraph: format, run: undefined } : null;
+}
+
+/** Many set theirs in from the left by a style of their own, and Word's "Quote" lies unused beside it. */
+export async function useOwnQuotations(
+  form: OfficePackage,
+  styles: Map<string, string>,
+  old: readonly Element[],
+) {
+  const letters = new Map<string, number>();
+  for (const block of old.filter((one) => !isListed(one)))
+    letters.set(styleOf(block), (letters.get(styleOf(block)) ?? 0) + textOf(block).length);
+  const most = Math.max(...letters.values());
+  const known = new Set(styles.values());
+  const isQuotation = (style: Element) => {
+    const id = style.getAttribute("w:styleId") ?? "";
+    const [format, count = 0] = [childOf(style, "pPr"), letters.get(id)];
+    const indent = childOf(format, "ind");
+    const isSet = (name: string) => Number(indent?.getAttribute(`w:${name}`)) > 0;
+    const isSetIn = (isSet("left") || isSet("start")) && !isSet("hanging") && !childOf(format, "numPr");
+    return isSetIn && count > 0 && count < most && !known.has(id);
+  };
+  const [own, other] = elementsIn(await form.part("word/styles.xml"), "style").filter(isQuotation);
+  if (own && !other && !letters.get(styles.get("Quote") ?? ""))
+    styles.set("Quote", own.getAttribute("w:styleId") ?? "");
+}
+
+interface Text {
+  readonly styles: ReadonlyMap<string, string>;
+  /** Of its running text. */
+  readonly look: Look | null;
+  /** Whether the document has those of Word, which then stay such. */
+  readonly hasHeadings: boolean;
+}
+
+/** `madeByHand` has one for each level. */
+export function setHeadingsLike(
+  madeByHand: readonly Element[],
+  copies: readonly Element[],
+  { styles, look, hasHeadings }: Text,
+): void {
+  if (!madeByHand.length) return;
+  const levels = hasHeadings ? [] : [...new Set(copies.map(styleOf).filter(isSectionOf(styles)))].sort();
+  for (const copy of copies.filter(({ localName }) => localName === "p")) {
+    const isBoldLine = isPlainText(copy, styles) && isBold(copy);
+    const level = isBoldLine ? levels.length : levels.indexOf(styleOf(copy));
+    const like = madeByHand[level];
+    if (like) wear(copy, lookOf(like), []);
+    // One of a level that the old text did not have.
+    else if (level >= 0 && !isBoldLine && look) {
+      wear(copy, look);
+      wearFace(copy, [elementLike(copy, "b")]);
+    }
+  }
+}
+
+const isBold = (paragraph: Element): boolean => {
+  const runs = childrenOf(paragraph).filter((run) => run.localName === "r" && textOf(run).trim());
+  const isSet = (bold: Element | undefined) => bold !== undefined && !/^(?:0|false|off)$/.test(valOf(bold));
+  return runs.length > 0 && runs.every((run) => isSet(childOf(childOf(run, "rPr"), "b")));
+};
+
+/** The "[1] " of a reference, whatever its number is. */
+const markOf = (entry: Element) =>
+  /^[^\p{L}\p{N}]*\p{N}+[^\p{L}\p{N}]*/u.exec(textOf(entry))?.[0].replace(/\p{N}+/gu, "0") ?? "";
+
+/** Below their table all begin with the same word, such as "Note:", and a new one looks like those. */
+export function keepLookOfNotes(copies: readonly Element[], all: readonly Element[]): void {
+  const openingOf = (line: Element) =>
+    line.localName === "p" && beside(line, "previousSibling")?.localName === "tbl"
+      ? /^\s*[^:：]{1,20}[:：]/.exec(textOf(line))?.[0].trim()
+      : undefined;
+  const notes = all.filter((one) => !copies.includes(one) && openingOf(one));
+  for (const copy of copies) {
+    const like = openingOf(copy) && notes.find((one) => openingOf(one) === openingOf(copy));
+    if (like) wear(copy, lookOf(like), []);
+  }
+}
+
+/** Whether a line looks as whole sentences do, and not as a heading that was only set by hand. */
+export function looksLikeText(line: Element, all: readonly Element[]): boolean {
+  const keyOf = (one: Element) => `${formatOf(lookOf(one).paragraph)}${lookOf(one).run ?? ""}`;
+  return all.some(
+    (one) => one.localName === "p" && SENTENCE_END.test(textOf(one)) && keyOf(one) === keyOf(line),
+  );
+}
+
+/**
+ * The form's own title, headings, date and signature look as before, however they were formatted. The entries of a list all
+ * look as its old ones did.
+ */
+export function keepLookOfSameWords(
+  copies: readonly Element[],
+  replaced: readonly Element[],
+  isHeading: (copy: Element) => boolean,
+  isMadeByHand: (old: Element) => boolean,
+): void {
+  const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
+  const paragraphs = replaced.filter(({ localName }) => localName === "p");
+  const sameAs = (copy: Element) =>
+    paragraphs.filter((one) => lettersOf(copy) && lettersOf(one) === lettersOf(copy));
+  const isOfList = (copy: Element | undefined) =>
+    copy?.localName === "p" && !isListed(copy) && isEntry(childOf(copy, "pPr") ?? copy);
+  let list: Element[] = [];
+  for (const [index, copy] of copies.entries()) {
+    if (copy.localName !== "p") continue;
+    if (isOfList(copy)) {
+      list.push(copy);
+      if (isOfList(copies[index + 1])) continue;
+      const marks = new Set(list.map(markOf).filter(Boolean));
+      const old = paragraphs.filter((one) => marks.has(markOf(one)));
+      const [like] = old.length ? old : list.flatMap(sameAs);
+      if (like) for (const entry of list) wear(entry, lookOf(like), []);
+      list = [];
+      continue;
+    }
+    const ofKind = isHeading(copy) ? paragraphs.filter((one) => styleOf(one) === styleOf(copy)) : [];
+    const same = sameAs(copy).filter((one) =>
+      ofKind.length ? ofKind.includes(one) : !isHeading(copy) || isMadeByHand(one),
+    );
+    // Headings that are listed by hand stand there before their text.
+    const old = isHeading(copy) ? same.at(-1) : same[0];
+    if (old) wear(copy, lookOf(old), []);
+  }
+}
+
+/** The lines of an address or a signature would be spread over the width of a justified text. */
+export async function keepLinesTogether(copies: readonly Element[], form: OfficePackage): Promise<void> {
+  const alignmentOf = await alignmentsIn(form);
+  for (const copy of copies.filter((one) => one.localName === "p" && elementsIn(one, "br").length)) {
+    const format = childOf(copy, "pPr");
+    if (format && alignmentOf(copy) === "both" && childOf(format, "bidi")?.getAttribute("w:val") !== "1")
+      align(format, "left");
+  }
+}
+
+/** Of a paragraph, by itself or by its style. */
+export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
+  const styles = await form.part("word/styles.xml");
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  const ofStyle = (style: Element | undefined): string =>
+    valOf(childOf(childOf(style, "pPr"), "jc")) ||
+    (style ? ofStyle(byId.get(valOf(childOf(style, "basedOn")))) : "");
+  return (paragraph) =>
+    valOf(childOf(childOf(paragraph, "pPr"), "jc")) ||
+    ofStyle(byId.get(styleOf(paragraph)) ?? usualStyle(styles));
+}
+
+/** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */
+export async function setApart(copies: readonly Element[], form: OfficePackage, size: number): Promise<void> {
+  const styles = await form.part("word/styles.xml");
+  const all = elementsIn(styles, "style");
+  const usual = usualStyle(styles);
+  const isPlain = (format: Element | undefined, sides = ["before", "after"]): boolean =>
+    !elementsIn(format ?? styles, "spacing").some((one) =>
+      sides.some(
+        (side) => Number(one.getAttribute(`w:${side}`)) || Number(one.getAttribute(`w:${side}Autospacing`)),
+      ),
+    ) && !(format && elementsIn(format, "ind").some((one) => Number(one.getAttribute("w:firstLine"))));
+  const isPlainStyle = (id: string): boolean => {
+    const style = all.find((one) => one.getAttribute("w:styleId") === id);
+    const above = valOf(childOf(style, "basedOn"));
+    return (!style || isPlain(style)) && (!above || isPlainStyle(above));
+  };
+  const defaults = elementsIn(styles, "pPrDefault")[0];
+  if (defaults && !isPlain(defaults)) return;
+  const isEntryOf = (block: Element | undefined) => Boolean(block && elementsIn(block, "numPr").length);
+  for (const [index, copy] of copies.entries()) {
+    const format = childOf(copy, "pPr");
+    const next = copies[index + 1];
+    if (copy.localName !== "p" || !next || (isEntryOf(copy) && isEntryOf(next))) continue;
+    const style = valOf(childOf(format, "pStyle")) || (usual?.getAttribute("w:styleId") ?? "");
+    // What keeps it apart from a table says nothing of the next paragraph.
+    const sides = copies[index - 1]?.localName === "tbl" ? ["after"] : undefined;
+    if ((format && !isPlain(format, sides)) || !isPlainStyle(style)) continue;
+    const settings = format ?? (copy.insertBefore(elementLike(copy, "pPr"), copy.firstChild) as Element);
+    spacingOf(settings).setAttribute("w:after", String(twips(size)));
+  }
+}
+
+/** Of a first line that was made a title by hand: centred, or larger than all that follows. */
+export function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | null {
+  const [first, ...others] = replaced.filter((block) => textOf(block).trim());
+  const paragraph = childOf(first, "pPr");
+  if (first?.localName !== "p" || childOf(paragraph, "pStyle")) return null;
+  const sizeOf = (block: Element) => Number(valOf(elementsIn(block, "sz")[0])) / 2 || usualSize;
+  const isLarger = others.length > 0 && others.every((other) => sizeOf(other) < sizeOf(first));
+  const isTitle = isLarger || valOf(childOf(paragraph, "jc")) === "center";
+  const run = childOf(elementsIn(first, "r")[0], "rPr");
+  return isTitle ? { paragraph: paragraph ?? elementLike(first, "pPr"), run } : null;
+}
+
+export const isPlainText = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
+  ["Normal", "BodyTextFirstIndent"].some((id) => styleOf(paragraph) === (styles.get(id) ?? id));
+
+export const isTextAlone = (styles: ReadonlyMap<string, string>) => (block: Element) =>
+  block.localName === "p" &&
+  (!styleOf(block) || isPlainText(block, styles)) &&
+  !isListed(block) &&
+  textOf(block).trim() !== "";
+
+export const isSectionOf = (styles: ReadonlyMap<string, string>) => (style: string) =>
+  ["Heading1", "Heading2", "Heading3", "Heading4"].some((id) => style === (styles.get(id) ?? id));
+
+export const isHeading = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
+  ["Title", "Heading1", "Heading2", "Heading3", "Heading4"].some(
+    (id) => styleOf(paragraph) === (styles.get(id) ?? id),
+  );
+
+export function applyLook(paragraph: Element, look: Look, styles: ReadonlyMap<string, string>): void {
+  if (paragraph.localName === "p" && isPlainText(paragraph, styles) && !isListed(paragraph))
+    wear(paragraph, look);
+}
