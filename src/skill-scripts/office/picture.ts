@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { promisify } from "node:util";
@@ -9,7 +10,10 @@ import { errorText } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { drawableSvg } from "./svg-words.ts";
 
+/** Enough to print one across a page. A light one, as a chart in a few colours is, keeps all that it has. */
 const MAX_EDGE_PIXELS = 2400;
+const LIGHT_BYTES = 1024 * 1024;
+const MAX_EDGE_OF_LIGHT = 10_000;
 const MAX_JPEG_BYTES = 64 * 1024 * 1024;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
@@ -34,6 +38,8 @@ export interface Picture {
   /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
+  /** In pixels, as it was before it was made smaller. */
+  readonly former?: string;
   /** The text gives its width. */
   readonly isSized?: boolean;
   /** Ink on paper: what it is laid on shows through. */
@@ -49,20 +55,37 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   const isFromPhone = /\.hei[cf]$/i.test(file);
   const type = isFromPhone || /\.jpe?g$/i.test(file) ? "jpg" : "png";
   const isSvg = /\.svg$/i.test(file);
-  const readable = isFromPhone ? await jpegOfPhonePhoto(file) : isSvg ? drawableSvg(file) : file;
-  const { data, info } = await packed(readable, type).catch(() => {
+  const unreadable = () => {
     throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
-  });
-  const scale = isSvg ? SVG_SCALE : 1;
-  return { type, data, width: info.width / scale, height: info.height / scale };
+  };
+  if (isSvg) {
+    const { data, info } = await packed(drawableSvg(file), type, MAX_EDGE_PIXELS).catch(unreadable);
+    return { type, data, width: info.width / SVG_SCALE, height: info.height / SVG_SCALE };
+  }
+  const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
+  const { width, height } = (await sharp()(content).metadata().catch(unreadable)).autoOrient;
+  const { data, info } = await packed(content, type).catch(unreadable);
+  const isSmaller = Math.max(width, height) > Math.max(info.width, info.height);
+  return {
+    type,
+    data,
+    width: info.width,
+    height: info.height,
+    ...(isSmaller && { former: `${width} × ${height}` }),
+  };
 }
 
-const packed = (readable: string | Uint8Array, type: Picture["type"]) =>
-  sharp()(readable, { density: 72 * SVG_SCALE })
+function packed(
+  readable: string | Uint8Array,
+  type: Picture["type"],
+  most = readable.length > LIGHT_BYTES ? MAX_EDGE_PIXELS : MAX_EDGE_OF_LIGHT,
+) {
+  return sharp()(readable, { density: 72 * SVG_SCALE })
     .rotate()
-    .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
+    .resize(most, most, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
+}
 
 /** An SVG as a PNG of its own. */
 export async function pngOfSvg(file: string): Promise<{ data: Buffer; info: OutputInfo }> {

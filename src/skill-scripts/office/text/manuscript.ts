@@ -16,6 +16,7 @@ import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
+import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
 
@@ -165,6 +166,7 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly warning: {
     readonly tagsShownAsText?: readonly string[];
     readonly picturesShownAsText?: readonly string[];
+    readonly picturesMadeSmaller?: readonly string[];
   };
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
@@ -379,7 +381,13 @@ export async function manuscriptOf(
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
   });
   const firstNote = numberFootnotes(tokens);
-  const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
+  const madeSmaller: string[] = [];
+  const read = await blocksOf(tokens, async (name) => {
+    const picture = await loadPicture(name, file, cwd);
+    const { former, width, height } = picture;
+    if (former) madeSmaller.push(`${name}: ${width} × ${height} pixels, of ${former}`);
+    return picture;
+  });
   const blocks = withFittedTables(read, { size, page, columns: settings.columns });
 
   // A document that begins with its only first-level heading has its title there.
@@ -409,7 +417,10 @@ export async function manuscriptOf(
   const raise = keepsLevels ? 0 : Math.min(...levels()) - 1;
   return {
     ...settings,
-    warning: warningOf(tokens),
+    warning: {
+      ...warningOf(tokens),
+      ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(distinct(madeSmaller), 20) }),
+    },
     size,
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,

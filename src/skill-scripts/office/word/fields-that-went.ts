@@ -8,7 +8,16 @@ import { childOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { isSequence } from "./captions.ts";
 import { GONE } from "./clause-numbers.ts";
-import { type Field, heldIn, isControl, isFormula, placeOfField, textOfField } from "./fields.ts";
+import {
+  controlsAround,
+  type Field,
+  heldIn,
+  isControl,
+  isFormula,
+  placeOfField,
+  startOf,
+  textOfField,
+} from "./fields.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { placeNamedBy } from "./places.ts";
 
@@ -33,17 +42,16 @@ export function nameFieldsAfter(parts: readonly Document[]) {
   const present = () =>
     parts
       .filter((part) => HOLDERS.some((name) => elementsIn(part, name).length))
-      .flatMap((part) => elementsIn(part, "p"))
-      .flatMap((paragraph) => heldIn(paragraph).map((one) => ({ one, paragraph })))
+      .flatMap((part) => [...elementsIn(part, "p").flatMap(heldIn), ...controlsAround(part)])
       .filter(
-        ({ one }) => textOfField(one) && !placeNamedBy(one) && !isSequence(one) && !nearest(one.mark, GONE),
+        (one) => textOfField(one) && !placeNamedBy(one) && !isSequence(one) && !nearest(one.mark, GONE),
       );
-  const before = present().map(({ one, paragraph }) => ({
-    ...{ one, paragraph, name: nameOf(one), words: textOfField(one) },
+  const before = present().map((one) => ({
+    ...{ one, paragraph: startOf(one)[0], name: nameOf(one), words: textOfField(one) },
     place: placeOfField(one),
   }));
   return (tracking: Tracking | null) => {
-    const now = before.length ? present().map(({ one }) => nameOf(one)) : [];
+    const now = before.length ? present().map(nameOf) : [];
     const gone = before.filter(({ name }) => {
       const index = now.indexOf(name);
       if (index >= 0) now.splice(index, 1);
@@ -51,7 +59,8 @@ export function nameFieldsAfter(parts: readonly Document[]) {
     });
     // What somebody has filled into a control, or corrected in a formula, is theirs.
     const lost = gone.filter(({ one, paragraph, words }) => {
-      const isLeft = isInFile(paragraph) && linesOfParagraph(paragraph).includes(withoutBrackets(words));
+      const isLeft =
+        paragraph && isInFile(paragraph) && linesOfParagraph(paragraph).includes(withoutBrackets(words));
       if (isFormula(one)) return isLeft;
       return !isControl(one) || isLeft || !isInFile(one.mark) || !elementsIn(one.mark, "t").length;
     });

@@ -106,14 +106,21 @@ export function heldIn(paragraph: Element): Field[] {
   );
   const others = [...controls, ...elementsIn(paragraph, "oMath")];
   const isApart = ({ mark }: Pick<Field, "mark">) => !controls.some((one) => isAround(one, mark));
-  return [
-    ...fieldsIn(paragraph),
-    ...others.map((mark) => ({
-      ...{ mark, instruction: "", pieces: elementsIn(mark, "t"), code: [] },
-      struck: { instruction: "", pieces: elementsIn(mark, "delText") },
-    })),
-  ].filter(isApart);
+  return [...fieldsIn(paragraph), ...others.map((mark) => fieldOf(mark, mark))].filter(isApart);
 }
+
+const fieldOf = (mark: Element, shown: Element): Field => ({
+  ...{ mark, instruction: "", pieces: elementsIn(shown, "t"), code: [] },
+  struck: { instruction: "", pieces: elementsIn(shown, "delText") },
+});
+
+/** Content controls around whole cells or paragraphs, with their first words. A table of contents lies in one, too. */
+export const controlsAround = (part: Document): Field[] =>
+  elementsIn(part, "sdt").flatMap((control) => {
+    const [first] = elementsIn(control, "p").filter((one) => linesOfParagraph(one));
+    const isContents = elementsIn(control, "docPartGallery").length > 0;
+    return first && !isContents && !nearest(control, ["p"]) ? fieldOf(control, first) : [];
+  });
 
 /** Where the field's text begins in that of its paragraph. */
 export function startOf({

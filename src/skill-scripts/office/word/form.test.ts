@@ -947,6 +947,40 @@ const citedIn = (xml: string) =>
     .replace(/&lt;/g, "<")
     .replace(/&gt;/g, ">");
 
+test("a large picture keeps its pixels when its file is light, and is named when it loses some", async () => {
+  const create = { width: 3000, height: 200, channels: 3, background: "red" } as const;
+  const noise = { type: "gaussian", mean: 128, sigma: 60 } as const;
+  const { make, pictures } = desk({
+    "chart.png": await sharp({ create }).png().toBuffer(),
+    "photo.png": await sharp({ create: { ...create, noise } })
+      .png()
+      .toBuffer(),
+    "a.md": "![](chart.png)\n\n![](photo.png)",
+  });
+  const { picturesMadeSmaller } = await make("a.md a.docx");
+  expect(await pictures("a.docx")).toEqual([3000, 2400]);
+  expect(picturesMadeSmaller).toEqual(["photo.png: 2400 × 160 pixels, of 3000 × 200"]);
+});
+
+test("footnotes and a control around a cell are named when a new text lacks them", async () => {
+  const { make, change, part } = desk({
+    "t.md":
+      "Above.\n\nLakes.[^1] Seas.[^2]\n\n| Lake | Depth |\n|---|---|\n| Ohrid | 5 |\n\nBelow.\n\n[^1]: Ito, 5.\n\n[^2]: Kim, 7.",
+    "new.md":
+      "---\nafter: Above\nbefore: Below\n---\nSeas.[^1]\n\n| Lake | Depth |\n|---|---|\n| Ohrid | 6 |\n\n[^1]: Kim, 7.",
+  });
+  await make("t.md t.docx");
+  await change("t.docx", "t.docx", (xml) =>
+    xml.replace(
+      /<w:tc>(?:(?!<w:tc>).)*Ohrid.*?<\/w:tc>/s,
+      '<w:sdt><w:sdtPr><w:tag w:val="CITE"/></w:sdtPr><w:sdtContent>$&</w:sdtContent></w:sdt>',
+    ),
+  );
+  expect(await part("t.docx", "word/document.xml")).toContain("</w:sdt>");
+  const { notesTakenOut, fieldsLost } = await make("new.md o.docx --template t.docx");
+  expect([notesTakenOut, fieldsLost.words]).toEqual([["Ito, 5."], ["[Ohrid]"]]);
+});
+
 test.each([
   {
     what: "a table gets a column, and its rows another order",

@@ -213,8 +213,7 @@ export function isInFile(element: Element): boolean {
 
 const KINDS = { footnotes: "footnoteReference", endnotes: "endnoteReference", comments: "commentRangeStart" };
 
-/** To be called before a change, and its answer after that, for the agent to see what became of the marks. */
-export async function nameMarksAfter(file: OfficePackage) {
+async function marksOf(file: OfficePackage) {
   const marks: { readonly mark: Element; readonly text: string; readonly note: Element | undefined }[] = [];
   for (const [kind, name] of file.has(MAIN) ? Object.entries(KINDS) : []) {
     const part = `word/${kind}.xml`;
@@ -225,13 +224,30 @@ export async function nameMarksAfter(file: OfficePackage) {
       if (!nearest(mark, GONE)) marks.push({ mark, text: note ? textWithin(note) : "", note });
     }
   }
+  return marks;
+}
+
+/** To be called before a change, and its answer after that, for the agent to see what became of the marks. */
+export async function nameMarksAfter(file: OfficePackage) {
+  const marks = await marksOf(file);
   return async (unsure: ReadonlySet<Element>, tracking: Tracking | null) => {
     // An empty one at the foot of the page would still have its number.
     for (const { mark, text, note } of marks)
       if (isNote(mark) && text && note && !textWithin(note)) takeOutNote(mark, tracking);
     const isGone = (mark: Element) => !isInFile(mark) || nearest(mark, GONE) !== null;
     const notes = marks.filter(({ mark }) => isNote(mark));
-    const notesTakenOut = notes.filter(({ mark }) => isGone(mark)).map(({ text }) => text);
+    const known = new Set(marks.map(({ mark }) => mark));
+    const writtenAgain = (await marksOf(file)).flatMap(({ mark, text }) =>
+      isNote(mark) && !known.has(mark) ? text : [],
+    );
+    const notesTakenOut = notes
+      .filter(({ mark }) => isGone(mark))
+      .map(({ text }) => text)
+      .filter((text) => {
+        const index = writtenAgain.indexOf(text);
+        if (index >= 0) writtenAgain.splice(index, 1);
+        return index < 0;
+      });
     // A final text has none on purpose.
     const comments = marks.filter(
       ({ mark, note }) => !isNote(mark) && isGone(mark) && note && isInFile(note),
