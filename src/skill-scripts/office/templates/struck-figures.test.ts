@@ -344,14 +344,20 @@ test("captions count on that an empty line parts from their pictures", async () 
 });
 
 test.each([
-  ["float beside a text", "One.*a|图3-1湖|Two.*b|图3-2河|Three.*c|图3-3海|见图3-2。", "图3-", "1, 3 (no 2)"],
-  ["have three parts", "*a|图3.1.1湖|*b|图3.1.2河|*c|图3.1.3海|见图3.1.2。", "图3.1.", "1, 3 (no 2)"],
-  ["are typed or counted by Word", "*a|图3-1湖|*b|图3-2河|*c|图3-{3}海|见图3-2。", "图3-", "1, 3 (no 2)"],
-])("a gap and the lines that name nothing now are shown where captions %s", async (_, text, row, numbers) => {
+  [
+    "float beside a text",
+    "One.*a|图3-1湖|Two.*b|图3-2河|Three.*c|图3-3海|见图3-2。",
+    { "图3-": "1, 3 (no 2)" },
+  ],
+  ["have three parts", "*a|图3.1.1湖|*b|图3.1.2河|*c|图3.1.3海|见图3.1.2。", { "图3.1.": "1, 3 (no 2)" }],
+  // Then Word counts them all, and leaves none.
+  ["are typed or counted by Word", "*a|图3-1湖|*b|图3-2河|*c|图3-{3}海|见图3-2。", {}],
+])("a gap and the lines that name nothing now are shown where captions %s", async (_, text, gaps) => {
   const change = await desk(text);
   const [caption = ""] = /图[\d.-]+河/.exec(text) ?? [];
-  await change({ "[Picture 2]": "", [caption]: "" }, "a.docx b.docx");
-  expect(change.outOfOrder).toEqual({ [row]: numbers });
+  const left = await change({ "[Picture 2]": "", [caption]: "" }, "a.docx b.docx");
+  expect(change.outOfOrder).toEqual(gaps);
+  if (!Object.keys(gaps).length) expect(left).toContain("图3-2海");
   expect(change.toCheck).toEqual([text.split("|").at(-1)]);
 });
 

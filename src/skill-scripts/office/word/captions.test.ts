@@ -264,6 +264,35 @@ test("a chapter moves with its table, which counts anew with the references to i
   });
 });
 
+test("a typed caption among those that Word counts is counted too once its number is another", async () => {
+  const chapters = ["Codes", "Days", "Weeks"].map(
+    (name, index) => `# ${name}\n\nTable ${index + 1}. ${name}${TABLE}`,
+  );
+  const made = desk({ "a.md": `---\ntitle: none\n---\n${chapters.join("\n")}\n# End\n\nSee Table 3.` });
+  const { output } = await made.run(makeWordDocument, "a.md a.docx");
+  const zip = await JSZip.loadAsync(readFileSync(output));
+  const typed = (await made.xml("a.docx")).replace(
+    /<w:fldSimple [^>]*>(.*?)<\/w:fldSimple>/gs,
+    (field, shown) => (shown.includes(">3<") ? shown : field),
+  );
+  zip.file("word/document.xml", typed);
+  const { run, lines } = desk({
+    "a.docx": await zip.generateAsync({ type: "uint8array" }),
+    "c.json": JSON.stringify({ "# Codes": "# Weeks", "# Weeks": "# Codes" }),
+  });
+  expect(await lines("a.docx")).toContain("Caption: Table 3. Weeks");
+  const { captionsOutOfOrder, clausesOutOfOrder, linesToCheck } = await run(
+    replaceText,
+    "a.docx c.json b.docx",
+  );
+  expect((await lines("b.docx")).filter((line) => line.startsWith("Caption"))).toEqual([
+    "Caption: Table {1}. Weeks",
+    "Caption: Table {2}. Days",
+    "Caption: Table {3}. Codes",
+  ]);
+  expect({ captionsOutOfOrder, clausesOutOfOrder, linesToCheck }).toEqual({ linesToCheck: ["See Table 3."] });
+});
+
 test("formulas move with their section, which no phrase holds, and what stays behind is named", async () => {
   const section = ["小波", "按下式计算。", "周期为九年。"];
   const move = (lines: readonly string[]) =>

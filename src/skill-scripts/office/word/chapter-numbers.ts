@@ -15,6 +15,7 @@ import {
 import type { Tracking } from "../templates/tracked-changes.ts";
 import {
   asClause,
+  captionLineOf,
   headingsOf,
   isSequence,
   isStillCaption,
@@ -25,9 +26,11 @@ import {
   otherLanguageOf,
   secondLineOf,
   styleOf,
+  typedLabels,
 } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
+import { countNewCaptions } from "./new-captions.ts";
 import { typedClausesIn } from "./typed-clauses.ts";
 import { arabicOf, countOn, HAN_NUMBER, JOINT_SIGN, plainNumber, writtenLike } from "./typed-numbers.ts";
 
@@ -271,6 +274,21 @@ export async function watchChapterNumbers(
     const changes: Parameters<typeof writeAt>[] = [];
     // "Room 3" above a table may be one, too, so whoever changes the text decides on those without a chapter.
     const due = new Map<Element, ClauseNumber>();
+    const membersIn = (some: readonly Row[], kind: string) =>
+      some.flatMap((row) => (row.kind === kind ? [...row.members.keys()] : []));
+    // Word then writes all numbers of that kind anew, and passes by a typed one: the next caption would get the same.
+    const isRenewed = (kind: string) => {
+      const [was, now] = [old, rows].map((some) => membersIn(some, kind)) as [Element[], Element[]];
+      return was.length !== now.length || was.some((mark, index) => mark !== now[index]);
+    };
+    const renewed = new Set([...new Set(rows.map(({ kind }) => kind))].filter(isRenewed));
+    const isCountedByWord = (row: Row) =>
+      renewed.has(row.kind) && places.some((each) => each.row === row && !each.one.isTyped[1]);
+    const isAlone = (paragraph: Element) =>
+      captionLineOf(paragraph).length > 0 &&
+      places.filter(({ one }) => one.paragraph === paragraph).length === 1;
+    /** With their labels as they stand there, as those that Word counts are known. */
+    const toCount = new Map<Element, ClauseNumber>();
     for (const { mark, one, was, row, member } of places) {
       const { paragraph, start } = one;
       const other = otherLanguageOf(paragraph);
@@ -281,16 +299,22 @@ export async function watchChapterNumbers(
       const chapter = isFollowing ? writtenLike(was.chapter, one.within) : was.chapter;
       const isCounted = isCountTyped && (was.chapter || areCounted || !isFormula(one));
       const next = isCounted ? counts.get(row)?.get(member) : undefined;
-      if (next !== undefined && !was.chapter && !isFormula(one)) {
+      const isToCount =
+        isCountTyped && !isFormula(one) && !tracking && isCountedByWord(row) && isAlone(paragraph);
+      const end = start + `${was.chapter}${was.joint}${was.digits}`.length;
+      if (isToCount) toCount.set(mark, asClause(linesOfParagraph(paragraph).slice(0, end).trim()));
+      else if (next !== undefined && !was.chapter && !isFormula(one)) {
         due.set(mark, asClause(`${one.kind} ${writtenLike(was.digits, next)}`));
         continue;
       }
       const place = start + `${was.chapter}${was.joint}`.length;
-      if (next !== undefined && next !== was.count)
+      if (next !== undefined && next !== was.count && !isToCount)
         changes.push([paragraph, place, was.digits.length, writtenLike(was.digits, next), tracking]);
       if (chapter !== was.chapter) changes.push([paragraph, start, was.chapter.length, chapter, tracking]);
     }
     for (const change of changes.sort((one, other) => other[1] - one[1])) writeAt(...change);
+    await countNewCaptions(file, [...toCount.keys()]);
+    for (const paragraph of toCount.keys()) typedLabels.delete(paragraph);
     const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
       new Map(
         [...all]
@@ -298,7 +322,7 @@ export async function watchChapterNumbers(
           .map(([mark, { label }]) => [mark, label] as const),
       );
     return {
-      was: labelsOf(new Map([...former, ...before])),
+      was: new Map([...labelsOf(new Map([...former, ...before])), ...toCount]),
       now: () => new Map([...labelsOf(numberedIn(text, chapters, known)), ...due]),
       sections: (typed, placeNow) =>
         new Map(

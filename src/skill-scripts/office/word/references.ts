@@ -345,7 +345,8 @@ export async function watchReferences(
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
     const paragraphs = [...texts.keys()];
-    const clausesBroken = brokenRows(typedClauses, typedNow, paragraphs.map(wasAt));
+    const typedAlone = new Map([...typedNow].filter(([one]) => !counted.has(one)));
+    const clausesBroken = brokenRows(typedClauses, typedAlone, paragraphs.map(wasAt));
     const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
