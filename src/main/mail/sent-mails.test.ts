@@ -65,7 +65,13 @@ test("one in doubt is named before any other mail to the same person, until the 
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });
   const invoice = { ...LETTER, subject: "Invoice", text: "It is attached" };
-  expect(sentMails.before(invoice)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
+  const [mayBeSecond] = sentMails.before(invoice);
+  expect(mayBeSecond).toMatchObject({ subject: "Offer", isConfirmed: false });
+  expect(mayBeSecond).not.toHaveProperty("isOtherMatter");
+  // What answers a mail of theirs is hardly that one in other words.
+  const answer = { ...invoice, replyToUid: 7 };
+  expect(sentMails.before(answer)).toMatchObject([{ subject: "Offer", isOtherMatter: true }]);
+  expect(sentMails.before({ ...answer, text: LETTER.text })[0]).not.toHaveProperty("isOtherMatter");
   sentMails.begin(invoice)("sent");
   expect(sentMails.before({ ...invoice, subject: "Thanks" })).toEqual([]);
   // The same one again is still the second.

@@ -12,7 +12,7 @@ import {
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
-import { sentFieldsOf } from "./requests.ts";
+import { addressingOf, sentFieldsOf } from "./requests.ts";
 
 /** The turn that sends a mail. */
 export interface MailSender {
@@ -35,6 +35,8 @@ interface StartedMail extends OwnMail {
   readonly words: string;
   /** Of each of its files, or else of its text: they tell it again under another subject. */
   readonly contents: readonly string[];
+  /** The mail that it answers, or empty. */
+  readonly answers: string;
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -124,7 +126,7 @@ export class SentMails {
    * only the recipients whom it shares with this message.
    */
   before(message: unknown, sessionId = ""): EarlierMail[] {
-    const { to, head, words, contents } = marksOf(message);
+    const { to, head, words, contents, answers } = marksOf(message);
     const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
     const holdsSame = (mail: StartedMail) => mail.contents.some((mark) => contents.includes(mark));
     const mayBeSecond = (mail: StartedMail) =>
@@ -132,6 +134,12 @@ export class SentMails {
         ? isSame(mail)
         : mail.head === head ||
           mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail)));
+    const isOtherMatter = (mail: StartedMail) =>
+      !mail.isConfirmed &&
+      answers !== "" &&
+      mail.answers !== answers &&
+      mail.head !== head &&
+      !holdsSame(mail);
     const recent = this.#document.readOr([]).filter(isRecent);
     const found = recent.filter(mayBeSecond);
     const latest = found.filter(
@@ -148,6 +156,7 @@ export class SentMails {
       to: mail.to.filter((address) => to.includes(address)),
       ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
+      ...(isOtherMatter(mail) && { isOtherMatter: true }),
     }));
   }
 
@@ -181,8 +190,11 @@ export class SentMails {
 
 const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
 
-function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents"> {
+function marksOf(
+  message: unknown,
+): Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents" | "answers"> {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
+  const { repliesTo } = addressingOf(message);
   const named = readRecipients(head.to).people;
   // Who has written to customers has perhaps named none of them.
   const to = (named.length > 0 ? named : readRecipients([head.cc, head.bcc]).people)
@@ -193,7 +205,7 @@ function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" 
   const written = [plainText(text).trim(), textOf(html)];
   const files = attachments.map((file) => file.path);
   return {
-    ...{ to, subject },
+    ...{ to, subject, answers: repliesTo ? markOf(repliesTo) : "" },
     head: markOf(to, subject),
     words: markOf(...written, ...files),
     // Between two tries a file may have gone to another folder.
@@ -209,7 +221,7 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
     ? recordsOf(content).map((mail) => ({
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
-        contents: uniqueStrings(mail.contents),
+        ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,

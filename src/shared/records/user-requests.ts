@@ -36,6 +36,8 @@ export type EarlierMail = {
   readonly isConfirmed: boolean;
   /** Word for word the one that is to be sent. */
   readonly isSame?: boolean;
+  /** The one that is to be sent answers a mail that this one did not answer, and holds something else. */
+  readonly isOtherMatter?: boolean;
 };
 
 /** The mail that one is to answer. */
