@@ -6,7 +6,7 @@ import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
 import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { extractFileText, extractTexts, readFileContents } from "../../src/main/documents/index.ts";
@@ -344,6 +344,9 @@ test("a file's contents name what its sender may have forgotten in it", async ()
     const prices = book.addWorksheet("Prices");
     prices.addRows([["Spring 2026"], [], ["Lamp", "Price", "Cost"], ["Mona", 85, 31], ["Tara", 90]]);
     prices.getColumn(3).hidden = true;
+    prices.getRow(5).hidden = true;
+    prices.getCell("B4").note = "Ann gets it for 80";
+    book.keywords = "margin 31";
     book.addWorksheet("Empty");
     book.addWorksheet("Debts", { state: "veryHidden" }).addRows([["Customer"], ["Li"]]);
   });
@@ -355,6 +358,7 @@ test("a file's contents name what its sender may have forgotten in it", async ()
       },
       { name: "Debts", rows: 1, columns: [{ name: "Customer" }], isHidden: true },
     ],
+    ...{ comments: { count: 1, authors: ["Author"] }, hiddenRows: 1, properties: ["margin 31"] },
   });
   const change = { id: 1, author: "Li", date: "2026-01-02T03:04:05Z" };
   const paragraph = new docx.Paragraph({
@@ -362,17 +366,33 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   });
   const comments = { children: [{ id: 0, author: "Ann", children: [new docx.Paragraph("No")] }] };
   const letter = wordFile({ comments, sections: [{ children: [paragraph] }] });
-  expect(await contentsOf("letter.docx", letter)).toMatchObject({
+  expect(await contentsOf("letter.docx", letter)).toEqual({
     comments: { count: 1, authors: ["Ann"] },
     hasChanges: true,
   });
-  expect(await contentsOf("slides.pptx", slidesFile(["One", "Two"]))).toEqual({ slides: 2 });
+  const hidden = new docx.Paragraph({ children: [new docx.TextRun({ text: "Down to 80", vanish: true })] });
+  const sections = [{ children: [new docx.Paragraph("Dear Li"), hidden] }];
+  const offer = wordFile({ subject: "Li takes 90", sections });
+  expect(await contentsOf("offer.docx", offer)).toEqual({ hasHiddenText: true, properties: ["Li takes 90"] });
+  expect(await contentsOf("plain.docx", wordFile({ sections: [{ children: [] }] }))).toEqual({});
+  const chart = { series: { name: "Sales", labels: ["May"], values: [3] }, notes: "Say nothing of June" };
+  const slides = slidesFile(["One", chart]);
+  expect(await contentsOf("slides.pptx", slides)).toEqual({ slides: 2, slidesWithNotes: 1 });
   expect(
     await contentsOf(
       "two.pdf",
       pdfFile((pdf) => pdf.text("1").addPage().text("2")),
     ),
   ).toEqual({ pages: 2 });
+  const commented = pdfFile(
+    (pdf) => pdf.text("85").note(72, 72, 20, 20, "Or 80", { T: new String("Ann") } as object),
+    {
+      info: { Keywords: "margin 31" },
+    },
+  );
+  expect(await contentsOf("commented.pdf", commented)).toEqual({
+    ...{ pages: 1, comments: { count: 1, authors: ["Ann"] }, properties: ["margin 31"] },
+  });
   const guests =
     'sep=;\nName;"E-mail; private";Diet\nLi;li@a.test;"No nuts,\n""none"""\n\nWu;wu@a.test;Fish, eggs\n';
   const columns = ["Name", "E-mail; private", "Diet"].map((name) => ({ name }));
@@ -1088,6 +1108,13 @@ test("a saved mail is read by its bytes, whatever charset it declares, and keeps
   expect(await extract("stock.eml", Buffer.from(mail, "latin1"))).toBe(
     "From: a@b.test\nDate: 05/12/2026 17:05\nSubject: 库存预警\n\n库存预警",
   );
+});
+
+test("a mail has the time of the reader's clock, also where only a variable sets that", async () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const mail = "From: a@b.test\nMIME-Version: 1.0\nDate: Mon, 11 May 2026 16:30:00 +0000\n\nHello";
+  expect(await extract("late.eml", mail)).toContain("2026-05-12T00:30:00+08:00");
 });
 
 test("a screenshot that was pasted into a mail is read once, and a logo only named", async () => {

@@ -5,6 +5,7 @@ import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/i
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import { firstNames } from "../../shared/values/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
+import type { findUnseen } from "../documents/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
 import { getLocale, inUserLanguage } from "../preferences/index.ts";
 
@@ -61,12 +62,14 @@ export async function askAboutMail(
     onlyNamed,
     introducesStrangers,
     blackened,
+    unseen,
   }: {
     before: readonly EarlierMail[];
     answered: AnsweredMail | null;
     onlyNamed: string;
     introducesStrangers: boolean;
     blackened: readonly BlackenedFile[];
+    unseen: Awaited<ReturnType<typeof findUnseen>>;
   },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
@@ -74,6 +77,10 @@ export async function askAboutMail(
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...blackened.map((file) => `${sentenceOf("MAIL_BLACKENED", file)}\n`),
+    ...unseen.map((file) => {
+      const parts = file.unseen.map(({ code, params }) => sentenceOf(code, params)).join("; ");
+      return `${sentenceOf("MAIL_FILE_HOLDS", { name: file.name, parts })}\n`;
+    }),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...(answered?.wantedAt
       ? [`${sentenceOf("MAIL_WANTED_AT", { to: firstNames(answered.wantedAt) })}\n`]

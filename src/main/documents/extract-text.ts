@@ -1,9 +1,12 @@
 import { type ExecFileException, execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import path from "node:path";
 import { createInterface } from "node:readline";
 import type { FileContents } from "../../shared/channels/index.ts";
 import { LOCKED_PDF, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { withinTime } from "../../shared/time-limit/index.ts";
+import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
@@ -12,10 +15,14 @@ import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-pro
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
+/** A question to the user, or the answer to the model, waits for it. */
+const LONGEST_LOOK_MS = 5000;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
 const INHERITED = [
   ...["PATH", "HOME", "TMPDIR", "TEMP", "TMP", "SystemRoot"],
+  // A mail's time is told by the reader's clock.
+  "TZ",
   ...["TOVIX_PDF_ENGINE", "TOVIX_LIBREOFFICE_PROGRAM"],
 ];
 
@@ -99,9 +106,23 @@ function plainText(bytes: Buffer): ExtractedText {
 }
 
 /** Null for a file of which there is nothing to tell, or that can't be read. */
-export async function readFileContents(filePath: string): Promise<FileContents | null> {
-  const read = await runScript(["--contents", filePath], {});
+export async function readFileContents(filePath: string, signal?: AbortSignal): Promise<FileContents | null> {
+  const read = await runScript(["--contents", filePath], { signal });
   return read.ok ? JSON.parse(read.text) : null;
+}
+
+/** Those of the files that hold more than one sees, as far as that is known in time. */
+export async function findUnseen(files: readonly string[]) {
+  const found: { name: string; unseen: ReturnType<typeof tellUnseen> }[] = [];
+  const late = new AbortController();
+  const look = async () => {
+    for (const file of files) {
+      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {});
+      if (unseen.length > 0) found.push({ name: path.basename(file), unseen });
+    }
+  };
+  await withinTime(look(), LONGEST_LOOK_MS, () => late.abort());
+  return [...found];
 }
 
 async function runScript(

@@ -1,6 +1,12 @@
 export { documentFormatOf } from "./document-format.ts";
 export { createDocumentTranslator } from "./document-translator.ts";
-export { type ExtractOptions, extractFileText, extractTexts, readFileContents } from "./extract-text.ts";
+export {
+  type ExtractOptions,
+  extractFileText,
+  extractTexts,
+  findUnseen,
+  readFileContents,
+} from "./extract-text.ts";
 export { type StagedInput, stageLargeInputText } from "./large-input.ts";
 export {
   type MentionedFiles,

@@ -56,6 +56,13 @@ export interface FileContents {
   comments?: { count: number; authors: string[] };
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;
+  hasHiddenText?: boolean;
+  /** With something in them. */
+  hiddenRows?: number;
+  hiddenSlides?: number;
+  slidesWithNotes?: number;
+  /** Its subject, keywords and the like, which somebody has typed beside the text. */
+  properties?: string[];
 }
 
 const pasted = call<[bytes: Uint8Array | ArrayBuffer, fileName?: string], IpcResult<{ file: StagedFile }>>(

@@ -2,6 +2,7 @@ import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
+import { findUnseen } from "../../documents/index.ts";
 import { findBlackened } from "../../files/index.ts";
 import {
   addressingOf,
@@ -62,6 +63,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         onlyNamed: firstNames(readMails.onlyNamed(account, message)),
         introducesStrangers: readMails.introducesStrangers(account, message),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
+        unseen: await findUnseen(message.attachments.map((file) => file.path)),
       }),
   });
 

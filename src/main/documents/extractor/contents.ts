@@ -1,16 +1,29 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
+import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
+import { byAttribute } from "../../../shared/word-numbering/index.ts";
 import { documentFormatOf } from "../document-format.ts";
+import type { Comment } from "./comments.ts";
 import { readDelimited } from "./delimited.ts";
+import { withFieldsTold } from "./fields.ts";
+import { withHiddenApart } from "./hidden-text.ts";
 import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
+import { textIn } from "./office-text.ts";
 import { openDocumentTarget } from "./read-document.ts";
-import { sheetsOf } from "./workbook.ts";
-import { attribute, CHANGES } from "./xml.ts";
+import { slideContents } from "./slides.ts";
+import { workbookContents } from "./workbook.ts";
+import { attribute, CHANGES, HIDDEN, outermost } from "./xml.ts";
 
-/** What its recipients find in a file, and its sender may have forgotten. Null for one of another kind. */
+const MAX_PROPERTY = 80;
+const TYPED_PROPERTIES = ["subject", "keywords", "description", "category"];
+
+/**
+ * What its recipients find in a file, and its sender may have forgotten. Null for one of another kind. Somebody waits for it at a
+ * card, so a Word file is not laid out to count its pages.
+ */
 export async function readContents(filePath: string): Promise<FileContents | null> {
   const format = documentFormatOf(filePath);
-  if (format === "pdf") return { pages: await countPages(filePath) };
+  if (format === "pdf") return await readPdf(filePath);
   if (format === "office") return await readOffice(filePath);
   if (format === null) return await readDelimited(filePath);
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
@@ -23,23 +36,49 @@ async function compoundKind(filePath: string) {
   return kind === "encrypted" || kind === "message" ? null : kind;
 }
 
-const countPages = async (filePath: string) => (await import("./pdf.ts")).countPages(filePath);
+async function readPdf(filePath: string): Promise<FileContents> {
+  const { pages, comments, title, typed } = await (await import("./pdf.ts")).lookBesideText(filePath);
+  return { pages, ...tellComments(comments), ...tellProperties(title, typed) };
+}
 
 const readOffice = (filePath: string): Promise<FileContents> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
-    if (types.includes("worksheet")) return { sheets: await sheetsOf(office, mainPart) };
-    if (types.includes("slideMaster") || types.includes("slide"))
-      return { slides: (await office.elements(mainPart, "sldId")).length };
-    const changes: string[] = [];
-    await office.eachElement(mainPart, [...CHANGES.keys()], ({ name }) => changes.push(name));
-    const comments = await office.relatedElements(mainPart, "comments", "comment");
-    const authors = [...new Set(comments.map((one) => attribute(one, "author")).filter(Boolean))];
-    // Only a layout tells: the number in the file is that of the last program that has counted.
-    const pages = await withConverted(filePath, "pdf", countPages).catch(() => 0);
-    return {
-      ...(pages > 0 && { pages }),
-      ...(comments.length > 0 && { comments: { count: comments.length, authors } }),
-      ...(changes.length > 0 && { hasChanges: true }),
-    };
+    const { comments, ...contents } = types.includes("worksheet")
+      ? await workbookContents(office, mainPart)
+      : types.includes("slideMaster") || types.includes("slide")
+        ? await slideContents(office, mainPart)
+        : await letterContents(office, mainPart);
+    const about = await office.related("", "core-properties");
+    const [title] = await office.elements(about, "title");
+    const typed: string[] = [];
+    await office.eachElement(about, TYPED_PROPERTIES, ({ text }) => typed.push(text));
+    return { ...contents, ...tellComments(comments), ...tellProperties(title?.text ?? "", typed) };
   });
+
+async function letterContents(office: OfficePackage, document: string) {
+  const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
+  const [stored] = await office.elements(document, "body");
+  const body = stored && withHiddenApart(withFieldsTold(stored), styles);
+  const hasAny = (...names: string[]) =>
+    body !== undefined && outermost(body, ...names).some((one) => textIn(one).trim());
+  const comments = await office.relatedElements(document, "comments", "comment");
+  return {
+    comments: comments.map((one) => ({ author: attribute(one, "author"), text: textIn(one) })),
+    ...(hasAny(...CHANGES.keys()) && { hasChanges: true }),
+    ...(hasAny(HIDDEN) && { hasHiddenText: true }),
+  };
+}
+
+function tellComments(all: readonly Comment[]): Pick<FileContents, "comments"> {
+  const comments = all.filter(({ text }) => text.trim());
+  const authors = distinct(comments.flatMap(({ author }) => author || []));
+  return comments.length > 0 ? { comments: { count: comments.length, authors } } : {};
+}
+
+/** Programs that make slides often repeat the title as their subject. */
+function tellProperties(title: string, typed: readonly string[]): Pick<FileContents, "properties"> {
+  const texts = distinct(typed.map(oneLine)).filter((text) => text && text !== oneLine(title));
+  const properties = texts.map((text) => cutWithMark(text, MAX_PROPERTY));
+  return properties.length > 0 ? { properties } : {};
+}

@@ -10,6 +10,7 @@ import {
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
 import { hasStackedTexts, STACKED_NOTE, withFractions } from "./fractions.ts";
@@ -56,8 +57,19 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
   return document;
 }
 
-export const countPages = async (filePath: string): Promise<number> =>
-  (await openPdf(filePath, { maxImageSize: 0 })).numPages;
+/** Without the pages' own texts, which take longer. */
+export async function lookBesideText(filePath: string) {
+  const document = await openPdf(filePath, { maxImageSize: 0 });
+  const comments: Comment[] = [];
+  for (let number = 1; number <= document.numPages; number++) {
+    const page = await document.getPage(number);
+    comments.push(...(await readAdditions(page, [])).comments);
+    page.cleanup();
+  }
+  const { Title, Subject, Keywords } = fieldsOf((await document.getMetadata()).info);
+  const typed = [textOf(Subject), textOf(Keywords)];
+  return { pages: document.numPages, comments, title: textOf(Title), typed };
+}
 
 export async function readPdf(filePath: string): Promise<Reading> {
   const converted = await convertWithLayoutEngine(filePath);

@@ -1,3 +1,4 @@
+import type { FileContents } from "../../../shared/channels/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
@@ -29,6 +30,31 @@ export async function readSlides(office: OfficePackage, presentation: string): P
     if (content) slides.push(joinParts([ourWords(`## Slide ${position + 1}`), content]));
   }
   return joinParts(slides);
+}
+
+export async function slideContents(
+  office: OfficePackage,
+  presentation: string,
+): Promise<Pick<FileContents, "slides" | "hiddenSlides" | "slidesWithNotes"> & { comments: Comment[] }> {
+  const authors = await authorsOf(office, presentation);
+  const relations = await office.relations(presentation);
+  const slides = await office.elements(presentation, "sldId");
+  const comments: Comment[] = [];
+  let [hiddenSlides, slidesWithNotes] = [0, 0];
+  for (const listed of slides) {
+    const part = relations.find(({ id }) => id === relationId(listed))?.part ?? "";
+    const [slide] = await office.elements(part, "sld");
+    if (["0", "false"].includes(attribute(slide, "show"))) hiddenSlides += 1;
+    if ((await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes).length > 0)
+      slidesWithNotes += 1;
+    const written = await office.relatedElements(part, "comments", "cm");
+    comments.push(...written.flatMap((comment) => threadOf(comment, authors)));
+  }
+  return {
+    ...{ slides: slides.length, comments },
+    ...(hiddenSlides > 0 && { hiddenSlides }),
+    ...(slidesWithNotes > 0 && { slidesWithNotes }),
+  };
 }
 
 function shapeText(shape: XmlElement): string {

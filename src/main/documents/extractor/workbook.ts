@@ -1,4 +1,4 @@
-import type { SheetContents } from "../../../shared/channels/index.ts";
+import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
@@ -74,10 +74,16 @@ const HEAD_SHARE = 0.6;
 const MAX_HEADING = 40;
 
 /** Each sheet with what its columns are called, and how many rows stand below that. */
-export async function sheetsOf(office: OfficePackage, workbook: string): Promise<SheetContents[]> {
+export async function workbookContents(
+  office: OfficePackage,
+  workbook: string,
+): Promise<Pick<FileContents, "sheets" | "hiddenRows"> & { comments: Comment[] }> {
   const context = await cellContext(office, workbook);
   const relations = await office.relations(workbook);
+  const people = await office.relatedElements(workbook, "person", "person");
   const sheets: SheetContents[] = [];
+  const comments: Comment[] = [];
+  let hiddenRows = 0;
   for (const sheet of await office.elements(workbook, "sheet")) {
     const first: string[][] = [];
     const hidden: XmlElement[] = [];
@@ -91,15 +97,20 @@ export async function sheetsOf(office: OfficePackage, workbook: string): Promise
       const cells = cellsOf(element, context);
       if (!cells.some((cell) => cell?.trim())) return;
       count += 1;
+      if (isTrue(attribute(element, "hidden"))) hiddenRows += 1;
       if (first.length < HEAD_ROWS) first.push(cells);
     });
+    comments.push(...(await commentsOf(office, part, people)));
     const isHidden = (column: number) => hidden.some((range) => isWithin(range, column));
     sheets.push({
       ...{ name: attribute(sheet, "name"), ...belowHead(first, count, isHidden) },
       ...(/hidden/i.test(attribute(sheet, "state")) && { isHidden: true }),
     });
   }
-  return sheets.filter(({ columns }) => columns.length > 0);
+  return {
+    ...{ sheets: sheets.filter(({ columns }) => columns.length > 0), comments },
+    ...(hiddenRows > 0 && { hiddenRows }),
+  };
 }
 
 /** Of a table with `count` rows, from the first ones that hold anything. */

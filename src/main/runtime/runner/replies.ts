@@ -1,9 +1,11 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
+import { UNSEEN_KINDS } from "../../../shared/turn/index.ts";
+import { findUnseen } from "../../documents/index.ts";
 import { tellChangedCard } from "../../engine-text/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
-import { haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
+import { attachedFiles, haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
 import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
@@ -38,6 +40,18 @@ const userRefuses = (reason: string): string =>
 /** Or the model asks for what the user has written already. */
 const HAS_WRITTEN =
   "They have written something that you get once this turn has ended, and that may say what they want instead: ask them nothing now, and end your turn when the rest is done.";
+
+/** The card said so to the user, who may have refused for that. */
+async function tellWhatIsUnseen(files: readonly string[]): Promise<string> {
+  const found = await findUnseen(files);
+  const told = found.map(({ name, unseen }) => {
+    const kinds = unseen.map(({ code }) => UNSEEN_KINDS[code]);
+    return `${JSON.stringify(name)} has ${kinds.join(", ")}`;
+  });
+  return told.length > 0
+    ? `The files hold more than one sees in them, which may be the reason: ${told.join("; ")}. Offer the user a copy without that.`
+    : "";
+}
 
 /** Both answers look the same to the model, which would have a task of the night rely on this one. */
 const allowedOnce = (folders: readonly string[]): string =>
@@ -78,7 +92,9 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const told = given.hasWritten ? `${refusal} ${HAS_WRITTEN}` : refusal;
   // A result without its secrets says so itself.
   const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && told);
-  if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
+  const isMail = SENDING_TOOLS.includes(subject.toolName);
+  const isRefusedMail = isMail && !decision.allow;
+  if (decision.allow && isMail)
     run.collaborators.approveSending?.(subject.input, pending.shownAt, {
       sessionId: run.sessionId,
       turnId: run.turn.payload.turnId ?? "",
@@ -87,6 +103,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
     ...(isForOnce && { tellAfter: async () => allowedOnce(always.names) }),
+    ...(isRefusedMail && { tellAfter: () => tellWhatIsUnseen(attachedFiles(subject.input)) }),
     ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });

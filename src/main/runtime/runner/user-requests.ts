@@ -418,8 +418,12 @@ export async function answerForTurn(
   const { view } = run.engine;
   if (!view) return false;
   // A call whose result waits to be shown has run.
-  if (decision.reply !== "once" || subject.toolName === SHOWS_SECRETS)
-    return answerPermission(view, rawRequestId, decision, sessionID, run.sessionId);
+  if (decision.reply !== "once" || subject.toolName === SHOWS_SECRETS) {
+    const { tellAfter, ...answer } = decision;
+    const message = tellAfter && [answer.message, await tellAfter()].filter(Boolean).join(" ");
+    const whole = message ? { ...answer, message } : answer;
+    return answerPermission(view, rawRequestId, whole, sessionID, run.sessionId);
+  }
   const { keeper } = run.collaborators;
   if (keeper) await awaitVersion(run, keeper);
   if (keeper) await copyEndangered(run, keeper, subject);

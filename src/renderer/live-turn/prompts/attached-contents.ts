@@ -1,8 +1,17 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
-import { client, el, t, tellNames } from "../../base/index.ts";
+import { withinTime } from "../../../shared/time-limit/index.ts";
+import { tellUnseen } from "../../../shared/turn/index.ts";
+import type { CodedMessage } from "../../../shared/values/index.ts";
+import { client, el, sentenceFor, t } from "../../base/index.ts";
+
+/** Whoever has allowed a mail waits for it. */
+const LONGEST_WAIT_MS = 3000;
+/** They may be meant for colleagues only. */
+const GRAVE: ReadonlySet<string> = new Set(["FILE_COMMENTS", "FILE_COMMENTS_BY", "FILE_HIDDEN_TEXT"]);
 
 /** Each file is read by a program of its own, so one waits for the other. */
 let lastRead: Promise<unknown> = Promise.resolve();
+let warnings = 0;
 
 /**
  * A line below an attached file's name, once its contents are known: whoever sends a workbook may have forgotten its other
@@ -14,32 +23,33 @@ export function contentsLine(path: string): HTMLElement {
     .then(() => client.readFileContents(path))
     .then((answer) => {
       const parts = answer.ok && answer.contents ? partsOf(answer.contents) : [];
-      line.append(...parts.flatMap(inOneLine));
+      line.append(...parts.flatMap((part, index) => [index > 0 ? " · " : "\n", part]));
     })
     .catch((error: unknown) => console.warn("[prompts] an attached file's contents are not shown:", error));
   return line;
 }
 
-const inOneLine = (part: string | HTMLElement, index: number) => [
-  index > 0 ? " · " : "\n",
-  typeof part === "string" ? el("bdi", "", { textContent: part }) : part,
-];
-
-function partsOf({ sheets = [], comments, hasChanges, ...counts }: FileContents): (string | HTMLElement)[] {
-  return [
-    ...sheets.map(tellSheet),
-    ...Object.entries(counts).map(([name, count]) => t(`permission.contents.${name}`, { count })),
-    ...(comments ? [commentsWarning(comments)] : []),
-    ...(hasChanges ? [t("permission.contents.hasChanges")] : []),
-  ];
+/** False when a file turns out to hold a warning that was not on its card yet. */
+export async function wereWarningsShown(): Promise<boolean> {
+  const shown = warnings;
+  await withinTime(lastRead, LONGEST_WAIT_MS, () => undefined);
+  return warnings === shown;
 }
 
-/** One of them may be meant for colleagues only. */
-function commentsWarning({ count, authors }: NonNullable<FileContents["comments"]>): HTMLElement {
-  const textContent = authors.length
-    ? t("permission.contents.commentsBy", { count, authors: tellNames(authors) })
-    : t("permission.contents.comments", { count });
-  return el("bdi", "assistant-prompt-stake is-grave", { textContent });
+const partsOf = ({ sheets = [], slides, pages, ...others }: FileContents): HTMLElement[] => [
+  ...sheets.map((sheet) => el("bdi", "", { textContent: tellSheet(sheet) })),
+  ...Object.entries({ slides, pages }).flatMap(([name, count]) =>
+    count ? [el("bdi", "", { textContent: t(`permission.contents.${name}`, { count }) })] : [],
+  ),
+  ...tellUnseen(others).map(unseenPart),
+];
+
+function unseenPart(part: CodedMessage): HTMLElement {
+  const isGrave = GRAVE.has(part.code);
+  if (isGrave) warnings += 1;
+  return el("bdi", `assistant-prompt-stake${isGrave ? " is-grave" : ""}`, {
+    textContent: sentenceFor(part) ?? "",
+  });
 }
 
 function tellSheet({ name, rows: count, columns, isHidden }: SheetContents): string {

@@ -251,6 +251,24 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .waitFor();
 });
 
+test("a press that comes before a card names a file's comments sends nothing", async () => {
+  await change((base) => {
+    const contents = { comments: { count: 1, authors: [] } };
+    const read = new Promise((resolve) =>
+      globalThis.addEventListener("read", () => resolve({ ok: true, contents })),
+    );
+    globalThis.fakeMain.answer = (member) => (member === "readFileContents" ? read : undefined);
+    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", attachments: [{ path: "/b.docx" }] });
+  });
+  await button("Allow once").click();
+  await bench.page.evaluate(() => globalThis.dispatchEvent(new Event("read")));
+  await bench.page.getByText("Not sent yet").waitFor();
+  await card(/Send/).getByText("Comments: 1").waitFor();
+  expect(await bench.calls("respondPermission")).toEqual([]);
+  await button("Allow once").click();
+  await expect.poll(() => bench.calls("respondPermission")).toMatchObject([{ 1: "p1", 2: true }]);
+});
+
 test("a page is asked about by its address, unless the command does more, and a mail says when nothing was found", async () => {
   const skills = "/data/tovix-config/skills/webfetch/scripts";
   const address = "https://a.test/hours";

@@ -27,7 +27,7 @@ import {
 } from "../../base/index.ts";
 import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
-import { contentsLine } from "./attached-contents.ts";
+import { contentsLine, wereWarningsShown } from "./attached-contents.ts";
 import {
   type Block,
   commandSubject,
@@ -83,6 +83,9 @@ const DESTROYS: ReadonlySet<string> = new Set([
   "replaces_remote",
 ]);
 
+/** To a press that came before the card could say what its files hold. */
+const LOOK_AGAIN = { ok: false, error: "FILES_HOLD_MORE" } as const;
+
 /** Of removed files. It stands for more, too. */
 const MOST_COUNTED = 1000;
 
@@ -136,7 +139,8 @@ export function permissionCard(
       true,
     );
   // Another mail to the same person is an ordinary thing.
-  const isUsual = ({ isConfirmed, isSame }: EarlierMail) => isConfirmed && !isSame;
+  const isUsual = ({ isConfirmed, isSame, isOtherMatter }: EarlierMail) =>
+    isOtherMatter || (isConfirmed && !isSame);
   const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
   for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
   for (const { name, copy } of blackened)
@@ -184,8 +188,10 @@ export function permissionCard(
     details.append(el("summary", "", { textContent: t("permission.details") }), ...folded.map(block));
     card.append(details);
   }
-  const answer = (allow: boolean, options?: { remember: boolean }) => () =>
-    client.respondPermission(sessionId, requestId, allow, options);
+  const answer = (allow: boolean, options?: { remember: boolean }) => async () =>
+    allow && isMail(request) && !(await wereWarningsShown())
+      ? LOOK_AGAIN
+      : client.respondPermission(sessionId, requestId, allow, options);
   const names = always?.names ?? [];
   const shownNames = always?.kind === "program" ? names : names.map(lastName);
   const named = { name: shownNames.join(", "), names: names.join(", ") };
@@ -291,6 +297,7 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
   list.append(...linesOf(mails.map(({ input }) => mailInShort(input))));
   card.append(list);
   const answerAll = (allow: boolean) => async () => {
+    if (allow && !(await wereWarningsShown())) return LOOK_AGAIN;
     const answers = await Promise.all(
       mails.map(({ requestId }) => client.respondPermission(sessionId, requestId, allow)),
     );

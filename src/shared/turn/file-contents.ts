@@ -1,0 +1,43 @@
+import type { FileContents } from "../channels/index.ts";
+import { firstNames } from "../values/index.ts";
+
+/** By the codes of their sentences, in words for the model, which may not know the file's own. */
+export const UNSEEN_KINDS = {
+  FILE_COMMENTS: "comments",
+  FILE_COMMENTS_BY: "comments",
+  FILE_HIDDEN_TEXT: "hidden text",
+  FILE_CHANGES: "tracked changes",
+  FILE_HIDDEN_SHEETS: "hidden sheets",
+  FILE_HIDDEN_COLUMNS: "hidden columns",
+  FILE_HIDDEN_ROWS: "hidden rows",
+  FILE_HIDDEN_SLIDES: "hidden slides",
+  FILE_NOTES: "speaker notes",
+  FILE_PROPERTIES: "file properties such as keywords",
+} as const;
+
+interface UnseenPart {
+  readonly code: keyof typeof UNSEEN_KINDS;
+  readonly params: Record<string, string | number>;
+}
+
+/** What a file holds that few who look at it see, but its recipients may find. */
+export function tellUnseen({ sheets = [], comments, properties = [], ...file }: FileContents): UnseenPart[] {
+  const told = (code: UnseenPart["code"], params: UnseenPart["params"] = {}) => [{ code, params }];
+  const hiddenOf = (all: readonly { name: string; isHidden?: boolean }[]) =>
+    all.filter(({ isHidden }) => isHidden).map(({ name }) => name);
+  const hiddenSheets = hiddenOf(sheets);
+  const hiddenColumns = hiddenOf(sheets.flatMap(({ isHidden, columns }) => (isHidden ? [] : columns)));
+  const { count = 0, authors = [] } = comments ?? {};
+  return [
+    ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
+    ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),
+    ...(file.hasHiddenText ? told("FILE_HIDDEN_TEXT") : []),
+    ...(file.hasChanges ? told("FILE_CHANGES") : []),
+    ...(hiddenSheets.length ? told("FILE_HIDDEN_SHEETS", { names: firstNames(hiddenSheets) }) : []),
+    ...(hiddenColumns.length ? told("FILE_HIDDEN_COLUMNS", { names: firstNames(hiddenColumns) }) : []),
+    ...(file.hiddenRows ? told("FILE_HIDDEN_ROWS", { count: file.hiddenRows }) : []),
+    ...(file.hiddenSlides ? told("FILE_HIDDEN_SLIDES", { count: file.hiddenSlides }) : []),
+    ...(file.slidesWithNotes ? told("FILE_NOTES", { count: file.slidesWithNotes }) : []),
+    ...(properties.length ? told("FILE_PROPERTIES", { texts: firstNames(properties) }) : []),
+  ];
+}
