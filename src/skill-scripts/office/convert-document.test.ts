@@ -87,7 +87,7 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "comments and lines in formulas that a PDF does not show are named, and what it shows as struck out (needs LibreOffice)",
+  "comments and lines in formulas that a PDF does not show are named, as what it shows struck out, and it has no more properties than its title (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
     writeFileSync(at("a.md"), "Text $\\cancel{5}+\\sout{2}+\\boxed{}$.");
@@ -99,6 +99,14 @@ test.skipIf(lacksPrograms("soffice"))(
     const { commentsLeftOut, linesLeftOut } = await run(convertDocument, "b.docx b.pdf", env);
     expect(commentsLeftOut.comments).toEqual(["Bo: Which one?"]);
     expect(linesLeftOut.parts).toEqual(["5"]);
+    const typed = { title: "Offer", creator: "Ann", subject: "Li takes 90", keywords: "margin" };
+    const sections = [{ children: [new Paragraph("85")] }];
+    writeFileSync(at("c.docx"), await Packer.toBuffer(new Document({ ...typed, sections })));
+    await run(convertDocument, "c.docx c.pdf", env);
+    const info = await PDFDocument.load(readFileSync(at("c.pdf")), { updateMetadata: false });
+    expect([info.getTitle(), info.getAuthor(), info.getSubject(), info.getKeywords()]).toEqual([
+      ...["Offer", undefined, undefined, undefined],
+    ]);
     writeFileSync(at("d.json"), JSON.stringify({ Text: "Words" }));
     await run(replaceText, "a.docx d.json d.docx --track Bo");
     const { trackedChangesPrinted } = await run(convertDocument, "d.docx d.pdf", env);

@@ -5,6 +5,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
+import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
@@ -57,6 +58,9 @@ const CHANGES_PRINTED =
 const LINES_LEFT_OUT =
   "In the PDF, these parts of formulas have no box around them, and no slanting stroke through them. Where that matters, make the file anew with \\underline or \\sout, which a PDF shows.";
 
+const PROPERTIES_LEFT =
+  "The PDF still has the file's author, subject and keywords, since they could not be taken out of it.";
+
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
 
@@ -100,9 +104,16 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
 
 async function write(converted: Buffer, { from, output, toCheck, texts = [] }: Conversion) {
   if (extensionOf(output) !== ".xlsx") {
+    const isPdf = extensionOf(output) === ".pdf";
+    const cleaned = isPdf ? await withoutProperties(converted).catch(() => null) : converted;
     // These are only hints, and the file is there.
-    const letters = extensionOf(output) === ".pdf" && (await lettersToCheck(converted).catch(() => ({})));
-    const answer = { ...(await writeOutput(output, converted)), ...toCheck, ...letters };
+    const letters = isPdf && (await lettersToCheck(converted).catch(() => ({})));
+    const answer = {
+      ...(await writeOutput(output, cleaned ?? converted)),
+      ...toCheck,
+      ...letters,
+      ...(!cleaned && { propertiesLeft: PROPERTIES_LEFT }),
+    };
     const isText = isPrinted(from, extensionOf(output));
     const pages = isText && (await pagesOf(converted).catch(() => null));
     return pages

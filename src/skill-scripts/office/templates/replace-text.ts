@@ -281,8 +281,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const stillIn = await findLeft(file, gone, all.filter(isInFile), everywhere);
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
-  // A final text goes to others.
-  const properties = final ? await propertiesOf(file) : {};
+  // A final text goes to others, and so do changes that somebody is to decide.
+  const properties = final || author ? await propertiesOf(file) : {};
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
   const isAsBefore =
     isWord &&

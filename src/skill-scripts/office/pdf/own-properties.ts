@@ -1,0 +1,22 @@
+import { PDFDict, PDFDocument, PDFName, PDFRef } from "pdf-lib";
+
+/** They stand in a window that few who send a PDF ever open. The title stays: it is shown above the pages. */
+const UNSEEN = ["Author", "Subject", "Keywords"].map((name) => PDFName.of(name));
+const METADATA = PDFName.of("Metadata");
+
+/**
+ * A PDF without what LibreOffice has taken over from the properties of the file. Like its comments, that was written for those
+ * who work on it.
+ */
+export async function withoutProperties(content: Buffer): Promise<Buffer> {
+  const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  const { context, catalog } = pdf;
+  const about = context.lookup(context.trailerInfo.Info);
+  if (!(about instanceof PDFDict) || !UNSEEN.some((name) => about.has(name))) return content;
+  for (const name of UNSEEN) about.delete(name);
+  // Newer versions write them here once more.
+  const metadata = catalog.get(METADATA);
+  if (metadata instanceof PDFRef) context.delete(metadata);
+  catalog.delete(METADATA);
+  return Buffer.from(await pdf.save({ updateFieldAppearances: false }));
+}
