@@ -1,7 +1,8 @@
 import path from "node:path";
-import { statOrNull } from "../base/index.ts";
+import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
+import { fileMakersPath } from "../config/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { type ChangingCall, mayHaveMade, namesFile, namesFolderOf } from "./changing-call.ts";
+import { type ChangingCall, lastChangeOf, mayHaveMade, namesFile, namesFolderOf } from "./changing-call.ts";
 import { CLOCK_STEP_MS, type TurnOfCommand } from "./versions/index.ts";
 
 /** A command that a turn is about to run. */
@@ -29,16 +30,38 @@ export interface Command extends StartingCommand, CommandsTurn {
 export const UNCLEAR = "";
 /** Each is kept with its words, and only the files of the present turns are held against them. */
 const MOST_COMMANDS = 200;
+/** So many files are known after a restart, the latest ones. */
+const MOST_KEPT = 2000;
+/** One command may have made a thousand files. */
+const WRITE_AFTER_MS = 500;
+
+interface Maker {
+  readonly turnId: string | null;
+  readonly at: number;
+  readonly leftAt: number | null;
+}
 
 /** Which commands ran when, and whose turn has made what stands in a place. */
 export class Makers {
   /** The latest, of all conversations. */
   #commands: readonly Command[] = [];
+  /** Also for the next start, which looks at what a turn had done as the application ended. */
+  readonly #document = new JsonDocument<[location: string, maker: Maker][]>({
+    file: fileMakersPath,
+    parse: (content) => (Array.isArray(content) ? content : undefined),
+    isExpendable: true,
+  });
+  #known: Map<string, Maker> | undefined;
+  #timer: NodeJS.Timeout | undefined;
+
   /**
    * Whose turn has made what stands in a place since then. Null where the user has taken changes back: no turn whose
    * commands ran meanwhile has done that.
    */
-  readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
+  get #makers(): Map<string, Maker> {
+    this.#known ??= new Map(this.#document.readOr([]));
+    return this.#known;
+  }
 
   begin(command: Omit<Command, "startedAt" | "endedAt">): Command {
     const begun = { ...command, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
@@ -75,8 +98,28 @@ export class Makers {
     });
   }
 
+  /** Whether a command of the turn that ran as the file last changed speaks of it, or a script that it has run. */
+  isNamed(turnId: string, folder: string, location: string): boolean {
+    return this.commandsAt(lastChangeOf(location), folder).some(
+      (one) => one.turnId === turnId && namesFile(one, location),
+    );
+  }
+
   note(location: string, turnId: string | null): void {
+    this.#makers.delete(location);
     this.#makers.set(location, { turnId, at: Date.now(), leftAt: standsSince(location) });
+    this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
+  }
+
+  write(): void {
+    if (!this.#timer) return;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    try {
+      this.#document.write([...this.#makers].slice(-MOST_KEPT));
+    } catch (error) {
+      getLogger("file-changes").warn("who has made which file is not kept: %s", errorMessage(error));
+    }
   }
 
   /** Where the user has taken changes back since then. */

@@ -4,6 +4,7 @@ import type { BeforeJobs } from "./before-jobs.ts";
 import { type ChangingCall, callAt, lastChangeOf } from "./changing-call.ts";
 import { type Change, factsOf, isOpen } from "./file-change.ts";
 import { digestOf, readFileAsItIs } from "./file-content.ts";
+import type { Makers } from "./makers.ts";
 import { besideWork, type OthersWork } from "./others-work.ts";
 import type { NamedFile, RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
@@ -14,6 +15,7 @@ const log = getLogger("file-changes");
 
 interface Parts {
   readonly records: RecordedChanges;
+  readonly makers: Makers;
   readonly others: OthersWork;
   readonly review: Review;
   readonly beforeJobs: BeforeJobs;
@@ -95,6 +97,7 @@ export class ToolChanges {
           // The lines are those that a reject takes back, not only the last ones that were written.
           ...{ turnId: turnId || NO_TURN, toolId, before: (facts.accepted ?? original).content, after },
         });
+        if (!hasFailed) this.#parts.makers.note(location, turnId || NO_TURN);
         if (hasFailed) change.rewritten = { ...before, content: after };
         const latest = this.#parts.records.findOpen(sessionId, location);
         if (latest) this.#parts.review.endUndone(sessionId, [latest]);

@@ -71,7 +71,7 @@ export class TurnFileChanges {
     this.#review = review;
     this.#folders = folders;
     this.#merged = new MergedWork({ records, earlier, review, versions });
-    this.#tools = new ToolChanges({ records, others, review, beforeJobs });
+    this.#tools = new ToolChanges({ records, makers, others, review, beforeJobs });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, versions, order },
     });
@@ -261,5 +261,6 @@ export class TurnFileChanges {
   /** When the application ends. */
   close(): void {
     this.#records.close();
+    this.#makers.write();
   }
 }
