@@ -132,7 +132,7 @@ async function tellingTakenBack(
   changes: readonly Pick<FileChange, "filePath" | "userWork">[],
 ): Promise<(results: readonly RevertedFile[]) => void> {
   const files = distinct(
-    changes.flatMap(({ filePath, userWork }) => (userWork === "perhaps" ? filePath : [])),
+    changes.flatMap(({ filePath, userWork }) => (userWork && userWork !== "between" ? filePath : [])),
   );
   const copying =
     files.length > 0 ? await context.workspaceVersionService?.copyingCommand(folder, files) : "";

@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { jobToolOf } from "../../shared/engine-plugins/index.ts";
-import type { ToolRecord } from "../../shared/records/index.ts";
+import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
+import type { FileChange, ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
@@ -21,6 +22,8 @@ export interface ChangingCall {
   readonly endedAt: number;
   /** What the call was given: a command mostly names the file that it makes. */
   readonly input?: unknown;
+  /** What it has said of the files that it has made. */
+  readonly saying?: () => string;
   /** It has started a background job, such as one that waits all day for files of the user's. */
   readonly startsJob?: boolean | undefined;
 }
@@ -34,15 +37,31 @@ export interface FolderWork {
 
 /** The calls that may have changed files which they do not name, or which are too large to be read before and after. */
 export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
-  [...tools].flatMap(({ id, name = "", startedAt, endedAt, input }) =>
+  [...tools].flatMap(({ id, name = "", startedAt, endedAt, input, result }) =>
     // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
     // What only reads a web page may save it, or a picture of it.
     startedAt &&
     (!isFileWritingTool(name) || writtenPaths(input).some(isLarge)) &&
     (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
-      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input, startsJob: isJobStart(name) }]
+      ? [
+          {
+            ...{ id, startedAt, endedAt: endedAt ?? endOfRunning, input, startsJob: isJobStart(name) },
+            saying: () =>
+              printsAnything(name) ? generatedMediaPaths(printed(result)).join("\n") : printed(result),
+          },
+        ]
       : [],
   );
+
+/** Also the names of files that others have made. */
+export const printsAnything = (tool: string): boolean =>
+  ["bash", "task"].includes(tool.toLowerCase()) || jobToolOf(tool) !== undefined;
+
+/** Of a long text the page gets a shortened copy beside the whole. */
+function printed(result: unknown): string {
+  const { fullText, content } = fieldsOf(result);
+  return textOf(fullText) || textOf(content) || textOf(result);
+}
 
 const isJobStart = (tool: string): boolean => jobToolOf(tool) === "job_start";
 
@@ -121,15 +140,15 @@ export function callAt(
 /** Written out once for each call: it may have changed thousands of files. */
 const wordsOf = new WeakMap<object, string>();
 
-export const namesFile = (call: Pick<ChangingCall, "input">, location: string): boolean =>
+export const namesFile = (call: Pick<ChangingCall, "input" | "saying">, location: string): boolean =>
   wordsIn(call).includes(JSON.stringify(path.basename(location)).slice(1, -1));
 
 /** Nobody can tell what else a job writes from what the user saves beside it, and that is the user's. */
 export const mayHaveMade = (call: Pick<ChangingCall, "input" | "startsJob">, location: string): boolean =>
   !call.startsJob || (location !== "" && namesFile(call, location));
 
-function wordsIn(call: Pick<ChangingCall, "input">): string {
-  const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
+function wordsIn(call: Pick<ChangingCall, "input" | "saying">): string {
+  const words = wordsOf.get(call) ?? JSON.stringify([call.input, call.saying?.()]);
   wordsOf.set(call, words);
   return words;
 }
@@ -153,15 +172,21 @@ export function namesFolderOf(
 }
 
 /** Nobody types a line and saves it in less. */
-const MOMENT_MS = 1000;
+export const MOMENT_MS = 1000;
 
 /**
- * Whether a file that changed while the call ran may hold what the user has saved there meanwhile. What they had saved before
- * is told apart as a call begins.
+ * What a file that changed while the call ran may hold of the user's, who could have saved it meanwhile. No system tells who has
+ * written a file, so one of which the call does not speak may be theirs altogether. What they had saved before is told apart as
+ * a call begins.
  */
-export function leftTimeToWrite(call: ChangingCall, location: string): boolean {
-  const until = namesFile(call, location) ? Math.min(lastChangeOf(location), call.endedAt) : call.endedAt;
-  return until - call.startedAt >= MOMENT_MS;
+export function usersPartIn(
+  call: ChangingCall,
+  location: string,
+  isNamed = namesFile(call, location),
+): FileChange["userWork"] {
+  const until = isNamed ? Math.min(lastChangeOf(location), call.endedAt) : call.endedAt;
+  if (until - call.startedAt < MOMENT_MS) return undefined;
+  return isNamed ? "perhaps" : "unclear";
 }
 
 const MAX_SCRIPT_BYTES = 100_000;

@@ -3,7 +3,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder, isOnlyWhileOpen } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
-import { lastChangeOf, leftTimeToWrite, mayHaveMade, namesFile, readCommand } from "./changing-call.ts";
+import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
 import { factsOf } from "./file-change.ts";
 import { digestOf } from "./file-content.ts";
@@ -124,7 +124,7 @@ export class CommandChanges {
     const mayBeWork = workIn(folder, sessionId);
     for (const { file: location, before } of changed) {
       // The user may work there too.
-      const isItsWork = namesFile(command, location) || !leftTimeToWrite(command, location);
+      const isItsWork = usersPartIn(command, location) !== "unclear";
       if (!isItsWork || !mayBeWork(location) || isOnlyWhileOpen(location)) continue;
       const known = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
       const facts = known

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
-import { callThatChanged, lastChangeOf, leftTimeToWrite, namesFile } from "./changing-call.ts";
+import { type ChangingCall, callThatChanged, lastChangeOf, namesFile, usersPartIn } from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, type FileBefore, factsOf, isOpen, nameIn } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
@@ -83,16 +83,20 @@ export class FolderChanges {
       if (isRunning && call) this.#parts.makers.note(location, turnId);
       return call;
     };
+    const isNamed = (location: string, call: ChangingCall) =>
+      namesFile(call, location) || this.#parts.makers.isNamed(turnId, folder, location);
     await this.#completeChanges(
       sessionId,
       folder,
       { ...work, baseline },
       {
+        isNamed,
         isItsWork: (location) =>
           hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
         hasMovedTo: (location) => Boolean(callOf(location, { wasThere: false })),
       },
     );
+    if (!isRunning) this.#takeSayings(sessionId, work);
     const mayBeWork = workIn(folder, sessionId);
     const isUnknown = (location: string) =>
       !known.has(location) &&
@@ -151,6 +155,7 @@ export class FolderChanges {
         noteBack,
         compareAgain,
         callOf,
+        isNamed,
         leave,
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),
@@ -210,7 +215,11 @@ export class FolderChanges {
     sessionId: string,
     folder: string,
     work: EndedWork,
-    { isItsWork, hasMovedTo }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean>,
+    {
+      isItsWork,
+      hasMovedTo,
+      isNamed,
+    }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean> & Pick<Search, "isNamed">,
   ): Promise<void> {
     const differing = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
       const { location, entry } = change;
@@ -248,12 +257,26 @@ export class FolderChanges {
       const before = isCopyOfIgnored(change.entry.revision) ? undefined : (facts.accepted ?? original);
       // Nothing is left of a change whose file holds again what it did.
       const originalDigest = facts.originalDigest ?? digestOf(original?.content);
-      const isPerhapsUsers = after !== null && !rewritten && leftTimeToWrite(call, change.location);
+      // The turn's own work is in there too.
+      const isPerhapsUsers =
+        after !== null && !rewritten && usersPartIn(call, change.location, isNamed(change.location, call));
       this.#parts.records.record(sessionId, {
         ...facts,
         ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),
         ...{ originalDigest, toolId: call.id, before: before?.content, after },
       });
+    }
+  }
+
+  /** A command tells only at its end which pictures it has made, and they were recorded by then. */
+  #takeSayings(sessionId: string, { turnId, calls }: EndedWork): void {
+    for (const change of this.#parts.records.ofTurn(sessionId, turnId)) {
+      const { userWork, toolId, status, ...entry } = change.entry;
+      const isNamed = calls.some((call) => call.id === toolId && namesFile(call, change.location));
+      if (userWork !== "unclear" || !isNamed) continue;
+      const known = { ...entry, toolId, status, ...(status !== "added" && { userWork: "perhaps" as const }) };
+      this.#parts.records.noteChange(sessionId);
+      this.#parts.records.tell(sessionId, Object.assign(change, { entry: known }));
     }
   }
 

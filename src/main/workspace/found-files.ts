@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
+import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
 import {
@@ -9,7 +9,9 @@ import {
   callThatBrought,
   type FolderWork,
   isOlderThan,
-  leftTimeToWrite,
+  lastChangeOf,
+  MOMENT_MS,
+  usersPartIn,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
@@ -83,7 +85,7 @@ export interface FoundFile {
   readonly movedFrom?: string;
   /** Where it stood before the user gave its folder another name or place. */
   readonly formerPlace?: string;
-  readonly userWork?: "between" | "perhaps";
+  readonly userWork?: FileChange["userWork"];
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
@@ -124,6 +126,8 @@ export interface Search extends EndedWork {
   isUntouched?(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
+  /** Whether the call speaks of the file, or a command that ran with it. */
+  isNamed(location: string, call: ChangingCall): boolean;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
   /** Told at a turn's end of each file to which git has given another name, as a pull does. */
@@ -153,6 +157,7 @@ export async function findChangedFiles(
     isRecorded,
     isUntouched = () => false,
     callOf,
+    isNamed,
     leave,
     follow,
     take,
@@ -217,6 +222,7 @@ export async function findChangedFiles(
     if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
     if (call) touched.push({ path: file, ...kept, location, call, copy });
   }
+  const isInRow = findRows(touched.filter(({ location, call }) => !isNamed(location, call)));
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
     // Of what git ignores no lines are shown, which would be stored with the turn: it may be a secret.
@@ -286,17 +292,19 @@ export async function findChangedFiles(
     const isSame = before !== undefined && after !== undefined && isSameContent(before, after);
     if (isSame && !isEdited) continue;
     const movedFrom = wasThere && !isEdited ? undefined : origins.get(relative);
-    const isNamed = wasThere || names(path.basename(location));
     const isBack = file.isBack && !wasThere && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
+    const mayBeUsers = after !== null && (!isMoved || isEdited);
+    const isOwn = isEdited || isNamed(location, call) || isInRow(location);
+    const users = mayBeUsers ? usersPartIn(call, location, isOwn) : undefined;
+    // A new file that a call speaks of is that call's.
+    const userWork = wasThere || users !== "perhaps" ? users : undefined;
     const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
     // What comes back from a stash does so while no call runs.
     if (isRunning && mayWait && !file.readWhole) continue;
     found += 1;
     if (!isMoved || isEdited) bytes += (before?.length ?? 0) + (after?.length ?? 0);
-    const mayBeUsers =
-      after !== null && (!isMoved || isEdited) && (wasThere || !isNamed) && leftTimeToWrite(call, location);
     take({
       location,
       toolId: call.id,
@@ -306,8 +314,8 @@ export async function findChangedFiles(
       // All lines of a moved file would stand there as removed, and as added.
       before: (isMoved && !isEdited) || bytes > COMPARED_BYTES ? undefined : before,
       revision: others ? others.revision : (copy ?? (isKept ? revision : undefined)),
-      // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
-      ...(mayBeUsers && { userWork: "perhaps" }),
+      // What is gone or stands elsewhere comes back whole.
+      ...(userWork && { userWork }),
       ...(movedTo && { movedTo }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
       ...(file.heldAs && !isEdited && { formerPlace: path.join(folder, file.heldAs) }),
@@ -320,6 +328,15 @@ export async function findChangedFiles(
       earlier.get(file.path)?.content,
     );
   return rest;
+}
+
+/** Nobody saves two files in one second, and a program that makes a letter for each guest names none of them. */
+function findRows(files: readonly Pick<FoundFile, "location">[]): (location: string) => boolean {
+  const times = new Map(files.map(({ location }) => [location, lastChangeOf(location)]));
+  return (location) => {
+    const own = times.get(location) ?? Number.NaN;
+    return [...times.values()].filter((time) => Math.abs(time - own) < MOMENT_MS).length > 1;
+  };
 }
 
 /** The turn has given it another name, and written to it. */

@@ -70,6 +70,7 @@ export class JobChanges {
           written.files.includes(location) && mayBeWork(location) && !this.#isListed(location),
         // Nothing but its results is looked at.
         isRecorded: (location) => !written.files.includes(location),
+        isNamed: () => true,
         // One that is gone since may have got another name from the user.
         callOf: (location) => (isAsLeft(location) || existsSync(location) ? call : undefined),
         leave: () => undefined,

@@ -261,10 +261,15 @@ export class Rejects {
     }
   }
 
-  /** Brings every file of a turn back to before it. One file that fails does not stop the others. */
+  /**
+   * Brings every file of a turn back to before it, but for those that may be the user's altogether. One file that fails does not
+   * stop the others.
+   */
   async revertTurn(sessionId: string, turnId: string, options: TurnRevertOptions): Promise<RevertedFile[]> {
     this.#parts.records.recall(sessionId, turnId, options.recorded);
-    const changes = this.#parts.records.ofTurn(sessionId, turnId);
+    const changes = this.#parts.records
+      .ofTurn(sessionId, turnId)
+      .filter(({ entry }) => entry.userWork !== "unclear");
     const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
       this.#revert(sessionId, changes, { ...options, trial, staying: known }),
     );

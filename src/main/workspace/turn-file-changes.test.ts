@@ -21,6 +21,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
@@ -107,16 +108,17 @@ function write(turnId: string | null, name: string, content: string, input: obje
   changes.emitDiffForTool("s1", toolId, turnId);
 }
 
-/** What a command of the agent looks like from here. */
-async function run(id: string, turnId: string, work: () => void) {
+/** What a command of the agent looks like from here. `command` names the files that it changes. */
+async function run(id: string, turnId: string, work: () => void, command = String(work)) {
+  const input = { command };
   const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
-  const letGo = await changes.holdUnkept(folder, [], { ...turn, id, input: {} });
+  const letGo = await changes.holdUnkept(folder, [], { ...turn, id, input });
   const startedAt = Date.now();
   await pause(20);
   work();
   await pause(20);
   await letGo();
-  const calls = [{ id, startedAt, endedAt: Date.now() }];
+  const calls = [{ id, startedAt, endedAt: Date.now(), input }];
   changes.emitDiffForTool("s1", id, turnId, { calls });
   return { calls };
 }
@@ -765,7 +767,8 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   for (const name of ["orders.json", "later.json"]) put(name, "[]");
   put("server.log", "KEY=2\n");
   for (const name of [".env", "film.mov"]) rmSync(at(name));
-  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000 }];
+  const input = { command: "node tidy.js orders.json later.json server.log" };
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000, input }];
   await changes.takeFolderChanges("s1", {
     turnId: "t1",
     baseline: () => baseline,
@@ -967,16 +970,28 @@ it("takes no folder for new that has got another name while commands of two conv
   expect([read("wages/wages.csv"), read("staff/2026/wages.csv")]).toContain("Ann;4200\n");
 });
 
-it("lets no other conversation's command have done what the user has taken back meanwhile", async () => {
-  write("t1", "quiz.txt", "1 + 1 = ?");
-  const baseline = await versions.captureBaseline(folder);
-  const startedAt = Date.now();
-  await changes.rejectChange("s1", at("quiz.txt"), anywhere);
-  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 100 }];
-  const work = { turnId: "t2", baseline: () => baseline, calls, names: () => true };
-  await changes.takeFolderChanges("s2", work);
-  expect(changes.getDiffsForTurn("s2", "t2")).toEqual([]);
-});
+it.each([false, true])(
+  "lets no other conversation's command have done what the user has taken back meanwhile, nor what is left (after a restart: %s)",
+  async (isBrokenOff) => {
+    write("t1", "quiz.txt", "1 + 1 = ?");
+    const baseline = await versions.captureBaseline(folder);
+    const startedAt = Date.now();
+    await changes.rejectChange("s1", at("quiz.txt"), anywhere);
+    write("t2", "names.txt", "Ann");
+    write("t3", "names.txt", "Ben");
+    await changes.rejectChange("s1", at("names.txt"), anywhere);
+    write("t3", "left.txt", "as it is");
+    const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 100 }];
+    if (isBrokenOff) {
+      changes.close();
+      changes = start();
+    }
+    const work = { turnId: "other", baseline: () => baseline, calls, names: () => true, isBrokenOff };
+    await changes.takeFolderChanges("s2", work);
+    expect(changes.getDiffsForTurn("s2", "other").map(({ fileName }) => fileName)).toEqual([]);
+    expect(read("names.txt")).toBe("Ann");
+  },
+);
 
 it("takes for a turn's work no file that the user, another conversation or a job may have made meanwhile", async () => {
   mkdirSync(at("docs"));
@@ -1411,7 +1426,9 @@ it("finds what commands have changed, not what the user has, and takes it back a
   const work = {
     turnId: "t1",
     baseline: () => baseline,
-    calls: [{ id: "bash", startedAt, endedAt: Date.now() }],
+    calls: [
+      { id: "bash", startedAt, endedAt: Date.now(), input: { command: "node format.js main.js prices.txt" } },
+    ],
     othersCalls,
     names: (fileName: string) => fileName === "report.docx",
   };
@@ -1425,8 +1442,6 @@ it("finds what commands have changed, not what the user has, and takes it back a
     "report.docx": "added",
     "rules.md": "deleted",
   });
-  const doubtful = record.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
-  expect(doubtful.sort()).toEqual(["main.js", "prices.txt"]);
   expect(record.find(({ fileName }) => fileName === "prices.txt")).toMatchObject({
     toolId: "bash",
     stats: { adds: 1, dels: 1 },
@@ -2329,7 +2344,7 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
       echo Ruud > barriers.md; sed -i 's/Runbook/Runbook of the quay/' runbook.md; ${commit}`);
       const baseline = await versions.captureBaseline(folder);
       const calls = (await run("move", "t1", () => sh(`${move}; echo 1 > rota.md`))).calls;
-      calls.push(...(await run("edit", "t1", () => sh(edit))).calls);
+      calls.push(...(await run("edit", "t1", () => sh(edit), edit)).calls);
       const open = () => changes.openChanges("s1").map(({ fileName, stats }) => [fileName, stats]);
       const expected = own.map((name) => [name, { adds: 1, dels: 0 }]);
       expect(open().sort()).toEqual(expected);
@@ -2495,17 +2510,56 @@ it("does not list again what the user has accepted, or saved as a task ended, wh
 
 it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
   for (const name of ["seats.csv", "plan.md"]) put(name, "old");
-  const { capturedAt } = await versions.captureBaseline(folder);
-  const command = { id: "bash", input: { command: "python3 fill.py seats.csv plan.md" } };
-  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: capturedAt };
+  const baseline = await versions.captureBaseline(folder);
+  const command = { id: "bash", name: "bash", input: { command: "python3 fill.py seats.csv plan.md" } };
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const startedAt = Date.now();
   const end = await changes.holdUnkept(folder, [], { ...turn, ...command });
   await pause(20);
   put("seats.csv", "new");
   await pause(1100);
-  put("plan.md", "new");
+  for (const name of ["plan.md", "cover.png"]) put(name, "new");
   await end();
-  const told = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
-  expect(Object.fromEntries(told)).toEqual({ "plan.md": "perhaps", "seats.csv": undefined });
+  const told = () =>
+    Object.fromEntries(changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]));
+  const named = { "plan.md": "perhaps", "seats.csv": undefined };
+  expect(told()).toEqual({ ...named, "cover.png": "unclear" });
+  const result = generatedMediaBlock("image", "", [{ path: at("cover.png"), bytes: 3 }]);
+  const calls = changingCalls([{ ...command, startedAt, endedAt: Date.now(), result }]);
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  expect(told()).toEqual({ ...named, "cover.png": undefined });
+});
+
+it("leaves to the user what they may have saved while a command ran that does not speak of it, unless they mean that file", async () => {
+  for (const name of ["plan.xlsx", "report.xlsx"]) put(name, "old");
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  for (const names of [
+    ["plan.xlsx", "report.xlsx", "cover.png"],
+    ["budget.csv"],
+    ["Letter to Ada.txt", "Letter to Bo.txt"],
+  ]) {
+    for (const name of names) put(name, "new");
+    await pause(1100);
+  }
+  const command = {
+    ...{ id: "bash", name: "bash", startedAt: Date.now() - 60_000, endedAt: Date.now() + 10 },
+    input: { command: "node recalculate.js report.xlsx" },
+    result: `budget.csv\n${generatedMediaBlock("image", "", [{ path: at("cover.png"), bytes: 3 }])}`,
+  };
+  const calls = changingCalls([command]);
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  const listed = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
+  expect(Object.fromEntries(listed)).toEqual({
+    ...{ "plan.xlsx": "unclear", "budget.csv": "unclear" },
+    ...{ "report.xlsx": "perhaps", "cover.png": undefined },
+    ...{ "Letter to Ada.txt": undefined, "Letter to Bo.txt": undefined },
+  });
+  await changes.revertTurnChanges("s1", "t1", anywhere);
+  const present = () => ["plan.xlsx", "budget.csv", "report.xlsx", "cover.png", "Letter to Bo.txt"].map(read);
+  expect(present()).toEqual(["new", "new", "old", null, null]);
+  await changes.rejectChange("s1", at("budget.csv"), anywhere);
+  expect(present()).toEqual(["new", null, "old", null, null]);
 });
 
 it("says that a file was left as it is where nothing of the assistant's change was in it any more", async () => {

@@ -91,9 +91,11 @@ export type FileChange = {
   movedFrom?: string;
   /**
    * "between": somebody else has written to the file between two changes of the turn, and taking it back would take
-   * that along. "perhaps": the file changed while a command ran, so the change may be the user's.
+   * that along. "perhaps": the file changed while a command ran that speaks of it, and the user may have saved something there
+   * too. "unclear": the command does not, so the change may be the user's altogether. It is no result, and goes back only when
+   * the user means that very file.
    */
-  userWork?: "between" | "perhaps";
+  userWork?: "between" | "perhaps" | "unclear";
 };
 
 /** One file that a turn produced. */

@@ -116,7 +116,7 @@ test("a task that was answered again keeps its name, and what began by itself ge
     ];
   });
   await bench.page.locator("#diffToggleBtn").click();
-  expect(await textsOf(".diff-task-name")).toEqual(["“make a table”", "another task"]);
+  expect(await textsOf(".diff-task-name")).toEqual(["“make a table”", "another task of this conversation"]);
   await inPage(({ main }) => {
     main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
       ok: true,
@@ -180,6 +180,30 @@ test("the user is asked before a file goes back that they may have changed thems
   expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
+});
+
+test("what the user may have saved while a command ran stands apart, and rejecting all does not mean it", async () => {
+  await change("report.xlsx");
+  for (const name of ["plan.xlsx", "budget.xlsx"]) await change(name, { userWork: "unclear" });
+  await change("notes.md");
+  await change("notes.md", { turnId: "t0", userWork: "unclear" });
+  await inPage(({ pushEvents }) =>
+    pushEvents("a", "t1", ["turn.completed", { record: { turnId: "t1", terminal: "turn.completed" } }]),
+  );
+  const told = bench.page.getByText("2 files changed · 2 files changed meanwhile, perhaps by you");
+  await expect.poll(() => told.count()).toBe(1);
+  await press("Reject all");
+  await expect
+    .poll(question)
+    .toContain("perhaps by you, and left as it is: plan.xlsx, budget.xlsx, notes.md");
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/report.xlsx"], null]]);
+
+  await bench.page.locator("#diffToggleBtn").click();
+  await press("Reject these");
+  await expect.poll(question).toContain("anything that you saved there");
+  await change("report.xlsx", { isUndone: true });
+  await expect.poll(() => bench.page.locator("#diffRejectAllBtn").isVisible()).toBe(false);
 });
 
 test("the user is asked before a new file is removed", async () => {

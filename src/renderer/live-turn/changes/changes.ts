@@ -22,6 +22,10 @@ export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
   return oncePerMove(followMoves(latest), getSessionDiffEntries(sessionId));
 }
 
+/** Whether all that is new in the file may be the user's own. Whoever rejects "all" does not mean that. */
+export const mayBeYours = ({ sessionId, filePath }: Pick<FileDiff, "sessionId" | "filePath">): boolean =>
+  changeList.open(sessionId).some((change) => change.filePath === filePath && change.userWork === "unclear");
+
 /** Whether something that these turns have changed waits for the user's word. */
 export const isUpForReview = (sessionId: string, turnIds: readonly unknown[]): boolean =>
   changeList.open(sessionId).some(({ turnId }) => turnIds.includes(turnId));

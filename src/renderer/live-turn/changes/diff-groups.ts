@@ -4,13 +4,14 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, isolatedPath, t } from "../../base/index.ts";
+import { mayBeYours } from "./changes.ts";
 import type { DiffCard } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts";
 
 /**
  * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
- * without the others. Many files that a task has moved into one folder are one line there.
+ * without the others. What may be the user's own stands apart. Many files that a task has moved into one folder are one line.
  */
 export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[]) => HTMLElement[] {
   const unfolded = new Set<string>();
@@ -46,19 +47,34 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
       folder ? foldOf(folder, there) : there.map(({ element }) => element),
     );
 
+  const groupOf = (title: string, cards: readonly DiffCard[]): HTMLElement[] => {
+    if (cards.length === 0) return [];
+    const header = el("div", "diff-task-header");
+    const name = el("span", "diff-task-name");
+    // On the side of the page, whatever language the user wrote in.
+    name.append(el("bdi", "", { textContent: title }));
+    header.append(name, ...(cards.length > 1 ? [actionsFor(cards, versions)] : []));
+    const group = el("section", "diff-task", { "aria-label": title });
+    group.append(header, ...linesOf(cards));
+    return [group];
+  };
+
   return (cards) => {
     const turns = distinct(cards.map(({ entry }) => entry.turnId));
-    if (turns.length < 2) return linesOf(cards);
-    return turns.reverse().map((turnId) => {
+    const yours = new Set(cards.filter(({ entry }) => mayBeYours(entry)));
+    if (turns.length < 2 && yours.size === 0) return linesOf(cards);
+    return turns.reverse().flatMap((turnId) => {
       const ofTurn = cards.filter(({ entry }) => entry.turnId === turnId);
-      const header = el("div", "diff-task-header");
-      const name = el("span", "diff-task-name");
-      // On the side of the page, whatever language the user wrote in.
-      name.append(el("bdi", "", { textContent: nameTask(turnId) }));
-      header.append(name, ...(ofTurn.length > 1 ? [actionsFor(ofTurn, versions)] : []));
-      const group = el("section", "diff-task", { "aria-label": name.textContent ?? "" });
-      group.append(header, ...linesOf(ofTurn));
-      return group;
+      return [
+        groupOf(
+          nameTask(turnId),
+          ofTurn.filter((card) => !yours.has(card)),
+        ),
+        groupOf(
+          t("diff.perhapsYours"),
+          ofTurn.filter((card) => yours.has(card)),
+        ),
+      ].flat();
     });
   };
 }

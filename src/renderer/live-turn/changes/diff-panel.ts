@@ -2,7 +2,7 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
+import { changeList, getActiveTurnDiffEntries, mayBeYours, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { createDiffGroups } from "./diff-groups.ts";
 import {
@@ -132,6 +132,7 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[], versions: Vers
     acceptAll.title = t("diff.acceptAllHint");
     rejectAll.textContent = t("diff.rejectAll");
     rejectAll.title = t("diff.rejectAllHint");
+    rejectAll.hidden = shown().every(mayBeYours);
   };
   toggle.addEventListener("click", () => {
     list.hidden = !list.hidden;
@@ -141,13 +142,14 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[], versions: Vers
     for (const { sessionId, filePath } of shown()) await acceptFileChange(sessionId, filePath);
   });
   rejectAll.addEventListener("click", async () => {
-    const entries = shown();
+    const entries = shown().filter((entry) => !mayBeYours(entry));
+    const staying = shown().filter(mayBeYours);
     const [sessionId, turnId] = [store.get("activeSessionId") ?? "", currentTurn()];
     const latest = turnId ?? latestAnswered(sessionId);
     acceptAll.disabled = true;
     rejectAll.disabled = true;
     const changes = changeList.open(sessionId, turnId);
-    await rejectFileChanges(entries, { turnId, changes, latest, versions });
+    await rejectFileChanges(entries, { turnId, changes, latest, staying, versions });
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

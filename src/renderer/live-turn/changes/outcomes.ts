@@ -209,7 +209,7 @@ export function foretell(
     const fate = fateOf(result, going);
     fates.set(fate, [...(fates.get(fate) ?? []), ...named]);
     if (!ok) continue;
-    const isPerhapsYours = going.some(({ userWork }) => userWork === "perhaps");
+    const isPerhapsYours = going.some(({ userWork }) => userWork && userWork !== "between");
     const staysInPart = became === "partly" || (allHistories.get(filePath)?.length ?? 0) > history.length;
     mayBeYours ||= isPerhapsYours;
     unusual.push(isPerhapsYours || staysInPart || Boolean(isStaged || isCommitted));

@@ -83,6 +83,8 @@ interface Rejection {
   turnId: string | null;
   /** Those that would be taken back. Several turns may have changed a file. */
   changes?: readonly FileDiff[];
+  /** What the same button leaves as it is, since it may be the user's own. */
+  staying?: readonly FileDiff[];
   /** The turn that the user regrets. */
   latest?: string | undefined;
   /** What the button is called that the user pressed. */
@@ -99,6 +101,7 @@ export async function rejectFileChanges(
     versions,
     turnId,
     changes = entries,
+    staying = [],
     latest = changes.at(-1)?.turnId,
     name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject"),
   }: Rejection,
@@ -116,7 +119,7 @@ export async function rejectFileChanges(
     return;
   }
   const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
-  if (!(await confirmReject(entries, foreseen, { changes, latest, unclear, name }))) return;
+  if (!(await confirmReject(entries, foreseen, { changes, latest, staying, unclear, name }))) return;
   // What has gone the main process has told of.
   const results = await resultsOf(client.rejectChanges(sessionId, filePaths, turnId));
   tellOutcome(entries, results, turnId, versions);
@@ -133,9 +136,13 @@ async function confirmReject(
   {
     changes,
     latest,
+    staying,
     unclear,
     name,
-  }: { changes: readonly FileDiff[]; latest: string | undefined; unclear: number; name: string },
+  }: Required<Pick<Rejection, "changes" | "staying" | "name">> & {
+    latest: string | undefined;
+    unclear: number;
+  },
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
   const { details, hasMore } = foretell(entries, foreseen, changes, open);
@@ -145,7 +152,11 @@ async function confirmReject(
   const isWhole = foreseen.some(({ became }) => became === "removed");
   if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
   // Whoever prints the folder next would have some of the old letters among the new.
-  const message = unclear > 0 ? [...details, drawNote(t("diff.unclearStay", { count: unclear }))] : details;
+  const message = [
+    ...details,
+    ...(staying.length > 0 ? [drawNote(tellOf("diff.perhapsYoursStay", staying))] : []),
+    ...(unclear > 0 ? [drawNote(t("diff.unclearStay", { count: unclear }))] : []),
+  ];
   return confirmDialog({ title: t("diff.rejectTitle"), message, confirmText: name, danger: true });
 }
 

@@ -18,7 +18,8 @@ export function renderChangedFilesGroup(
   const list = el("div", "assistant-process-changes-list");
   list.append(...files.map(renderFile));
   body.append(list);
-  if (sessionId && turnId) body.append(createRevertButton({ sessionId, turnId }, files));
+  if (sessionId && turnId && !files.every(isPerhapsYours))
+    body.append(createRevertButton({ sessionId, turnId }, files));
   return createFold("assistant-process-group assistant-process-group-changes", {
     text: headingOf(files, isStopped),
     body,
@@ -37,12 +38,20 @@ export function updateChangedFilesGroup(
   present.replaceWith(wanted);
 }
 
+const isPerhapsYours = ({ userWork }: ChangedFile): boolean => userWork === "unclear";
+
 /** A file that is gone may be the price of a mistake, such as two photos that got one name. */
 function headingOf(files: readonly ChangedFile[], isStopped: boolean): string {
   const deleted = files.filter(({ isDeleted }) => isDeleted).length;
-  const texts = [counted(isStopped ? "timeline.changedBeforeStop" : "timeline.changedFiles", files.length)];
-  if (deleted > 0) texts.push(counted("timeline.deletedFiles", deleted));
-  return texts.join(" · ");
+  const yours = files.filter(isPerhapsYours).length;
+  const own = files.length - yours;
+  return [
+    own > 0 && counted(isStopped ? "timeline.changedBeforeStop" : "timeline.changedFiles", own),
+    deleted > 0 && counted("timeline.deletedFiles", deleted),
+    yours > 0 && counted("timeline.perhapsYours", yours),
+  ]
+    .filter(Boolean)
+    .join(" · ");
 }
 
 function renderFile({ filePath, fileName, isDeleted }: ChangedFile): HTMLElement {

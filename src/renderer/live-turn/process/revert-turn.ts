@@ -1,7 +1,15 @@
 import type { RevertedFile } from "../../../shared/channels/index.ts";
 import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
-import { type ChangedFile, endTurnReview, foretell, listFiles, tellStaged } from "../changes/index.ts";
+import {
+  type ChangedFile,
+  drawNote,
+  endTurnReview,
+  foretell,
+  listFiles,
+  tellOf,
+  tellStaged,
+} from "../changes/index.ts";
 
 interface Turn {
   sessionId: string;
@@ -43,12 +51,19 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
 async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise<boolean> {
   const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
   if (!("results" in foreseen)) throw new Error(foreseen.error);
-  const changes = files.map((file) => ({ ...file, turnId: turn.turnId }));
+  const yours = files.filter(({ userWork }) => userWork === "unclear");
+  const changes = files
+    .filter((file) => !yours.includes(file))
+    .map((file) => ({ ...file, turnId: turn.turnId }));
   const { details } = foretell(changes, foreseen.results);
-  const count = t("timeline.revertTurnConfirmMessage", { count: files.length });
+  const count = t("timeline.revertTurnConfirmMessage", { count: changes.length });
   return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message: [count, ...details],
+    message: [
+      count,
+      ...details,
+      ...(yours.length > 0 ? [drawNote(tellOf("diff.perhapsYoursStay", yours))] : []),
+    ],
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });

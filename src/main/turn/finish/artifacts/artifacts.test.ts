@@ -167,6 +167,16 @@ describe("the files of a turn", () => {
     expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual([named]);
   });
 
+  it("are not what the user may have saved meanwhile, unless the answer names it", () => {
+    const fileChanges = ["budget.csv", "north.csv"].map((name) => ({
+      filePath: write(name),
+      userWork: "unclear",
+    }));
+    expect(found({ fileChanges, assistantText: "See north.csv." })).toEqual([
+      "north.csv file_change,assistant_text",
+    ]);
+  });
+
   it("are the sender's own when they came with a mail, until the turn changes them", () => {
     const saved = write("Mail attachments/offer.pdf");
     const tool = { name: "mail_save_attachment", result: JSON.stringify({ ok: true, path: saved }) };

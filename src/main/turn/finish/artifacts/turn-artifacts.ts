@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
-import { isPathIn, jobToolOf } from "../../../../shared/engine-plugins/index.ts";
+import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
 import { FILM_PIECES_FOLDER } from "../../../../shared/generated-media/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
@@ -22,6 +22,7 @@ import { extensionOf, findPrivatePlaces } from "../../../files/index.ts";
 import { learnedSkillsInboxDir } from "../../../memory/index.ts";
 import { engineTempFolder } from "../../../runtime/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
+import { printsAnything } from "../../../workspace/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
 import { type ArtifactKind, fileKindOf, plainFileKindOf } from "./file-kinds.ts";
 import { filesNamedWhole, namesFileIn } from "./named-files.ts";
@@ -117,13 +118,13 @@ class ArtifactSearch {
     const isOtherState = this.#findSwitched(since);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
-      const { filePath, movedFrom } = change;
+      const { filePath, movedFrom, userWork } = change;
       const location = resolveCandidatePath(filePath, this.#workspacePath);
       this.#produced.add(location);
       if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
-      // Files that were renamed or sorted into folders would bury the answer below them.
-      if (!(movedFrom || isOtherState(location)) || isNamed(filePath))
+      // Files that were renamed or sorted into folders would bury the answer below them, and the user's own are no results.
+      if (!(movedFrom || userWork === "unclear" || isOtherState(location)) || isNamed(filePath))
         this.#addProduced("file_change", filePath);
     }
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
@@ -219,9 +220,8 @@ class ArtifactSearch {
     if (!writes && PRODUCES_FILES.test(name))
       collectPathLikeStrings(tool.input, this.#workspacePath, mentioned);
     const since = timeFloor(tool.startedAt) || turnSince;
-    const printsAnything = ["bash", "task"].includes(name) || jobToolOf(name) !== undefined;
     for (const candidate of mentioned)
-      if (!(printsAnything && this.#isKnown(candidate))) this.#add("tool_output", candidate, { since });
+      if (!(printsAnything(name) && this.#isKnown(candidate))) this.#add("tool_output", candidate, { since });
   }
 
   /**
