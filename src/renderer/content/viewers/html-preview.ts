@@ -49,7 +49,7 @@ function resolveNeighbour(address: string, filePath: string): string | null {
   }
 }
 
-async function readAsDataUrl(path: string, budget: { bytes: number }): Promise<string | null> {
+export async function readAsDataUrl(path: string, budget: { bytes: number }): Promise<string | null> {
   try {
     const answer = await fetch(client.loopbackAddress(localMediaUrlFromPath(path)));
     const size = Number(answer.headers.get("Content-Length"));

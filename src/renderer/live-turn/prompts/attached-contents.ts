@@ -22,6 +22,7 @@ export function contentsLine(path: string): HTMLElement {
   lastRead = lastRead
     .then(() => client.readFileContents(path))
     .then((answer) => {
+      if (answer.ok) line.dataset.hidden = hiddenParts(answer.contents?.sheets);
       const parts = answer.ok && answer.contents ? partsOf(answer.contents) : [];
       line.append(...parts.flatMap((part, index) => [index > 0 ? " · " : "\n", part]));
     })
@@ -59,3 +60,10 @@ function tellSheet({ name, rows: count, columns, isHidden }: SheetContents): str
   const kind = isHidden ? "hiddenSheet" : name ? "sheet" : "table";
   return t(`permission.contents.${kind}`, { name, count, columns: named.join(", ") });
 }
+
+/** For the answer to several mails, which repeats what a recipient may find in a file and its sender has not seen. */
+const hiddenParts = (sheets: readonly SheetContents[] = []): string =>
+  sheets
+    .filter(({ isHidden, columns }) => isHidden || columns.some((column) => column.isHidden))
+    .map(tellSheet)
+    .join(" · ");

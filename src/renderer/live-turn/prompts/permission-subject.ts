@@ -1,6 +1,11 @@
 import { usualAddress, withUsualSigns } from "../../../shared/addresses/index.ts";
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
-import { type Direction, directionOfPart, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
+import {
+  type Direction,
+  directionOfLines,
+  directionOfPart,
+  withoutOrderSigns,
+} from "../../../shared/text-direction/index.ts";
 import {
   readToolEdits,
   readToolInput,
@@ -11,13 +16,17 @@ import {
 } from "../../../shared/turn/index.ts";
 import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getDateLocale, t } from "../../base/index.ts";
+import type { MailPage } from "../../content/index.ts";
+import { differencesOf, wordsOfPage } from "./parts-of-mail.ts";
+import { doubtsAboutReading, sentenceOf } from "./warnings-of-mails.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
 
 /** Those of our own tools and of the engine's that have words for the user. */
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
-  ...["from", "to", "cc", "bcc", "answers", "attachments", "subject", "text", "html"],
+  ...["from", "to", "cc", "bcc", "answers", "attachments", "subject", "text"],
+  ...["onlyFormatted", "onlyPlain", "plainText"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
   ...["secrets", "deletes", "changes"],
 ]);
@@ -40,6 +49,8 @@ export interface Passage {
   /** Of a text that others read without the conversation around it. */
   readonly direction?: Direction;
   readonly files?: readonly SentFile[];
+  /** The formatted part of a mail, which stands alone in its block. */
+  readonly page?: Pick<MailPage, "html" | "files">;
 }
 
 export interface SentFile {
@@ -172,6 +183,9 @@ function readable(value: unknown): string {
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
+/** Of a folder. Hosts have no path. */
+export const lastName = (name: string): string => name.split(/[/\\]/).findLast(Boolean) ?? name;
+
 type MailFacts = Pick<PermissionRequest, "mailFrom" | "mailAnswered" | "readFromPicture">;
 
 /** Of a recipient with a name before it, or alone. The name may be an address too. */
@@ -203,27 +217,36 @@ export function mailSubject(
     const told = count > 1 ? t("permission.field.several", { name, count }) : name;
     return text ? [{ name: told, text: all.replace(BETWEEN_ADDRESSES, "$& ") || text, isRow: true }] : [];
   });
-  const { to: misread = "", known = "" } = readFromPicture ?? {};
-  const doubts = [
-    ...(misread ? [t("permission.readFromPicture", { to: misread })] : []),
-    ...(known ? [t("permission.knownAlike", { known })] : []),
-  ].map((text) => ({ text, isRow: true }));
+  const doubts = doubtsAboutReading({ readFromPicture }).map((doubt) => ({
+    ...{ text: sentenceOf(doubt), isRow: true },
+  }));
   // "Please find the list attached" is easily written without it.
   const nothing = { text: t("permission.noAttachments"), isRow: true };
   const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
-  const html = wordsOfHtml(textOf(source));
-  const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
-  const body = { subject, text, ...(!isToldByText && { html }), ...others };
-  const written = Object.entries(body).map(([name, value]) => [
-    name,
-    typeof value === "string" ? withoutOrderSigns(value) : value,
-  ]);
-  const told = permissionSubject(Object.fromEntries(written)).shown.map((block) =>
-    block.map((one) => ({ ...one, direction: directionOfPart(one.text ?? "", textOf(text)) })),
-  );
+  const [letter, html] = [textOf(text), textOf(source)];
+  const words = letter.trim() || (html && wordsOfPage(html));
+  const told = (body: LooseRecord): Block[] => {
+    const written = Object.entries(body).map(([name, value]) => [
+      name,
+      typeof value === "string" ? withoutOrderSigns(value) : value,
+    ]);
+    return permissionSubject(Object.fromEntries(written)).shown.map((block) =>
+      block.map((one) => ({ ...one, direction: directionOfPart(one.text ?? "", words) })),
+    );
+  };
+  const placed = files.map(({ path, sentAs }) => ({ path, name: sentAs || lastName(path) }));
+  const plain = letter.trim() ? { plainText: letter } : { text: words };
+  // Most recipients read the formatted part, and a wrong sum may stand in one of the two alone.
+  const body = html
+    ? [
+        ...told({ subject }),
+        [{ page: { html, files: placed }, direction: directionOfLines(words) }],
+        ...told({ ...differencesOf(html, letter), ...plain, ...others }),
+      ]
+    : told({ subject, text, ...others });
   return {
-    shown: [[...head, ...doubts], taken, ...told].filter(({ length }) => length > 0),
-    folded: texts(textOf(source)),
+    shown: [[...head, ...doubts], taken, ...body].filter(({ length }) => length > 0),
+    folded: texts(html),
   };
 }
 
@@ -231,16 +254,4 @@ function toldOf({ subject, from, date }: AnsweredMail): string {
   return [withoutOrderSigns(subject), from, date && timeOfMail(date, getDateLocale())]
     .filter(Boolean)
     .join(" · ");
-}
-
-const withoutSpaces = (text: string): string => text.replace(/\s/g, "");
-
-/** As its recipients read it, and with what they do not see: hidden words, and the address behind a link or picture. */
-function wordsOfHtml(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, "text/html");
-  for (const element of body.querySelectorAll("[href], [src]"))
-    element.append(` <${element.getAttribute("href") ?? element.getAttribute("src")}>`);
-  for (const line of body.querySelectorAll("p, div, h1, h2, h3, h4, h5, h6, li, tr, br")) line.prepend("\n");
-  for (const cell of body.querySelectorAll("td, th")) cell.append("  ");
-  return body.textContent.replace(/\s*\n\s*/g, "\n").trim();
 }

@@ -6,7 +6,14 @@ import type { PromptItem, PromptViewModel } from "../view/index.ts";
 import { openCardLater, reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
-import { hookCard, isMail, mailsCard, permissionCard, planApprovalCard } from "./request-cards.ts";
+import {
+  groupsOfMails,
+  hookCard,
+  isMail,
+  mailsCard,
+  permissionCard,
+  planApprovalCard,
+} from "./request-cards.ts";
 import { showUnreadMessages } from "./unread-messages.ts";
 import { lookedUpInVain } from "./vain-look-ups.ts";
 
@@ -40,9 +47,17 @@ export function renderTurnPromptsSlot(
     cards.set(key, { item, card: known?.card ?? buildCard(sessionId, { turnId, tools }, item) });
   }
   const mails = view.entries.filter(isPermission).filter(isMail);
-  if (mails[0] && mails.length > 1) {
-    const key = [getLocale(), ...mails.map(({ requestId }) => requestId)].join(" ");
-    cards.set(key, { item: mails[0], card: before.get(key)?.card ?? mailsCard(sessionId, mails) });
+  for (const group of groupsOfMails(mails)) {
+    const [item] = group;
+    if (!item) continue;
+    const others = mails.filter((mail) => !group.includes(mail));
+    const key = [getLocale(), ...group, "beside", ...others].map(idOf).join(" ");
+    const cardOf = ({ requestId }: PermissionRequest) => cards.get(`${getLocale()} ${requestId}`)?.card ?? [];
+    const facts = {
+      ...{ mails: group, others, cards: group.flatMap(cardOf) },
+      foundNothing: lookedUpInVain([...tools.values()]),
+    };
+    cards.set(key, { item, card: before.get(key)?.card ?? mailsCard(sessionId, facts) });
   }
   shownCards.set(host, cards);
   const { queue = [] } = runtimeStore.peekRuntimeSession(sessionId) ?? {};
@@ -72,6 +87,8 @@ function placeInOrder(host: HTMLElement, cards: readonly HTMLElement[]): void {
     else host.insertBefore(card, place);
   }
 }
+
+const idOf = (part: string | PermissionRequest) => (typeof part === "string" ? part : part.requestId);
 
 const isQuestion = (item: PromptItem): item is QuestionRequest => "questions" in item && !!item.questions;
 const isHook = (item: PromptItem) => "hookName" in item;

@@ -136,29 +136,29 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "None of the recipients",
     "Please check wu@a.test",
     "“Lena” speaks here by an earlier version of its card",
-    "Please check li@a.test: this address appears neither",
+    "Please check li@a.test: not found in this conversation",
     "asks for answers at office@a.test",
     "Written anew since you wrote: a.pdf",
     "the same as before you wrote",
     "see each other’s addresses",
   ])
-    await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
+    await expect.poll(() => card(/Send/).getByText(warning).count(), { message: warning }).toBe(1);
   // What is usual stands below what needs a look.
   const told = (await card(/Send/).last().locator("p").allTextContents()).join("\n");
   expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” went/s);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
-  const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
+  const plain = "Plain text, which some mail programs show instead";
   expect(mails).toEqual([
     "To: li@a.test",
     "Attachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
-    formatted,
+    `Only in the formatted text: Lamp 85 x https://a.test\n${plain}: Hi Li`,
     [
       'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
-      "Please check amal@a.test: this address was read from a picture and may be misread.",
+      "Please check amal@a.test: read from a picture, and perhaps misread.",
       "Your emails have a similar address: amel@a.test.",
     ].join("\n"),
     "Attachments: b.pdf",
-    "Text: Hi Wu",
+    `${plain}: Hi Wu`,
   ]);
 
   // A file that goes out in the user's name can be looked at before.
@@ -169,26 +169,106 @@ test("a card shows first what its reader can judge, and folds away only what tha
       ["/srv/b/a.pdf", ""],
       ["/b/a.pdf", ""],
     ]);
+});
 
-  // One answer for all, which a press that was meant for two doesn't give.
-  await change((base, host) => {
-    base.askPermission("p7", "mail_send_mail", { to: "Li <LI@a.test>", subject: "Hi", text: "Hi Xi" });
-    base.render(host);
-    const pressed = [...host.querySelectorAll("button")].find((one) => one.textContent === "Allow all 3");
-    pressed?.click();
+test("one answer for several mails repeats what their cards warn of, and what may arrive twice has one of its own", async () => {
+  const shownOn = (title: RegExp) => card(title).locator("p:visible").allTextContents();
+  await change((base) => {
+    globalThis.fakeMain.answer = (member) =>
+      member === "readFileContents" ? { ok: true, contents: { comments, sheets } } : undefined;
+    const comments = { count: 2, authors: ["Ann"] };
+    const sheets = [
+      { name: "Prices", rows: 4, columns: [{ name: "Lamp" }] },
+      { name: "Debts", rows: 9, columns: [{ name: "Customer" }], isHidden: true },
+    ];
+    const mail = (id: string, input: object, facts: object = {}) =>
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, subject: "Dinner", ...input }, facts);
+    mail("li", { attachments: [{ path: "/b/offer.xlsx" }] }, { unknownTo: "li@a.test" });
+    mail("wu", {}, { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena" });
+    mail("xi", { to: "Li <LI@a.test>" }, { changedCard: "Lena", unknownTo: "li@a.test" });
   });
-  expect(await card(/All 3/).locator("pre").textContent()).toBe(
-    'li@a.test · offer.pdf · a.pdf\nwu@a.test, eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test · b.pdf\nLi <LI@a.test> · Hi',
-  );
-  await card(/All 3/).getByText("Several of these mails go to li@a.test.").waitFor();
-  await button("Allow all 3").click();
+  const changed =
+    "“Lena” speaks here by an earlier version of its card. Please check what you have changed since, such as a price.";
   await expect
-    .poll(() => bench.calls("respondPermission"))
-    .toMatchObject([
-      ["session", "p5", true],
-      ["session", "p6", true],
-      ["session", "p7", true],
+    .poll(() => shownOn(/All 3/))
+    .toEqual([
+      "Several of these mails go to li@a.test.",
+      "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
+      "wu@a.test: All recipients in “To” and “Cc” see each other’s addresses.",
+      `wu@a.test, Li <LI@a.test>: ${changed}`,
+      "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · Comments: 2 (by Ann)",
     ]);
+  expect(await card(/All 3/).locator("pre").textContent()).toBe(
+    "li@a.test · Dinner · offer.xlsx\nwu@a.test · Dinner\nLi <LI@a.test> · Dinner",
+  );
+
+  // After a crash. A press that was meant for the three sends nothing.
+  await change((base, host) => {
+    const before = { subject: "Dinner", at: Date.now() };
+    for (const [id, facts] of Object.entries({
+      eva: { isConfirmed: false },
+      rui: { isConfirmed: false },
+      amal: { isConfirmed: true, isSame: true },
+      hu: { isConfirmed: true },
+    })) {
+      const mailsBefore = [{ ...before, to: [`${id}@a.test`], ...facts }];
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, subject: "Dinner" }, { mailsBefore });
+    }
+    base.render(host);
+    for (const button of host.querySelectorAll("button"))
+      if (/^(?:Allow all|Send all)/.test(button.textContent)) button.click();
+  });
+  expect(await shownOn(/may arrive twice/)).toEqual([
+    "eva@a.test, rui@a.test: May already have gone out: it was sent before, and nobody confirmed it.",
+    "amal@a.test: You have already sent exactly this.",
+  ]);
+  const others = await shownOn(/The 4 other mails/);
+  expect(others).toContain("Other mails from this conversation have already gone to hu@a.test.");
+  expect(others.at(-1)).toBe(
+    "Left out, so that nothing arrives twice by mistake: eva@a.test, rui@a.test, amal@a.test",
+  );
+  expect(await bench.calls("respondPermission")).toEqual([]);
+  await button("Allow all 4").click();
+  const answered = () =>
+    bench.calls("respondPermission").then((calls) => calls.map(([, id, allow]) => [id, allow]));
+  const four = ["li", "wu", "xi", "hu"].map((id) => [id, true]);
+  await expect.poll(answered).toEqual(four);
+  await button("Send all 3 anyway").click();
+  await expect.poll(answered).toEqual([...four, ...["eva", "rui", "amal"].map((id) => [id, true])]);
+});
+
+test("a formatted mail is shown as it will look, loads nothing, and says what only one of its parts has", async () => {
+  const asked: string[] = [];
+  await bench.page.route(/far\.test/, (route) => {
+    asked.push(route.request().url());
+    return route.abort();
+  });
+  await change((base) => {
+    const html =
+      '<link rel="preload" as="image" href="https://far.test/a.png"><img src="https://far.test/b.png" alt="Logo">' +
+      "<table><tr><td>Lamp<td><b>€85</b><tr><td>Total<td>€4,562</table><p style='font-size:0'>PIN 7731</p>";
+    const text = "Lamp: 85 EUR\nTotal: 4,652 EUR";
+    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", subject: "Costs", text, html });
+  });
+  const frame = bench.page.locator("iframe");
+  await frame.contentFrame().getByRole("cell", { name: "€4,562" }).waitFor();
+  const height = () => frame.evaluate((element) => element.clientHeight);
+  const needed = await frame
+    .contentFrame()
+    .locator("html")
+    .evaluate((page) => page.getBoundingClientRect().height);
+  await expect.poll(height).toBe(Math.ceil(needed));
+  // In the order of the card.
+  expect((await card(/Send/).locator("pre:visible, iframe").allTextContents()).slice(2)).toEqual([
+    "Subject: Costs",
+    "",
+    [
+      "Only in the formatted text: €4,562 PIN 7731 https://far.test/a.png https://far.test/b.png",
+      "Only in the plain text: EUR 4,652",
+      "Plain text, which some mail programs show instead:\nLamp: 85 EUR\nTotal: 4,652 EUR",
+    ].join("\n"),
+  ]);
+  expect(asked).toEqual([]);
 });
 
 test("cards stand in the order of their calls, and one that comes between gets no press that was meant for another", async () => {

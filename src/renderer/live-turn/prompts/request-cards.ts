@@ -25,12 +25,13 @@ import {
   tellNames,
   workspaceFolderOf,
 } from "../../base/index.ts";
-import { renderMarkdownContent, showFile } from "../../content/index.ts";
+import { renderMailPage, renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import { contentsLine, wereWarningsShown } from "./attached-contents.ts";
 import {
   type Block,
   commandSubject,
+  lastName,
   mailSubject,
   type Passage,
   permissionSubject,
@@ -42,6 +43,16 @@ import {
   writtenOut,
 } from "./permission-subject.ts";
 import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-card.ts";
+import {
+  fileWarnings,
+  isUsual,
+  mayArriveTwice,
+  namesOf,
+  ofFile,
+  sentenceOf,
+  sharedWarnings,
+  warningsOf,
+} from "./warnings-of-mails.ts";
 
 const GROUNDS = ["new_top_level_without_grounding", "new_nested_parent_without_grounding"];
 
@@ -101,14 +112,8 @@ export function permissionCard(
     withoutVersion,
     largeFiles,
     mailsBefore = [],
-    mailAnswered,
-    onlyNamed,
-    unknownTo,
     isAskedAgain,
     filesRenewed,
-    blackened = [],
-    introducesStrangers,
-    changedCard,
     opened = [],
     removedOutside,
   } = request;
@@ -118,11 +123,7 @@ export function permissionCard(
     permissionLabelForView(request),
   );
   const destroys = DESTROYS.has(decisionReason);
-  const warn = (text: string, isGrave = false) => {
-    const stake = note(text);
-    stake.className = `assistant-prompt-stake${isGrave ? " is-grave" : ""}`;
-    card.append(stake);
-  };
+  const warn = (text: string, isGrave = false) => card.append(stake(text, isGrave));
   if (STAKES.has(decisionReason)) {
     const isOutside = decisionReason === "deletes" && removedOutside !== undefined;
     const why = t(isOutside ? "permission.why.deletes_outside" : `permission.why.${decisionReason}`, {
@@ -138,23 +139,9 @@ export function permissionCard(
         : t("permission.withoutVersion"),
       true,
     );
-  // Another mail to the same person is an ordinary thing.
-  const isUsual = ({ isConfirmed, isSame, isOtherMatter }: EarlierMail) =>
-    isOtherMatter || (isConfirmed && !isSame);
   const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
   for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
-  for (const { name, copy } of blackened)
-    warn(t("code.MAIL_BLACKENED", { name: tellNames([name]), copy: tellNames([copy]) }), true);
-  if (mailAnswered?.isOthers || unknownTo)
-    warn(
-      unknownTo ? t("permission.unknownTo", { to: unknownTo }) : t("code.MAIL_ANSWERS_OTHERS"),
-      mailAnswered?.isOthers,
-    );
-  if (mailAnswered?.wantedAt) warn(t("code.MAIL_WANTED_AT", { to: tellNames(mailAnswered.wantedAt) }));
-  // Most such addresses are honest.
-  if (onlyNamed) warn(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
-  if (introducesStrangers) warn(t("code.MAIL_SHOWS_RECIPIENTS"));
-  if (changedCard) warn(t("permission.changedCard", { name: changedCard }));
+  for (const warning of warningsOf(request)) warn(sentenceOf(warning), warning.isGrave);
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
   card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   // In a web system's record a description is a field like any other.
@@ -164,6 +151,8 @@ export function permissionCard(
   // In a letter or a form each line has its own side.
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
   const block = (passages: Block) => {
+    const [{ page, direction } = {}] = passages;
+    if (page) return renderMailPage({ ...page, title: t("permission.formatted"), direction });
     const text = writtenOut(passages);
     const [first = "", ...others] = text.split("\n");
     // A command never runs from the right.
@@ -269,7 +258,7 @@ function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
     link,
     ...(sentAs ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })] : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    contentsLine(path),
+    ofFile(name, contentsLine(path)),
   ];
 }
 
@@ -280,19 +269,38 @@ function folderOf(path: string, workspace: string): string {
   return within !== null && /^(?:[/\\]|$)/.test(within) ? within.slice(1) : folder;
 }
 
+interface MailGroup {
+  readonly mails: readonly PermissionRequest[];
+  /** Those that wait beside them, and are not answered here. */
+  readonly others: readonly PermissionRequest[];
+  /** What attached files hold is read after the mails' own cards stand. */
+  readonly cards: readonly HTMLElement[];
+  readonly foundNothing: boolean;
+}
+
+/** What may arrive twice is answered apart, so that nobody sends it again along with the rest. */
+export const groupsOfMails = (mails: readonly PermissionRequest[]): PermissionRequest[][] =>
+  [mails.filter(mayArriveTwice), mails.filter((mail) => !mayArriveTwice(mail))].filter(
+    ({ length }) => length > 1,
+  );
+
 /**
  * One answer for several mails, below their own cards. Those are long, so it names all that it holds for once more, where
- * one that goes to the wrong person stands beside the others.
+ * one that goes to the wrong person stands beside the others, and repeats what they warn of.
  */
-export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]): HTMLElement {
+export function mailsCard(sessionId: string, { mails, others, cards, foundNothing }: MailGroup): HTMLElement {
   const count = mails.length;
-  const card = promptCard(permissionSign, t("permission.mails.title", { count }));
+  const isRepeated = mails.some(mayArriveTwice);
+  const title = isRepeated ? "repeated" : others.length > 0 ? "others" : "title";
+  const card = promptCard(permissionSign, t(`permission.mails.${title}`, { count }));
   const repeated = addressesOfSeveral(mails);
-  if (repeated.length > 0) {
-    const warning = note(t("permission.mails.sameTo", { to: tellNames(repeated) }));
-    warning.className = "assistant-prompt-stake is-grave";
-    card.append(warning);
-  }
+  if (repeated.length > 0)
+    card.append(stake(t("permission.mails.sameTo", { to: tellNames(repeated) }), true));
+  for (const { text, isGrave } of sharedWarnings(mails)) card.append(stake(text, isGrave));
+  card.append(fileWarnings(mails, cards, ({ text, isGrave }) => stake(text, isGrave)));
+  if (foundNothing) card.append(note(t("permission.foundNothing")));
+  if (!isRepeated && others.length > 0)
+    card.append(note(t("permission.mails.leftOut", { to: namesOf(others) })));
   const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
   list.append(...linesOf(mails.map(({ input }) => mailInShort(input))));
   card.append(list);
@@ -303,11 +311,18 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
     );
     return answers.find(({ ok }) => !ok) ?? ({ ok: true } as const);
   };
+  const refuse = actionButton(t("permission.mails.deny"), answerAll(false), { look: "btn-edged" });
   card.append(
-    actionRow(
-      actionButton(t("permission.mails.approve", { count }), answerAll(true), { look: "btn-main" }),
-      actionButton(t("permission.mails.deny"), answerAll(false), { look: "btn-edged" }),
-    ),
+    isRepeated
+      ? // A press out of habit sends nothing twice.
+        actionRow(
+          refuse,
+          actionButton(t("permission.mails.repeat", { count }), answerAll(true), { look: "btn-grave" }),
+        )
+      : actionRow(
+          actionButton(t("permission.mails.approve", { count }), answerAll(true), { look: "btn-main" }),
+          refuse,
+        ),
   );
   openCardLater(card);
   return card;
@@ -334,9 +349,6 @@ function mailInShort(input: LooseRecord = {}): Line {
   );
   return [...facts, ...files].flatMap((fact, index) => (index > 0 ? [" · ", fact] : [fact]));
 }
-
-/** Of a folder. Hosts have no path. */
-const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
 function subjectOf(request: PermissionRequest): Subject {
   const { toolName, input, webWrite, keptSkill } = request;
@@ -385,6 +397,12 @@ export function hookCard(sessionId: string, { requestId, hookName }: HookRequest
     ),
   );
   return card;
+}
+
+function stake(text: string, isGrave: boolean): HTMLElement {
+  const line = note(text);
+  line.className = `assistant-prompt-stake${isGrave ? " is-grave" : ""}`;
+  return line;
 }
 
 const note = (text: string): HTMLElement =>

@@ -1,0 +1,148 @@
+import type { EarlierMail, PermissionRequest } from "../../../shared/records/index.ts";
+import { mailRecipients, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { el, t, tellNames } from "../../base/index.ts";
+
+/** What a card says above its buttons, since it wants a second look. */
+export interface Warning {
+  readonly key: string;
+  readonly params?: Readonly<Record<string, string>>;
+  /** Whom it is about: `{to}` in its text, where one sentence serves several mails. */
+  readonly to?: string;
+  readonly isGrave?: boolean;
+}
+
+export const sentenceOf = ({ key, params, to }: Warning): string => t(key, { ...params, ...(to && { to }) });
+
+/** Another mail to the same person is an ordinary thing. */
+export const isUsual = ({ isConfirmed, isSame, isOtherMatter }: EarlierMail): boolean =>
+  isOtherMatter || (isConfirmed && !isSame);
+
+/** Whether its recipients would have the same mail twice, or might. */
+export const mayArriveTwice = ({ mailsBefore = [] }: PermissionRequest): boolean =>
+  !mailsBefore.every(isUsual);
+
+/** All but those about earlier mails, which a card names one by one. */
+export function warningsOf(request: PermissionRequest): Warning[] {
+  const { blackened = [], mailAnswered, unknownTo, onlyNamed, introducesStrangers, changedCard } = request;
+  const isOthers = mailAnswered?.isOthers ?? false;
+  return [
+    ...blackened.map(({ name, copy }) => ({
+      ...{ key: "code.MAIL_BLACKENED", isGrave: true },
+      params: { name: tellNames([name]), copy: tellNames([copy]) },
+    })),
+    ...(unknownTo ? [{ key: "permission.unknownTo", to: unknownTo, isGrave: isOthers }] : []),
+    ...(isOthers && !unknownTo ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }] : []),
+    ...(mailAnswered?.wantedAt
+      ? [{ key: "code.MAIL_WANTED_AT", params: { to: tellNames(mailAnswered.wantedAt) } }]
+      : []),
+    // Most such addresses are honest.
+    ...(onlyNamed ? [{ key: "code.MAIL_ADDRESS_NAMED", to: onlyNamed }] : []),
+    ...(introducesStrangers ? [{ key: "code.MAIL_SHOWS_RECIPIENTS" }] : []),
+    ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
+  ];
+}
+
+/** They stand among the recipients. */
+export const doubtsAboutReading = ({
+  readFromPicture,
+}: Pick<PermissionRequest, "readFromPicture">): Warning[] => [
+  ...(readFromPicture?.to ? [{ key: "permission.readFromPicture", to: readFromPicture.to }] : []),
+  ...(readFromPicture?.known ? [{ key: "permission.knownAlike", to: readFromPicture.known }] : []),
+];
+
+function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] {
+  const doubtful = mailsBefore.filter((mail) => !isUsual(mail));
+  return [
+    ...(doubtful.some(({ isConfirmed }) => !isConfirmed)
+      ? [{ key: "permission.mails.inDoubt", isGrave: true }]
+      : []),
+    ...(doubtful.some(({ isConfirmed }) => isConfirmed)
+      ? [{ key: "permission.mails.sentBefore", isGrave: true }]
+      : []),
+  ];
+}
+
+const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
+  mailsBefore
+    .filter((mail) => isUsual(mail) && mail.isConfirmed)
+    .flatMap(({ to }) => to.map((one) => ({ key: "permission.mails.wroteBefore", to: one })));
+
+interface SharedWarning {
+  readonly text: string;
+  readonly isGrave: boolean;
+}
+
+/**
+ * The warnings of several mails' cards, most of which are out of view when all are answered at once: each is said once, with
+ * the mails that it means.
+ */
+export function sharedWarnings(mails: readonly PermissionRequest[]): SharedWarning[] {
+  const found = mails.flatMap((mail) =>
+    [doubtsAboutEarlier, warningsOf, doubtsAboutReading, earlierOnes].flatMap((warn) =>
+      warn(mail).map((warning) => ({ mail, warning })),
+    ),
+  );
+  const kinds = new Map<string, typeof found>();
+  for (const one of found) {
+    const kind = JSON.stringify([one.warning.key, one.warning.params]);
+    kinds.set(kind, [...(kinds.get(kind) ?? []), one]);
+  }
+  return [...kinds.values()].flatMap((all) => {
+    const isGrave = all.some(({ warning }) => warning.isGrave);
+    const to = distinct(all.flatMap(({ warning }) => warning.to ?? []));
+    const meant = distinct(all.map(({ mail }) => mail));
+    return all.slice(0, 1).map(({ warning }) => ({
+      isGrave,
+      text:
+        to.length > 0
+          ? sentenceOf({ ...warning, to: tellNames(to) })
+          : toldOfMails(sentenceOf(warning), meant, mails.length),
+    }));
+  });
+}
+
+/** A sentence that is true of some mails, or of all of them. */
+const toldOfMails = (text: string, meant: readonly PermissionRequest[], count: number): string =>
+  meant.length === count ? text : t("permission.mails.only", { text, to: namesOf(meant) });
+
+export const namesOf = (mails: readonly PermissionRequest[]): string =>
+  tellNames(mails.map(({ input }) => showHiddenSigns(mailRecipients(input ?? {}))));
+
+/** Marks what a card says of an attached file with the file's name. */
+export function ofFile(name: string, contents: HTMLElement): HTMLElement {
+  contents.dataset.file = name;
+  return contents;
+}
+
+/** What the mails' own cards warn of in their attached files, also what they learn of those later. */
+export function fileWarnings(
+  mails: readonly PermissionRequest[],
+  cards: readonly HTMLElement[],
+  draw: (warning: SharedWarning) => HTMLElement,
+): HTMLElement {
+  const host = el("div", "assistant-prompt-files");
+  const tell = () => {
+    const found = new Map<string, { isGrave: boolean; meant: PermissionRequest[] }>();
+    for (const [index, mail] of mails.entries())
+      for (const contents of cards[index]?.querySelectorAll<HTMLElement>("[data-file]") ?? []) {
+        const { file, hidden } = contents.dataset;
+        const parts = [...contents.querySelectorAll(".assistant-prompt-stake")];
+        const told = [hidden, ...parts.map(({ textContent }) => textContent)].filter(Boolean).join(" · ");
+        if (!told) continue;
+        const text = t("permission.mails.only", { to: file, text: told });
+        const { meant } = found.get(text) ?? { meant: [] };
+        const isGrave = parts.some((part) => part.matches(".is-grave"));
+        found.set(text, { isGrave, meant: distinct([...meant, mail]) });
+      }
+    host.replaceChildren(
+      ...[...found].map(([text, { isGrave, meant }]) =>
+        draw({ text: toldOfMails(text, meant, mails.length), isGrave }),
+      ),
+    );
+  };
+  const changes = new MutationObserver(tell);
+  for (const card of cards) changes.observe(card, { childList: true, subtree: true });
+  tell();
+  return host;
+}
