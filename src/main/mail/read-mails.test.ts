@@ -80,9 +80,11 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   expect(named({ to: "rui@school.test", cc: "list@school.test, rui@sch00l.test", replyToUid: 1 })).toEqual([
     "rui@sch00l.test",
   ]);
-  // A colleague in copy, whom the mail names or not.
+  // The card says where this sender wants the answer, and must not say so as if that were safe.
+  expect(named({ to: "rui@school.test", replyToUid: 1 })).toEqual(["rui@sch00l.test"]);
+  // Colleagues in copy, whom the mail names or not.
   const copies = "boss@firm.test, new@firm.test, ann@firm.test";
-  expect(named({ to: "rui@school.test", cc: copies, replyToUid: 1 })).toEqual([]);
+  expect(named({ to: "li@shop.test", cc: copies, replyToUid: 3 })).toEqual([]);
   // As a copy of an answer to somebody else, or in a new mail.
   expect(named({ to: "li@shop.test", bcc: "audit@sch00l.test", replyToUid: 3 })).toEqual([
     "audit@sch00l.test",
@@ -101,6 +103,19 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     { address: misread, known: "office@print.test" },
     { address: other, known: "" },
   ]);
+  expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), [other])).toEqual([
+    { address: misread, known: "" },
+  ]);
+});
+
+test.each([
+  ["an office of the same house", "hall@town.test", "events@town.test", []],
+  ["somebody who has the same provider", "hall@gmail.com", "events@gmail.com", ["events@gmail.com"]],
+])("an answer that goes where its sender asks for it, to %s", (_whom, from, replyTo, named) => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  mails.note("a", { uid: "1", mailbox: "INBOX" }, { from, to: "ann@firm.test", replyTo });
+  for (const to of [from, replyTo])
+    expect(mails.onlyNamed(ANN, addressingOf({ to, replyToUid: 1 }))).toEqual(named);
 });
 
 test.each([

@@ -98,12 +98,14 @@ export class ReadMails {
   }
 
   /**
-   * The recipients of whom nothing is known but that a mail names them. Who wants an answer to go astray writes such an
-   * address, and so do honest people: only the user can tell.
+   * The recipients of whom nothing is known but that a mail names them, and whoever the answered mail wants in their place.
+   * Who wants an answer to go astray writes such an address, and so do honest people: only the user can tell.
    */
   onlyNamed(account: Account, addressing: Addressing): string[] {
     const answered = this.#answered(account, addressing);
-    return recipientsOf(account, addressing).filter((address) => {
+    const { wantedAt = [] } = this.answeredBy(account, addressing) ?? {};
+    return distinct([...recipientsOf(account, addressing), ...wantedAt]).filter((address) => {
+      if (answered?.answersTo.includes(address) && isOfSameHouse(address, answered)) return false;
       // Whoever has written before is known, but for one who steps in for another sender.
       const mails = answered?.answersTo.includes(address) ? [answered] : [...this.#mails.values()];
       return (
@@ -113,10 +115,11 @@ export class ReadMails {
     });
   }
 
-  /** The recipients whom no mail has named that was read lately. `sentTo` are people to whom others have gone. */
+  /** The recipients whom no mail has named that was read lately, and who are not among `sentTo`, to whom others have gone. */
   neverSeen(account: Account, addressing: Addressing, sentTo: readonly string[] = []): NewRecipient[] {
     const mails = [...this.#mails.values()];
     const isNew = (address: string) =>
+      !sentTo.includes(address) &&
       !mails.some(({ people, named }) => people.includes(address) || named.includes(address));
     const known = distinct([...sentTo, ...mails.flatMap(({ people }) => people)]);
     return recipientsOf(account, addressing)
@@ -142,6 +145,11 @@ export class ReadMails {
     return (repliesTo && this.#mails.get(keyOf(id, repliesTo))) ?? null;
   }
 }
+
+/** An answer to the sender would reach that house as well. Anybody may have an address of a provider. */
+const isOfSameHouse = (address: string, { from }: ReadMail): boolean =>
+  !isProvider(domainOf(address)) &&
+  readRecipients(from).people.some((sender) => domainOf(sender.address) === domainOf(address));
 
 /** Without the user's own address. */
 const recipientsOf = (
