@@ -137,7 +137,9 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     });
   }
 
-  const drawOAuth = () => html`${note(t("settings.connectors.oauthHint"))}
+  const drawOAuth =
+    () => html`${provider === "gmail" ? note(t("settings.connectors.gmailHint", { provider: providerName("imap-smtp") })) : nothing}
+    ${note(t("settings.connectors.oauthHint"))}
     <div id="connectorOauthFields" class="settings-pair">
       ${field("oauthClientId", "connectorOauthClientId", { maxLength: 256 })}
       ${

@@ -3,7 +3,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
-import { type Answer, type Surroundings, tellOutcome, tellRemoval } from "./outcome.ts";
+import { type Answer, removeAfterQuestion, type Surroundings, tellOutcome } from "./outcome.ts";
 import { providerName } from "./providers.ts";
 
 const ERRANDS = {
@@ -51,9 +51,8 @@ export function createAccountList({ redraw, reloadAccounts, change }: ListSurrou
     return outcome;
   }
 
-  async function remove(id: string): Promise<void> {
-    tellRemoval(await client.removeMailAccount(id));
-    await reloadAccounts();
+  async function remove({ id, account }: PublicMailAccount): Promise<void> {
+    if (await removeAfterQuestion(account, () => client.removeMailAccount(id))) await reloadAccounts();
   }
 
   function drawAccount(saved: PublicMailAccount) {
@@ -78,7 +77,7 @@ export function createAccountList({ redraw, reloadAccounts, change }: ListSurrou
         </div>
         ${authType === "oauth2" ? authorize() : nothing} ${errandButton("test", "test", "edged")}
         ${button({ label: t("settings.connectors.change"), onClick: () => change(saved) })}
-        ${button({ label: t("settings.connectors.remove"), look: "danger", onClick: () => remove(id) })}
+        ${button({ label: t("settings.connectors.remove"), look: "danger", onClick: () => remove(saved) })}
       </div>
       ${statusLine(`connectorStatus-${id}`, statuses.get(id) ?? null)}
     </div>`;

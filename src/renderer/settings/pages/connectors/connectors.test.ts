@@ -116,6 +116,24 @@ test("an account is tested when it is saved, and its form says what the test has
   expect(await calls("testMailAccount")).toEqual([["a"]]);
 });
 
+test("an account goes with its password only after a question", async () => {
+  const account = { id: "a", label: "Work", account: "ann@firm.test", provider: "imap-smtp" };
+  await answer("listMailAccounts", { ok: true, accounts: [account] });
+  await answer("removeMailAccount", { ok: true });
+  await open("connectors");
+  const question = at("[role=alertdialog]");
+  for (const [choice, removed] of [
+    ["Cancel", []],
+    ["Remove", [["a"]]],
+  ] as const) {
+    await at(".connector-account").getByRole("button", { name: "Remove" }).click();
+    await question.getByText("To use ann@firm.test again").waitFor();
+    await question.getByRole("button", { name: choice }).click();
+    await question.waitFor({ state: "detached" });
+    await expect.poll(() => calls("removeMailAccount")).toEqual(removed);
+  }
+});
+
 test("the reason for a refused save comes into sight, also below a long list", async () => {
   const accounts = [..."abcdefgh"].map((id) => ({ id, label: id, account: id, provider: "imap-smtp" }));
   await answer("listMailAccounts", { ok: true, accounts });

@@ -1,5 +1,5 @@
 import type { MailFailureReason, Refusal } from "../../../../shared/channels/index.ts";
-import { sentenceFor, showToast, t } from "../../../base/index.ts";
+import { confirmDialog, sentenceFor, showToast, t } from "../../../base/index.ts";
 import type { Status } from "../../sheet/controls.ts";
 
 export interface Surroundings {
@@ -25,7 +25,19 @@ export function tellOutcome(answer: Answer, doneKey: string, failedKey: string):
   return { kind: "error", text: () => [t(failedKey), why()].filter(Boolean).join(" ") };
 }
 
-export function tellRemoval({ ok }: { ok: boolean }): void {
+/** Asks first, since the password goes too, and only its owner knows it. False when the user keeps the account. */
+export async function removeAfterQuestion(
+  name: string,
+  remove: () => Promise<{ ok: boolean }>,
+): Promise<boolean> {
+  const question = {
+    title: t("settings.connectors.removeTitle"),
+    message: t("settings.connectors.removeMessage", { name }),
+    confirmText: t("settings.connectors.remove"),
+  };
+  if (!(await confirmDialog({ ...question, danger: true }))) return false;
+  const { ok } = await remove();
   if (ok) showToast(t("settings.connectors.removed"), "success");
   else showToast(t("settings.connectors.removeFailed"));
+  return true;
 }

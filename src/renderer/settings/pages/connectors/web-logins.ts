@@ -14,7 +14,7 @@ import {
 } from "../../sheet/controls.ts";
 import type { PageContext, PageView } from "../../sheet/page.ts";
 import { createStored } from "../../sheet/stored.ts";
-import { tellOutcome, tellRemoval } from "./outcome.ts";
+import { removeAfterQuestion, tellOutcome } from "./outcome.ts";
 
 const canSignIn = ({ loginUrl, username }: WebCredential) =>
   /^https?:\/\/./i.test(loginUrl) && username !== "";
@@ -59,8 +59,7 @@ export function createWebLogins(context: PageContext): PageView {
   }
 
   async function remove(domain: string): Promise<void> {
-    tellRemoval(await client.removeWebCredential(domain));
-    await stored.refresh();
+    if (await removeAfterQuestion(domain, () => client.removeWebCredential(domain))) await stored.refresh();
   }
 
   function drawLogin({ domain, username, secretSet }: WebCredential) {
