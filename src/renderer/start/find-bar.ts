@@ -133,14 +133,19 @@ function createFindBar(): FindBar {
     if (current + by < 0 && (await goBack())) return;
     jump((current + by + matches.length) % matches.length);
   };
-  const hide = () => {
+  const leave = () => {
     clearTimeout(timer);
     searches.begin();
     forget();
     bar.hidden = true;
     document.body.classList.remove("is-finding");
+  };
+  const hide = () => {
+    leave();
     $("promptInput")?.focus();
   };
+  // Its words and their number were about the other conversation.
+  store.on("activeSessionId", leave);
 
   field.addEventListener("input", () => {
     clearTimeout(timer);

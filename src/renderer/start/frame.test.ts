@@ -22,6 +22,11 @@ const conversation = Array.from({ length: 12 }, (_, index) => ({
   }),
 }));
 
+const sessions = [
+  { id: "one", title: "Plan" },
+  { id: "two", title: "Tariff" },
+];
+
 let bench: PageBench;
 
 beforeAll(async () => {
@@ -35,11 +40,12 @@ beforeAll(async () => {
         busy: false,
         homeFolder: "/home",
         activeProjectId: "home",
-        projects: [{ id: "home", name: "Home", path: "/home", sessions: [{ id: "one", title: "Plan" }] }],
+        projects: [{ id: "home", name: "Home", path: "/home", sessions }],
         permissions: { activeModeId: "ask", modes: [] },
       },
       getSessionConversation: { ok: true, conversation },
       getRuntimeSnapshot: { ok: true, queue: [] },
+      switchSession: { ok: true, sessionId: "two", projectId: "home" },
     },
   });
 }, 60_000);
@@ -275,6 +281,11 @@ test("the find bar marks and steps through the words that were said, and gives t
   await page.keyboard.press("Escape");
   expect(await match()).toBe(null);
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
+
+  // Its number says nothing about another conversation.
+  await page.keyboard.press("Control+f");
+  await page.locator("#projectTree").getByText("Tariff").click();
+  await counter.waitFor({ state: "hidden" });
 });
 
 test("the main process's early news: one banner, and the import's progress", async () => {
