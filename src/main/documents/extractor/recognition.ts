@@ -81,6 +81,15 @@ export async function readPicture(
   return texts.some(Boolean) || !texts.includes(undefined) ? textOfPapers(texts) : undefined;
 }
 
+/**
+ * Enough to compare a picture with a text, in a fraction of the time that it takes to read it. Empty for one that isn't clear, and when
+ * there is no time left.
+ */
+export async function glanceAt(picture: Buffer, dotsPerInch: number): Promise<string> {
+  const work = withRecognizer(nextFile(), (recognizer) => recognizer.findTurn(picture, dotsPerInch, TURNS));
+  return (await beforeSecond(LAST_END_SECONDS, work))?.text ?? "";
+}
+
 /** Of the last picture that was searched for it. Undefined while all stood upright. */
 let lastTurn: number | undefined;
 
@@ -97,7 +106,7 @@ async function readUpright(
   const isLate = process.uptime() > LAST_SEARCH_SECONDS;
   if (isFirst && (isLate || lettersIn(asGiven ?? "") >= FEW_LETTERS)) return asGiven;
   const turns = isFirst ? TURNS.slice(1) : [...new Set([lastTurn ?? 0, ...TURNS])];
-  const turn = await recognizer.findTurn(picture, dotsPerInch, turns);
+  const turn = (await recognizer.findTurn(picture, dotsPerInch, turns))?.turn;
   lastTurn = turn ?? lastTurn;
   const upright = turn ? await turned(picture, turn) : picture;
   const text = turn || !isFirst ? await read(upright) : asGiven;

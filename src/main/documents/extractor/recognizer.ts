@@ -111,11 +111,16 @@ const SECOND_SCALE = 7 / 9;
 const BY_SURROUNDINGS = "2";
 const BY_WHOLE_PICTURE = "0";
 
+interface Glance {
+  readonly turn: number;
+  readonly text: string;
+}
+
 export interface Recognizer {
   /** Of a bitmap. */
   decode(picture: Buffer): Promise<Buffer>;
-  /** The first of the turns after which the picture's text stands upright. */
-  findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<number | undefined>;
+  /** The first of the turns after which the picture's text stands upright, and what one quick look makes of that text. */
+  findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<Glance | undefined>;
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Leaves out figures on which two readings in different sizes do not agree. */
@@ -235,7 +240,8 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       await prepare(ANY_SCRIPT, SPARSE_TEXT, dotsPerInch, isShaded(small.data));
       const lines = linesOf((await worker.recognize(greymap(small), {}, { blocks: true })).data);
       const isClear = meanConfidence(lines) >= LEAST_CONFIDENCE;
-      if (isClear && lettersIn(lines.map(lineText).join()) >= FEW_LETTERS) return turn;
+      const text = lines.map(lineText).join("\n");
+      if (isClear && lettersIn(text) >= FEW_LETTERS) return { turn, text };
     }
     return undefined;
   };

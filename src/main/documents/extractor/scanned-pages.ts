@@ -4,7 +4,7 @@ import { joinParts, ourWords } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
-import { MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
+import { glanceAt, MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
 import { secondReadings } from "./second-reading.ts";
 
 /** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
@@ -100,7 +100,7 @@ export async function isWronglyLayered(
   if (process.uptime() > LAST_COMPARISON_SECONDS) return false;
   const drawn = await drawPicture(document, page);
   if (!drawn) return false;
-  const shown = partsOf((await readPicture(nextFile(), drawn.picture, drawn.dotsPerInch)) ?? "");
+  const shown = partsOf(await glanceAt(drawn.picture, drawn.dotsPerInch));
   const written = partsOf(texts[page.position] ?? "");
   return [...shown].filter((part) => written.has(part)).length < MIN_LIKENESS * shown.size;
 }
