@@ -76,6 +76,8 @@ export function copyFileAtomic(source: string, target: string, options: AtomicWr
 export function readJsonFile(filePath: string): JsonFile {
   let text: string;
   try {
+    // Each turn asks for dozens that are not there, and an error costs five times as much as a look.
+    if (!statSync(filePath, { throwIfNoEntry: false })) return { state: "missing" };
     text = readFileSync(filePath, "utf8");
   } catch (error) {
     return errorCode(error) === "ENOENT"

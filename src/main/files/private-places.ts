@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { type PrivatePlaces, privatePlacesFor } from "../../shared/engine-plugins/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
@@ -6,7 +6,8 @@ import { userDataPath } from "../config/index.ts";
 /** Mostly there is none, and one that cannot be read must not stop the work in all workspaces. */
 export function readTextIfAny(file: string): string {
   try {
-    return readFileSync(file, "utf8");
+    // An error costs five times as much as a look, and each turn asks for dozens.
+    return existsSync(file) ? readFileSync(file, "utf8") : "";
   } catch {
     return "";
   }
