@@ -183,7 +183,7 @@ async function convertFiles(
   const missing = () => files.filter(({ result }) => !existsSync(result)).map(({ source }) => source);
   const convert = () => {
     const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, ...missing()];
-    return promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
+    return promisify(execFile)(program, args, { env, timeout: Math.max(1, endsAt - Date.now()) }).then(
       ({ stderr }) => stderr,
       errorText,
     );
