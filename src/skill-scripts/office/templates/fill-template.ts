@@ -72,8 +72,10 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   if (!data) {
     openBoxes(parts);
     const boxes = linesWithBoxes(parts);
+    const wording = isForm ? distinct(parts.flatMap(paragraphsIn).flatMap(inBrackets)) : [];
     return {
       places: distinct(places),
+      ...(wording.length && { wording }),
       ...(placesForSecondRun.length && { placesForSecondRun }),
       ...(formats.length && { formats }),
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
@@ -267,6 +269,10 @@ async function fillForEach(
     ...(references.size > 0 && { referencesToCheck: Object.fromEntries(references) }),
   };
 }
+
+/** Such as "[Name]", which the data names as it stands there. Sources have mere numbers. */
+const inBrackets = (paragraph: Element): string[] =>
+  textOfParagraph(paragraph).match(/\[[^[\]]*\p{L}[^[\]]*\]/gu) ?? [];
 
 const placesIn = (parent: Document | Element) =>
   paragraphsIn(parent).flatMap((paragraph) =>
