@@ -2954,6 +2954,17 @@ describe("a template", () => {
     expect(xml).toMatch(/<w:u (?:(?!<w:r>).)*何梦瑶/);
   });
 
+  test("names what stands in square brackets beside its lines, and fills both at once", async () => {
+    const children = ["I, [Name], agree [1].", "Signed: ______"].map((line) => new Paragraph(line));
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "d.json": { "[Name]": "Ann", Signed: "Ann Lee" },
+    });
+    expect(await run(fillTemplate, "t.docx")).toMatchObject({ places: ["Signed"], wording: ["[Name]"] });
+    await run(fillTemplate, "t.docx d.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("I, Ann, agree [1].|Signed: Ann Lee|");
+  });
+
   test("with controls and lines to write on names the lines too, for a second run", async () => {
     const control = `<w:sdt><w:sdtPr><w:alias w:val="Name"/><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:t>Click here</w:t></w:r></w:sdtContent></w:sdt>`;
     const line = "<w:r><w:t>Amount: ______ €</w:t></w:r>";
@@ -3221,15 +3232,43 @@ describe("a template", () => {
 
   test("keeps a longer number that a phrase is part of, and tells it", async () => {
     const { run, part } = desk({
-      "t.md": "45 minutes or 2.5 minutes: 5 minutes of play on 31.12.2025, No. 202517, § 5 and § 5a.",
-      "c.json": { "5 minutes": "8 minutes", "2025": "2026", "§ 5": "§ 6" },
+      "t.md":
+        "45 minutes or 2.5 minutes: 5 minutes of play on 31.12.2025, No. 202517, § 5 and § 5a.\n\n" +
+        "٦ or ٦٫٥٠٠, € 12 or € 12,500, from 20.10 to 27.10.2025.",
+      "c.json": {
+        ...{ "5 minutes": "8 minutes", "2025": "2026", "§ 5": "§ 6" },
+        ...{ "٦": "٧", "€ 12": "€ 13", "27.10": "28.10" },
+      },
     });
     await run(makeWordDocument, "t.md t.docx");
     const { replaced, leftInNumbers } = await run(replaceText, "t.docx c.json o.docx");
-    expect(replaced).toEqual({ phrases: 3, changedIn: {} });
-    expect(leftInNumbers.sort()).toEqual(["2.5 minutes", "202517", "45 minutes", "§ 5a"]);
-    const text = "45 minutes or 2.5 minutes: 8 minutes of play on 31.12.2026, No. 202517, § 6 and § 5a.";
-    expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(text);
+    expect(replaced).toMatchObject({ phrases: 6 });
+    expect(leftInNumbers.sort()).toEqual(
+      ["2.5 minutes", "202517", "45 minutes", "§ 5a", "٦٫٥٠٠", "€ 12,500"].sort(),
+    );
+    const text = wordsOf(await part("o.docx", "word/document.xml")).replaceAll("\u200e", "");
+    expect(text).toContain("or 2.5 minutes: 8 minutes of play on 31.12.2026, No. 202517, § 6 and § 5a.");
+    expect(text).toContain("٧ or ٦٫٥٠٠, € 13 or € 12,500, from 20.10 to 28.10.2026.");
+  });
+
+  test("begins a page with the line below a page break, tracked or not, and is left alone where no page can begin", async () => {
+    const { run, part } = desk({
+      "t.md": "It ends in May.\n\n| Total |\n|---|\n| 12 |\n\nSignatures\n\nAnn",
+      "c.json": { Signatures: "<!-- pagebreak -->\nSignatures" },
+      "new.json": { Signatures: "Annex\n\n<!-- pagebreak -->\n\nSignatures" },
+      "cell.json": { Total: "<!-- pagebreak -->\nTotal" },
+      "end.json": { "May.": "May.\n<!-- pagebreak -->" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    for (const line of ["c.json o.docx", "c.json o.docx --track Ann", "new.json o.docx"]) {
+      await run(replaceText, `t.docx ${line}`);
+      const xml = await part("o.docx", "word/document.xml");
+      expect(wordsOf(xml)).not.toContain("pagebreak");
+      const [, below = ""] = xml.split("<w:pageBreakBefore/>");
+      expect(wordsOf(below)).toMatch(/^\W*Signatures/);
+    }
+    for (const name of ["cell.json", "end.json"])
+      expect(await run(replaceText, `t.docx ${name} p.docx`)).toMatchObject({ error: "NO_PAGE_BREAK" });
   });
 
   test("shows where a phrase may mean something else, and leaves a longer one that is named with itself", async () => {

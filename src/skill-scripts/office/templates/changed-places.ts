@@ -3,8 +3,8 @@
 const MAX_LISTED = 80;
 const MAX_LISTED_OF_PHRASE = 20;
 
-/** Behind the phrase or before it, with or without a hyphen. */
-const TOUCHES_WORD = /[\p{L}\p{N}]-?\[[\p{L}\p{N}]|[\p{L}\p{N}]\]-?[\p{L}\p{N}]/u;
+/** Behind the phrase or before it, with or without a hyphen, and "[clause 3].2". */
+const TOUCHES_WORD = /[\p{L}\p{N}]-?\[[\p{L}\p{N}]|[\p{L}\p{N}]\](?:-?[\p{L}\p{N}]|\.\p{N})/u;
 
 /** The phrase in its line, in brackets, with the words that it touches and those beside them. */
 export function placeOf(text: string, start: number, end: number, [open, close] = ["[", "]"]): string {

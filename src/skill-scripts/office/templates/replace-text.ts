@@ -33,6 +33,7 @@ import { replaceInNumbering } from "../word/numbering-texts.ts";
 import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
+import { subClausesOf } from "../word/sub-clauses.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
 import { placeOf, placesToCheck, textLeft } from "./changed-places.ts";
 import {
@@ -57,6 +58,7 @@ import { partAtLooks } from "./looks-of-new-words.ts";
 import { putParts } from "./named-parts.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
+import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
@@ -164,7 +166,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const asGiven = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : asGiven;
   const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : asGiven;
-  const changes = canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes;
+  const { changes, pages } = partPages(canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes);
   const struck = new Map([...ofParts.places, ...ofFigures.places]);
   const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
@@ -193,6 +195,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     : null;
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
+  const clauses = await clauseNumbersIn(file);
   const {
     places,
     leftInNumbers,
@@ -201,8 +204,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     leftBehind,
     unsure,
   } = replacePhrases(all, changes, {
-    tracking,
-    clauses: await clauseNumbersIn(file),
+    ...{ tracking, clauses },
+    subClauses: canHaveNotes ? await subClausesOf(file, clauses) : new Set(),
   });
   formulas.leaveIn(all.filter(({ nodeName }) => nodeName !== "w:p"));
   await beside?.close();
@@ -218,6 +221,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     tracking,
   );
   setHeadings?.(tracking);
+  const isChanged = (one: Element, phrase: string) =>
+    asRead(before.get(one) ?? phrase).includes(asRead(phrase));
+  beginPages(pages, parts.flatMap(paragraphsIn), isChanged, tracking);
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
@@ -347,16 +353,36 @@ const plainPhrase = (phrase: readonly [string, string]) =>
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
-/** The longer number that a phrase is part of, as "5 kg" is of "15 kg" and "2.5 kg", and "§ 5" of "§ 5a". */
-function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): string | null {
+/** Within a number. Arabic has two of its own, beside which unseen signs may keep it in order. */
+const SIGN = String.raw`(?:\p{Cf}*[.,'’٫٬]\p{Cf}*)`;
+const ENDS_WITH_DIGIT = new RegExp(String.raw`\p{Nd}${SIGN}?$`, "u");
+const MORE_BEFORE = new RegExp(String.raw`(?:\p{Nd}${SIGN}?)+$`, "u");
+const MORE_BEHIND = new RegExp(String.raw`^(?:(?:${SIGN}?\p{Nd})+|[a-z](?![\p{L}\p{N}]))`, "u");
+const DAY_OF_YEAR = /(?<!\p{Nd}\.?)\p{Nd}{1,2}\.\p{Nd}{1,2}\.?$/u;
+
+/**
+ * The longer number that a phrase is part of, as "5 kg" is of "15 kg" and "2.5 kg", "€ 6" of "€ 6.50", and "§ 5" of "§ 5a". Whoever
+ * calls "clause 5" another one means "clause 5.2" too, if the text has that among its `subClauses`.
+ */
+function numberAround(
+  { 0: phrase, index = 0, input = "" }: RegExpMatchArray,
+  subClauses: ReadonlySet<string>,
+): string | null {
   const end = index + phrase.length;
   // A year may stand behind the points of a date.
-  const isDate = /^\p{Nd}{4}(?!\p{Nd})/u.test(phrase + input.slice(end, end + 4));
-  const digits = isDate ? /\p{Nd}+$/u : /(?:\p{Nd}[.,'’٫٬]?)+$/u;
-  const before = /^\p{Nd}/u.test(phrase) && digits.exec(input.slice(Math.max(0, index - 20), index));
-  const after =
-    /\p{Nd}$/u.test(phrase) && /^(?:\p{Nd}+|[a-z](?![\p{L}\p{N}]))/u.exec(input.slice(end, end + 20));
-  return before || after ? `${before || ""}${phrase}${after || ""}` : null;
+  const isYear = /^\p{Nd}{4}(?!\p{Nd})/u.test(phrase + input.slice(end, end + 4));
+  const digits = isYear ? /\p{Nd}+$/u : MORE_BEFORE;
+  const before = /^\p{Nd}/u.test(phrase) && digits.exec(input.slice(Math.max(0, index - 20), index))?.[0];
+  const behind = input.slice(end, end + 20);
+  const after = ENDS_WITH_DIGIT.test(phrase) && MORE_BEHIND.exec(behind)?.[0];
+  const isDate = DAY_OF_YEAR.test(phrase) && /^\.?\p{Nd}{4}(?!\p{Nd})/u.test(behind);
+  const isNaming = /[\p{L}§]/u.test(phrase) || (phrase.endsWith(".") && !input.slice(0, index).trim());
+  // "Clause 1" is no part of "clause 12.2".
+  const [clause = ""] = /[\p{Nd}.]+$/u.exec(phrase) ?? [];
+  const isParted = clause.endsWith(".") !== behind.startsWith(".");
+  const isOfClause = isNaming && isParted && subClauses.has(`${clause}${after}`);
+  if (!before && (!after || isDate || isOfClause)) return null;
+  return `${before || ""}${phrase}${after || ""}`.replace(/\p{Cf}/gu, "");
 }
 
 const SMALL_SIGNS =
@@ -388,7 +414,11 @@ interface Replaced {
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
-  { tracking = null, clauses = new Map() }: { tracking?: Tracking | null; clauses?: ClauseNumbers } = {},
+  {
+    tracking = null,
+    clauses = new Map(),
+    subClauses = new Set(),
+  }: { tracking?: Tracking | null; clauses?: ClauseNumbers; subClauses?: ReadonlySet<string> } = {},
 ): Replaced {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
@@ -420,7 +450,7 @@ export function replacePhrases(
     const { 0: found, index = 0, input = "" } = match;
     const phrase = phraseOf(match);
     if (isLeft(match)) return found;
-    const number = numberAround(match);
+    const number = numberAround(match, subClauses);
     if (number) {
       leftInNumbers.add(number);
       return found;
@@ -437,7 +467,7 @@ export function replacePhrases(
   const editsIn = (paragraph: Element): Edit[] =>
     [...(staying.has(paragraph) ? [] : linesOfParagraph(paragraph).matchAll(pattern))]
       .map((match) => ({ match, fresh: wordingFor(match) }))
-      .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match))
+      .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match, subClauses))
       .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));
   const marksThatMove = moveMarks(paragraphs, editsIn, { moving, unsure, tracking });
   const others = paragraphs.filter((one) => !moving.has(one) && !staying.has(one));

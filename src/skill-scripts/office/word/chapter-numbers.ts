@@ -179,8 +179,6 @@ interface Followed {
   readonly was: ClauseNumbers;
   /** Once Word's own are renewed. */
   readonly now: () => ClauseNumbers;
-  /** Typed sections as they should be called in the chapters where they stand now: "4.1" is "3.1" in chapter 3. */
-  readonly sections: (typed: ClauseNumbers, placeNow: (section: Element) => Element) => ClauseNumbers;
 }
 
 /** Not so in an annex, which has "图A-1", and where the headings have other numbers or none. */
@@ -324,17 +322,6 @@ export async function watchChapterNumbers(
     return {
       was: new Map([...labelsOf(new Map([...former, ...before])), ...toCount]),
       now: () => new Map([...labelsOf(numberedIn(text, chapters, known)), ...due]),
-      sections: (typed, placeNow) =>
-        new Map(
-          [...typed].map(([section, clause]) => {
-            const [former, present] = [chaptersBefore.get(section), chapters.get(placeNow(section))];
-            const [number = ""] = /^\d+(?=\.\d)/.exec(clause.label) ?? [];
-            const isFollowing = Number(number) === former?.number && present?.number;
-            if (!isFollowing || present.number === former.number) return [section, clause] as const;
-            const label = `${present.number}${clause.label.slice(number.length)}`;
-            return [section, { ...clause, label, path: [...clause.path.slice(0, -1), label] }] as const;
-          }),
-        ),
     };
   };
 }

@@ -717,6 +717,21 @@ test.each(["first", "last", "first and last"])(
   },
 );
 
+test("a page break alone goes between two paragraphs, which both stay", async () => {
+  const { make, lines, part } = desk({
+    "new.md": "---\nafter: It ends\nbefore: Signatures\n---\n<!-- pagebreak -->",
+    "old.docx": await Packer.toBuffer(
+      new Document({
+        sections: [{ children: ["It ends in May.", "Signatures"].map((one) => new Paragraph(one)) }],
+      }),
+    ),
+  });
+  expect(await make("new.md a.docx --template old.docx")).toMatchObject({ ok: true, leftOut: [] });
+  expect(await lines("a.docx")).toEqual(["It ends in May.", "Signatures"]);
+  const [above = "", below = ""] = (await part("a.docx", "word/document.xml")).split("<w:pageBreakBefore/>");
+  expect([above.includes("May"), below.includes("Signatures")]).toEqual([true, true]);
+});
+
 test("a picture and its caption stand below each other in the user's own document, where its others are", async () => {
   const styles = { paragraphStyles: [{ id: "Legende", name: "caption", basedOn: "Normal" }] };
   const image = () => new ImageRun({ type: "png", data: PNG, transformation: { width: 50, height: 50 } });

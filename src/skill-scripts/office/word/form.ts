@@ -41,7 +41,7 @@ import { unitFinder } from "./figure-units.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
 import { keepFields } from "./kept-fields.ts";
 import { keepFigures } from "./kept-figures.ts";
-import { keepBreaks, keepFloating, keepSections, mainSection } from "./kept-sections.ts";
+import { isPageBreakAlone, keepBreaks, keepFloating, keepSections, mainSection } from "./kept-sections.ts";
 import {
   applyLook,
   bodyTextStyle,
@@ -213,7 +213,7 @@ export async function putInto(
   const blocks = childrenOf(bodyOf(source)).filter(
     (block) => block.localName !== "sectPr" && !isBareTitleRule(block),
   );
-  if (!exchanged && !blocks.length && !replaced.length)
+  if (!exchanged && !blocks.length && !replaced.length && !isPageBreakAlone(manuscript.blocks, place))
     throw nothingThere(body, neighbours, unitOf, manuscript);
   const copies = blocks.map((block) => document.importNode(block as Node, true) as Element);
   for (const copy of copies) {
@@ -221,7 +221,7 @@ export async function putInto(
     body.insertBefore(copy, place);
   }
   for (const block of replaced) leavingBlocks.add(block);
-  keepBreaks(copies, replaced, manuscript.blocks);
+  keepBreaks(copies, replaced, manuscript.blocks, place);
   if (isWithEndnotes) await makeEndnotes(form, copies);
   for (const copy of copies) wearFace(copy, named);
   const ofLists = new Set(copies.filter(isListed));

@@ -1,6 +1,7 @@
 /* A new text gets the pages, headers and floating boxes of the one whose place it takes. */
 import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { beginPage } from "../templates/new-pages.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import { childOf, childrenOf, seenIn, styleOf, textOf } from "./blocks.ts";
@@ -27,14 +28,35 @@ const hasBreak = (block: Element | null | undefined): boolean =>
   (elementsIn(block, "pageBreakBefore").length > 0 ||
     elementsIn(block, "br").some((one) => one.getAttribute("w:type") === "page"));
 
+/** A new text that is nothing but a page break, which needs something below it. */
+export const isPageBreakAlone = (blocks: Manuscript["blocks"], below: Element | null): boolean =>
+  blocks.length > 0 &&
+  blocks.every(({ kind }) => kind === "pageBreak") &&
+  below !== null &&
+  below.localName !== "sectPr";
+
+function breakPageAbove(block: Element): void {
+  const page = elementLike(block, "p");
+  const mark = elementLike(block, "br");
+  mark.setAttribute("w:type", "page");
+  page.appendChild(elementLike(block, "r")).appendChild(mark);
+  block.parentNode?.insertBefore(page, block);
+}
+
 /** A new text that begins or ends with a page break has one there, and none beside that of the old text. */
 export function keepBreaks(
   copies: readonly Element[],
   replaced: readonly Element[],
   blocks: Manuscript["blocks"],
+  place: Element | null,
 ): void {
   const [first, last] = [copies[0], copies.at(-1)];
-  if (!first || !last) return;
+  if (!first || !last) {
+    if (!place || !isPageBreakAlone(blocks, place) || hasBreak(place)) return;
+    if (place.localName === "p") beginPage(place);
+    else breakPageAbove(place);
+    return;
+  }
   const above = (replaced[0] ?? first).previousSibling as Element | null;
   const below = last.nextSibling as Element | null;
   const endsWithBreak = blocks.at(-1)?.kind === "pageBreak";
@@ -44,12 +66,7 @@ export function keepBreaks(
     if (needsBreak && !endsWithBreak && !replaced.length) first.parentNode?.insertBefore(above, below);
     else remove(...elementsIn(first, "pageBreakBefore"));
   }
-  if (!endsWithBreak || !needsBreak) return;
-  const page = elementLike(last, "p");
-  const mark = elementLike(last, "br");
-  mark.setAttribute("w:type", "page");
-  page.appendChild(elementLike(last, "r")).appendChild(mark);
-  last.parentNode?.insertBefore(page, below);
+  if (endsWithBreak && needsBreak) breakPageAbove(below);
 }
 
 /** Sender, logo and fold marks often float beside the first paragraph. */

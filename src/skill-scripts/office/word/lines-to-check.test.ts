@@ -361,3 +361,106 @@ test.each([
       "clausesNumberedInWords",
     );
 });
+
+const SUB_CLAUSES: {
+  under: string;
+  lines: string;
+  changes: Record<string, string>;
+  numbersToRenew: Record<string, string>;
+  toCheck: string[];
+  areWordsKnown?: true;
+}[] = [
+  {
+    under: "typed numbers, with points among them",
+    lines:
+      "1. Shop|See clause 3.2.|2. Rent|2.1 Monthly.|3. Bond|3.1 Either:|1. cash|2. a bond|3.2 Returned.|4. End|Ours.",
+    changes: { "2. Rent": "2. Insurance\nYours.\n3. Rent", "3. Bond": "4. Bond", "4. End": "5. End" },
+    numbersToRenew: { "2.1": "3.1", "3.1 – 3.2": "4.1 – 4.2" },
+    toCheck: ["See clause 3.2."],
+  },
+  {
+    under: "numbers in words",
+    lines:
+      "PRIMERA.- Objeto.|Uno.|SEGUNDA.- Renta.|Cien.|TERCERA.- Aval.|3.1 Hay uno.|3.2 Se ejecuta.|CUARTA.- Fuero.|Málaga, salvo la cláusula 3.2.",
+    changes: {
+      "SEGUNDA.- Renta.": "SEGUNDA.- Seguro.\nUno.\nTERCERA.- Renta.",
+      "TERCERA.- Aval.": "CUARTA.- Aval.",
+      "CUARTA.- Fuero.": "QUINTA.- Fuero.",
+    },
+    numbersToRenew: { "3.1 – 3.2": "4.1 – 4.2" },
+    toCheck: ["la cláusula 3.2."],
+    areWordsKnown: true,
+  },
+  {
+    under: "Arabic digits",
+    lines: "١. النطاق|نص|٢. الرسوم|٢.١ أولا|٢.٢ ثانيا|٣. القانون|انظر البند ٢.٢",
+    changes: { "٢. الرسوم": "٢. الضريبة\nنعم\n٣. الرسوم", "٣. القانون": "٤. القانون" },
+    numbersToRenew: { "٢.١ – ٢.٢": "٣.١ – ٣.٢" },
+    toCheck: ["انظر البند ٢.٢"],
+  },
+  {
+    under: "a clause that goes, with those of a third level",
+    lines:
+      "1. Shop|One.|2. Rent|A hundred.|3. Bond|3.1 Cash:|3.1.1 in notes|3.1.2 in coins|3.2 Returned.|4. End|Ours, but for clause 3.1.2 and clause 3.",
+    changes: {
+      "2. Rent": "",
+      "A hundred.": "",
+      "3. Bond": "2. Bond",
+      "4. End": "3. End",
+      "and clause 3": "and clause 2",
+    },
+    numbersToRenew: { "3.1": "2.1", "3.1.1 – 3.1.2": "2.1.1 – 2.1.2", "3.2": "2.2" },
+    toCheck: ["for clause 3.1.2 and clause 2."],
+  },
+  {
+    under: "a heading that goes alone go on in the clause above",
+    lines:
+      "1. Shop|One.|2. Rent|2.1 Monthly.|2.2 In cash.|3. Bond|3.1 A hundred.|3.2 Returned.|4. End|Ours, but for clause 3.2.",
+    changes: { "3. Bond": "", "4. End": "3. End" },
+    numbersToRenew: { "3.1 – 3.2": "2.3 – 2.4" },
+    toCheck: ["for clause 3.2."],
+  },
+];
+
+test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", async (one) => {
+  const { change } = await desk(one.lines.split("|"));
+  const answer = await change("a.docx b.docx", one.changes);
+  const { numbersToRenew, linesToCheck, newLinesToCheck } = answer;
+  expect(numbersToRenew).toEqual(one.numbersToRenew);
+  if (one.areWordsKnown) expect(answer).not.toHaveProperty("numbersInWords");
+  expect(linesToCheck ?? newLinesToCheck).toEqual(expect.arrayContaining(one.toCheck));
+});
+
+test("a figure below a heading is no sub-clause", async () => {
+  const { change } = await desk(["1. Town", "Old.", "2. Growth", "2.1 million people live there.", "3. End"]);
+  const answer = await change("a.docx b.docx", {
+    "1. Town": "1. Sea\nBlue.\n2. Town",
+    "2. G": "3. G",
+    "3. E": "4. E",
+  });
+  expect(answer).not.toHaveProperty("numbersToRenew");
+});
+
+test("a clause that is called by another number takes its sub-clauses along, which is shown, but no sum", async () => {
+  const { change, lines } = await desk([
+    ...[
+      "1. Shop",
+      "Under clause 3.2 it costs € 3.2, not € 3. See clause 1 and clause 12.1.",
+      "2. Rent",
+      "None.",
+    ],
+    ...["3. Bond", "3.1 Cash.", "3.2 Returned.", "12. End", "12.1 Ours.", "12.2 Yours."],
+  ]);
+  const answer = await change("a.docx b.docx", {
+    "clause 3": "clause 4",
+    "clause 1": "clause 9",
+    "€ 3": "€ 5",
+  });
+  expect(answer).toMatchObject({
+    replaced: { changedIn: { "clause 3": ["Under [clause 3].2 it"] } },
+    leftInNumbers: expect.arrayContaining(["€ 3.2", "clause 12.1"]),
+  });
+  expect(await lines("b.docx")).toContain(
+    "Under clause 4.2 it costs € 3.2, not € 5. See clause 9 and clause 12.1.",
+  );
+});

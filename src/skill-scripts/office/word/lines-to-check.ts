@@ -232,7 +232,10 @@ function reader(
       .map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
   );
   const renamed = new Map(
-    thingsIn(all).map((one) => [nameOf(wordOf(one.was), numbersOf(one.was)), numbersOf(one.now).at(-1)]),
+    thingsIn(all).map((one) => {
+      const [was, due] = [numbersOf(one.was), numbersOf(one.now)];
+      return [nameOf(wordOf(one.was), was), { was, due }] as const;
+    }),
   );
 
   const numbersIn = (paragraph: Element, line: Line, way: Search, labels: ReturnType<typeof labelsIn>) => {
@@ -253,9 +256,16 @@ function reader(
   };
   /** Whether each new number stands where the old one stood. */
   const isRenewed = (former: Line, old: readonly Match[], line: Line) => {
-    const likely = old.filter((one) => one.isLikely);
-    const due = new Map(likely.map(({ start, names: [name = ""] }) => [start, renamed.get(name)]));
-    const expected = foundIn(former).map(({ start, value }) => (due.has(start) ? due.get(start) : value));
+    const found = foundIn(former);
+    const expected = found.map(({ value }) => value);
+    for (const { start, names } of old.filter((one) => one.isLikely)) {
+      const { was = [], due = [] } = renamed.get(names[0] ?? "") ?? {};
+      const place = found.findIndex((one) => one.start === start);
+      expected[place] = due.at(-1) ?? "";
+      // "12.2" holds the number of its clause, which "3" in "12.2 and 3" leaves out.
+      for (let back = 1; back < was.length && found[place - back]?.value === was.at(-1 - back); back += 1)
+        expected[place - back] = due.at(-1 - back) ?? "";
+    }
     return expected.join() === valuesOf(foundIn(line));
   };
   return (paragraph, line) => {

@@ -135,12 +135,13 @@ function phrasesIn({ shown, words }: Line, { isNoun, isCommon, isMoved }: Signs)
 }
 
 /** Whether this text has number words of a language that nobody here knows. */
-function isUnknownLanguage(lines: readonly Line[]): boolean {
-  const known = new Set(
-    lines.flatMap(({ words }) =>
-      words.flatMap(({ text }) => (isInWords(text) ? text.normalize("NFKC") : [])),
+function isUnknownLanguage(lines: readonly Line[], { now: headings }: CountedInWords): boolean {
+  const known = new Set([
+    ...[...headings.values()].flatMap((heading) => heading.known || []),
+    ...lines.flatMap(({ words }) =>
+      words.flatMap(({ text }) => (isInWords(text) ? Number(text.normalize("NFKC")) : [])),
     ),
-  );
+  ]);
   const isChinese = 2 * lines.filter(({ shown }) => /\p{sc=Han}/u.test(shown)).length > lines.length;
   return known.size < LEAST_KNOWN && !isChinese;
 }
@@ -170,5 +171,5 @@ export function phrasesToCheck(
     ),
   };
   const phrases = new Set(lines.flatMap((line) => phrasesIn(line, signs)));
-  return { phrases: [...phrases], isUnknown: isUnknownLanguage(lines) };
+  return { phrases: [...phrases], isUnknown: isUnknownLanguage(lines, texts.inWords) };
 }

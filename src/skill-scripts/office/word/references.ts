@@ -39,6 +39,7 @@ import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
+import { subClausesDue } from "./sub-clauses.ts";
 import { asBefore, countedOn, typedClausesIn } from "./typed-clauses.ts";
 
 const MAX_LISTED = 30;
@@ -296,10 +297,6 @@ export async function watchReferences(
     });
     const { was, now: counted } = rows;
     const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
-    const typedCounted = ofChapters.sections(
-      countedOn(typedClauses, typedNow),
-      (one) => places.get(one) ?? one,
-    );
     const clausesBefore = (first || before).clauses;
     const standing = byFormer(after.clauses);
     const areBack = isRefusal && after.counts.length === 1;
@@ -308,6 +305,17 @@ export async function watchReferences(
     const isNumbered = (one: Element) =>
       [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
     const inWords = clausesInWords(before.texts, areBack ? before.texts : byFormer(texts), isNumbered);
+    const paragraphs = [...texts.keys()].map(wasAt);
+    const typedCounted = countedOn(typedClauses, typedNow);
+    for (const [one, clause] of subClausesDue(
+      { before: typedClauses, now: typedNow },
+      {
+        order: [...before.texts.keys()],
+        clauses: new Map([...clausesBefore, ...typedClauses, ...inWords.before]),
+      },
+      { order: paragraphs, clauses: new Map([...standing, ...typedCounted, ...inWords.counted]) },
+    ))
+      typedCounted.set(one, clause);
     const lines = areBack
       ? {}
       : linesToCheck(
@@ -344,9 +352,8 @@ export async function watchReferences(
       ]),
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
-    const paragraphs = [...texts.keys()];
     const typedAlone = new Map([...typedNow].filter(([one]) => !counted.has(one)));
-    const clausesBroken = brokenRows(typedClauses, typedAlone, paragraphs.map(wasAt));
+    const clausesBroken = brokenRows(typedClauses, typedAlone, paragraphs);
     const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();

@@ -5,6 +5,7 @@ import { elementsIn } from "../office-package.ts";
 import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
+import { numbersOf } from "./numbered-things.ts";
 import { namesClauses } from "./numbers-in-words.ts";
 import {
   arabicOf,
@@ -16,10 +17,12 @@ import {
   writtenLike,
 } from "./typed-numbers.ts";
 
-interface TypedClause extends ClauseNumber {
+export interface TypedClause extends ClauseNumber {
   readonly number: number;
-  /** The label with another number. */
-  readonly as: (number: number) => string;
+  /** "3." of "3.1". */
+  readonly start: string;
+  /** The label with another number, below the `article` with these numbers where one is given. */
+  readonly as: (number: number, article?: readonly string[]) => string;
   readonly article: Element | undefined;
   /** What others of its row have, too. "第3条" and "第三条" are of one, but "一、" is above "1、". */
   readonly row: string;
@@ -63,18 +66,44 @@ function numberOf(paragraph: Element) {
   const number = arabicOf(last) || romanOf(last);
   const ordinal = new RegExp(String.raw`^\.?${ORDINAL_SIGN}`, "u").exec(end)?.[0] ?? "";
   const closing = ordinal + end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
-  const as = (other: number) => `${sign}${start}${writtenLike(last, other)}${closing}`.replace(/\s/g, " ");
+  const below = (article: readonly string[]) =>
+    start.replace(/[^.]+/g, (part, at) => {
+      const level = start.slice(0, at).split(".").length - 1;
+      return writtenLike(part, Number(article[level]));
+    });
+  const as = (other: number, article?: readonly string[]) =>
+    `${sign}${article ? below(article) : start}${writtenLike(last, other)}${closing}`.replace(/\s/g, " ");
   const first = romanOf(last) ? "I" : sign !== "第" && !Number(last) ? "一" : "…";
   const row = `${sign}${start}${first}${closing}`.replace(/\s/g, " ");
   // The text names "[6]" of a bibliography without its chapter.
   const isSource = sign.startsWith("[");
   return number
     ? {
-        ...{ number, as, row, kind: `${row}${end}` },
+        ...{ number, start, as, row, kind: `${row}${end}` },
         ...{ isWhole: start !== "" || isSource, isBare: !sign && !start },
         mayBeSentence: next === undefined,
       }
     : null;
+}
+
+type Lines = ReadonlyMap<Element, NonNullable<ReturnType<typeof numberOf>>>;
+
+/**
+ * "2.1" right below "2. Rent" or "SEGUNDA.- Renta", which may have no neighbour to count on. Where only one clause has such a
+ * line, it may as well say "2.1 million".
+ */
+function firstSubClauses(text: Document, lines: Lines, counted: ClauseNumbers): ReadonlySet<Element> {
+  const first = new Set<Element>();
+  const isFirst = (paragraph: Element) =>
+    Boolean(lines.get(paragraph)?.start) && lines.get(paragraph)?.number === 1;
+  let above = "";
+  for (const paragraph of [...lines.keys()].some(isFirst) ? elementsIn(text, "p") : []) {
+    const own = isFirst(paragraph) ? numbersOf(lines.get(paragraph)?.start ?? "") : [];
+    if (own.length && own.join() === numbersOf(above).slice(0, own.length).join()) first.add(paragraph);
+    const line = counted.get(paragraph)?.label ?? textWithTabs(paragraph);
+    above = line.trim().split(/\s+/, 2).join(" ") || above;
+  }
+  return first.size > 1 ? first : new Set();
 }
 
 /** The kinds of numbers that lists of points have, which stay such when a point between two others goes. */
@@ -108,6 +137,7 @@ export function typedClausesIn(
   pointsOf.set(text, points);
   const all = new Set([...lines.values(), ...before.values()].map(({ row, number }) => `${row}${number}`));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
+  const firstBelow = firstSubClauses(text, lines, counted);
   const clauses = new Map<Element, TypedClause>();
   const above: {
     readonly kind: string;
@@ -120,10 +150,11 @@ export function typedClausesIn(
     if (known) above.splice(0, above.length, { kind: "", number: 0, paragraph, path: known.path });
     const line = lines.get(paragraph);
     if (!line) continue;
-    const { number, as, row, kind, isWhole, mayBeSentence } = line;
+    const { number, start, as, row, kind, isWhole, mayBeSentence } = line;
     const same = above.findIndex((one) => one.kind === kind);
     // A sentence that begins with a number is no clause, but for others that count on.
-    const countsOn = all.has(`${row}${number + 1}`) || all.has(`${row}${number - 1}`);
+    const countsOn =
+      all.has(`${row}${number + 1}`) || all.has(`${row}${number - 1}`) || firstBelow.has(paragraph);
     const last = above[same]?.number ?? 0;
     const isNext = number > last && (number === last + 1 || !all.has(`${row}${last + 1}`));
     const isClause =
@@ -136,7 +167,7 @@ export function typedClausesIn(
     above.push({ kind, number, paragraph, path });
     clauses.set(paragraph, {
       ...{ label, path, level: path.length - 1, list: "" },
-      ...{ number, as, row, article: article?.paragraph },
+      ...{ number, start, as, row, article: article?.paragraph },
     });
   }
   return clauses;
@@ -171,7 +202,7 @@ function rowsIn(clauses: ReadonlyMap<Element, TypedClause>): Map<Element | undef
 export function countedOn(
   before: ReadonlyMap<Element, TypedClause>,
   now: ReadonlyMap<Element, TypedClause>,
-): ClauseNumbers {
+): Map<Element, ClauseNumber> {
   const labels = new Map<Element, ClauseNumber>(now);
   const old = rowsIn(before);
   for (const [article, rows] of rowsIn(now))

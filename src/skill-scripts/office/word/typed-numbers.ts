@@ -1,4 +1,5 @@
 /* Numbers as people type them, such as "4-2", "4—2", "四-2" and "(4.2)". Whoever counts on keeps that form. */
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { spellNumber } from "../../../shared/word-numbering/index.ts";
 
 const [CHINESE = [], ROMAN = []] = (["chineseCounting", "upperRoman"] as const).map((form) =>
@@ -13,14 +14,19 @@ export const JOINT_SIGN = String.raw`[.．\p{Pd}−]`;
 
 /** 0 for what is no number. */
 export const arabicOf = (number: string): number =>
-  Number(number.normalize("NFKC")) || CHINESE.indexOf(number) + 1;
+  Number(withPlainDigits(number)) || CHINESE.indexOf(number) + 1;
 
 /** 0 for what is no number. An annex may have the letter "C". */
 export const romanOf = (number: string): number => ROMAN.indexOf(number) + 1;
 
-/** "三" where "二" stood. */
-export const writtenLike = (old: string, count: number): string =>
-  [CHINESE, ROMAN].find((form) => form.includes(old))?.[count - 1] ?? `${count}`;
+/** "三" where "二" stood, and "٣" where "٢" did. */
+export function writtenLike(old: string, count: number): string {
+  const zero = old.charCodeAt(0) - Number(withPlainDigits(old.charAt(0)));
+  const inDigits = `${count}`.replace(/\d/g, (digit) =>
+    zero > 0 ? String.fromCharCode(zero + Number(digit)) : digit,
+  );
+  return [CHINESE, ROMAN].find((form) => form.includes(old))?.[count - 1] ?? inDigits;
+}
 
 /** "4-2" of "四—2". */
 export const plainNumber = (number: string): string =>

@@ -1,0 +1,66 @@
+/* "<!-- pagebreak -->" above a line of a new wording begins a page with that line, as in the Markdown of a new document. */
+import type { Element } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementLike } from "../office-package.ts";
+import { SIGNS } from "./differences.ts";
+import { childOf, childrenOf, linesOfParagraph, nearest } from "./paragraphs.ts";
+import { type Tracking, trackFormat } from "./tracked-changes.ts";
+
+const PAGE_BREAK = /\s*<!--\s*pagebreak\s*-->\s*/i;
+const BEFORE = ["pStyle", "keepNext", "keepLines"];
+
+const noPage = (line: string) =>
+  refusal(
+    "NO_PAGE_BREAK",
+    `Nothing was written, since no page can begin ${line ? `with "${line}"` : "without a line below the page break"}. ` +
+      "It takes a whole paragraph of a Word file, in no table, with the page break above it: " +
+      '{ "Signatures": "<!-- pagebreak -->\\nSignatures" }.',
+  );
+
+interface NewPage {
+  readonly phrase: string;
+  /** With which it begins. */
+  readonly line: string;
+}
+
+/** The wordings without their page breaks, and the pages that these begin. */
+export function partPages(changes: Readonly<Record<string, string>>) {
+  const pages: NewPage[] = [];
+  const plain = Object.entries(changes).map(([phrase, text]) => {
+    const [first = "", ...others] = text.split(PAGE_BREAK);
+    for (const page of others) {
+      const [line = ""] = page.replace(SIGNS, "").split("\n");
+      if (!line.trim()) throw noPage("");
+      pages.push({ phrase, line: line.trim() });
+    }
+    return [phrase, [...(first || !others.length ? [first] : []), ...others].join("\n")];
+  });
+  return { changes: Object.fromEntries(plain) as Record<string, string>, pages };
+}
+
+/** `isChanged` tells whether a paragraph is new, or had this phrase. */
+export function beginPages(
+  pages: readonly NewPage[],
+  paragraphs: readonly Element[],
+  isChanged: (paragraph: Element, phrase: string) => boolean,
+  tracking: Tracking | null,
+): void {
+  const lines = paragraphs
+    .filter((one) => nearest(one, ["body"]) && !nearest(one, ["tbl", "txbxContent"]))
+    .map((paragraph) => ({ paragraph, text: linesOfParagraph(paragraph).trim() }));
+  for (const { phrase, line } of pages) {
+    const all = lines.filter(({ paragraph, text }) => text.startsWith(line) && isChanged(paragraph, phrase));
+    const whole = all.filter(({ text }) => text === line);
+    if (!all.length) throw noPage(line);
+    for (const { paragraph } of whole.length ? whole : all)
+      trackFormat(paragraph, "pPr", { tracking, change: () => beginPage(paragraph) });
+  }
+}
+
+export function beginPage(paragraph: Element): void {
+  const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
+  if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
+  if (childOf(format, "pageBreakBefore")) return;
+  const next = childrenOf(format).find(({ localName }) => !BEFORE.includes(localName ?? ""));
+  format.insertBefore(elementLike(format, "pageBreakBefore"), next ?? null);
+}
