@@ -1,6 +1,7 @@
 import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ScheduledTaskDraft } from "../../src/shared/records/index.ts";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { farTime } from "../bench/far-time.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
@@ -141,6 +142,37 @@ test("two cards stand below one answer, and one is taken back when the user no l
   await app.say("Never mind");
   await card().getByText("Not scheduled").waitFor();
   expect(await card().locator("button").count()).toBe(0);
+});
+
+test("cards change only what was asked: the newer one takes in the older, and leaves a later edit", async () => {
+  const tool = "tovix_tool_broker_tovix_schedule_card";
+  const at = (day: number) => new Date(Date.now() + day * 86_400_000).toISOString();
+  const once = (day: number) => ({ type: "once", at: at(day) }) as const;
+  const [stored, moved] = [once(3), once(4)];
+  const created = await app.client("createScheduledTask", {
+    ...{ sessionId, projectId, title: "Inspector", prompt: "The inspector comes", schedule: stored },
+  });
+  const taskId = created.ok ? created.task.id : "";
+  const change = async (words: string, changes: object) => {
+    gateway.reply([{ tool, input: { taskId, ...changes } }], `Card for: ${words}`);
+    await app.say(words);
+    await shown(`Card for: ${words}`);
+    await untilQuiet(app, sessionId);
+  };
+  await change("He comes a day later", { schedule: moved });
+  await change("I need the folder", { prompt: "The inspector comes: bring the folder" });
+  await card().getByText("bring the folder").waitFor();
+  await app.client("changeScheduledTask", {
+    ...{ sessionId, projectId, taskId, draft: { title: "School inspector" } as ScheduledTaskDraft },
+  });
+  await card().locator(".button-primary").click();
+  await card().getByRole("heading", { name: "The task is changed" }).waitFor();
+  expect((await tasks()).find(({ id }) => id === taskId)).toMatchObject({
+    ...{ title: "School inspector", prompt: "The inspector comes: bring the folder", schedule: moved },
+  });
+  const itsCards = app.page.locator(".scheduled-draft-article", { hasText: "Inspector" });
+  expect([await itsCards.count(), await itsCards.locator("button").count()]).toEqual([2, 0]);
+  await app.client("removeScheduledTask", taskId, { sessionId });
 });
 
 test("a reminder is called one from its card to its time, and the model does no part of it", async () => {

@@ -1,7 +1,7 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
 import { taskIdOfCard } from "../../shared/turn/index.ts";
-import type { ScheduledTaskManager } from "../schedules/index.ts";
+import { fieldsOfCard, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { turnIdOf } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -76,7 +76,8 @@ function confirm(
     return changed?.ok ? changed : scheduler.create({ ...draft, id });
   }
   // The task may belong to another conversation.
-  if (!change.removes) return scheduler.change(change.taskId, draft, {});
+  if (!change.removes)
+    return scheduler.change(change.taskId, { ...fieldsOfCard(card), sessionId, projectId }, {});
   const removed = scheduler.remove(change.taskId, {});
   return removed.ok ? { ok: true, task: { id: change.taskId, title: draft.title } } : removed;
 }

@@ -1,5 +1,10 @@
 export { type DraftRequest, type DraftResult, draftByModel, parseDraftSmart } from "./drafts/drafts.ts";
-export { cardOfProposal, createProposalObserver, taskOfWithdrawal } from "./drafts/proposed-cards.ts";
+export {
+  cardOfProposal,
+  createProposalObserver,
+  fieldsOfCard,
+  taskOfWithdrawal,
+} from "./drafts/proposed-cards.ts";
 export { looksLikeScheduledTaskIntent } from "./grammar/index.ts";
 export { ScheduledTaskManager } from "./scheduled-task-manager.ts";
 export * from "./templates.ts";

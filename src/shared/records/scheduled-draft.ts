@@ -14,6 +14,9 @@ export type ScheduledTaskDraft = {
   projectId: string;
 };
 
+/** What a card can change of a task. */
+export type TaskField = "title" | "prompt" | "reminds" | "schedule";
+
 /** What a created task left in the card that offered it. */
 export type CreatedTask = { id: string; title?: string; scheduleText?: string; nextRunAt?: string | null };
 
@@ -27,8 +30,11 @@ export type ScheduledDraftCard = {
   /** "agent" for a card that the agent put up: no message of the user's waits behind it. */
   source: string;
   originalText: string;
-  /** The task that the card changes or removes. It makes one without this. */
-  change?: { taskId: string; removes?: true };
+  /**
+   * The task that the card changes or removes. It makes one without this. Of the draft only `fields` are changed: what
+   * else stands there may have another value by now. Cards of earlier versions change them all.
+   */
+  change?: { taskId: string; fields?: readonly TaskField[]; removes?: true };
   draft: ScheduledTaskDraft;
   createdAt: string;
   updatedAt?: string;

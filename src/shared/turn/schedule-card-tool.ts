@@ -14,7 +14,7 @@ export const taskIdOfCard = (messageId: string, { change, taskId }: Partial<Sche
   change?.taskId || taskId || `sched_${messageId}`;
 
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
-export type ScheduleProposal = CardProposal | CardWithdrawal;
+export type ScheduleProposal = CardProposal | CardChange | CardWithdrawal;
 
 /** The user no longer wants what the open card of this task offers. */
 export interface CardWithdrawal {
@@ -22,14 +22,22 @@ export interface CardWithdrawal {
   readonly withdraws: true;
 }
 
-interface CardProposal {
-  /** The task to change or to remove, or that of an earlier card that was not confirmed; a new one without it. */
-  readonly taskId?: string;
-  /** Without `taskId`: what the task is to be called, so that the same turn can name its card. */
-  readonly newTaskId?: string;
-  readonly removes?: true;
+interface TaskOfCard {
   readonly title: string;
   readonly prompt: string;
   readonly reminds: boolean;
   readonly schedule: ScheduleSpec;
+}
+
+interface CardProposal extends TaskOfCard {
+  /** That of an earlier card that was not confirmed; a new one without it. */
+  readonly taskId?: string;
+  /** Without `taskId`: what the task is to be called, so that the same turn can name its card. */
+  readonly newTaskId?: string;
+}
+
+/** Of a task that is there: only what is to be different. */
+interface CardChange extends Partial<TaskOfCard> {
+  readonly taskId: string;
+  readonly removes?: true;
 }

@@ -1,4 +1,5 @@
 import { readTaskPrompt } from "../../../shared/conversation/index.ts";
+import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
@@ -116,11 +117,17 @@ export function wireScheduledRuns(
         scheduledDraft: { ...card, status, updatedAt: new Date().toISOString() },
       }));
   };
-  /** The messages that wait for the end of their turn, by the task that their card offers. */
-  const waiting = new Map<string, string>();
+  /** Of each conversation and task, the card that is on its way. It waits for the end of the turn that has put it up. */
+  const waiting = new Map<string, { readonly card: ScheduledDraftCard; itemId?: string }>();
+  const keyOf = (sessionId: string, taskId: string) => `${sessionId} ${taskId}`;
   /** Nobody has seen such a card yet, so it just does not come. */
-  const takeBack = (sessionId: string, taskId: string) =>
-    turns.cancelQueuedMessage(sessionId, waiting.get(taskId) ?? "").ok;
+  const takeBack = (sessionId: string, taskId: string) => {
+    const key = keyOf(sessionId, taskId);
+    const { card, itemId } = waiting.get(key) ?? {};
+    waiting.delete(key);
+    // One that is not in the queue yet comes, and is closed by the next.
+    return itemId === undefined || turns.cancelQueuedMessage(sessionId, itemId).ok ? card : undefined;
+  };
   const putUp = createProposalObserver((sessionId, proposal) => {
     const withdrawn = taskOfWithdrawal(proposal);
     if (withdrawn) {
@@ -128,31 +135,38 @@ export function wireScheduledRuns(
       return;
     }
     const { projectId = "" } = sessions.findById(sessionId) ?? {};
-    const stateOf = (taskId: string) => {
-      if (scheduler.list({}).some(({ id }) => id === taskId)) return "made";
-      return waiting.has(taskId) || openCards(sessionId, taskId).length > 0 ? "offered" : "unknown";
+    const scope = {
+      ...{ sessionId, projectId },
+      findTask: (taskId: string) => scheduler.list({}).find(({ id }) => id === taskId),
+      takeOpenCard: (taskId: string) =>
+        takeBack(sessionId, taskId) ?? openCards(sessionId, taskId).at(-1)?.card,
     };
-    const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId, stateOf }, Date.now());
+    const scheduledDraft = cardOfProposal(proposal, scope, Date.now());
     if (!scheduledDraft) return;
-    const { taskId = "", draft } = scheduledDraft;
-    const { title } = draft;
-    if (taskId) takeBack(sessionId, taskId);
+    const { title } = scheduledDraft.draft;
+    const onItsWay: { card: ScheduledDraftCard; itemId?: string } = { card: scheduledDraft };
+    const taskId = scheduledDraft.change?.taskId ?? scheduledDraft.taskId;
+    if (taskId) waiting.set(keyOf(sessionId, taskId), onItsWay);
     // It waits for the end of the turn in which the agent put it up, and so stands below the answer.
     turns
       .completeLocalAssistantTurn(sessionId, title, [], {
         ...{ recordUser: false, assistant: `Please confirm: ${title}`, scheduledDraft },
       })
       .then((sent) => {
-        if (taskId && "itemId" in sent && typeof sent.itemId === "string") waiting.set(taskId, sent.itemId);
+        if ("itemId" in sent && typeof sent.itemId === "string") onItsWay.itemId = sent.itemId;
       })
       .catch((error) => getLogger("scheduled-tasks").warn("card not put up: %s", errorMessage(error)));
   });
   app.eventBus.addObserver(putUp);
   // The user has changed their mind about what an older card of the task offers. The new one is not stored yet.
   app.eventBus.addObserver((sessionId, events) => {
-    for (const { type, payload } of events)
-      if (type === "assistant.final" && payload.scheduledDraft?.taskId)
-        close(sessionId, payload.scheduledDraft.taskId, "replaced");
+    for (const { type, payload } of events) {
+      const card = type === "assistant.final" && payload.scheduledDraft;
+      const taskId = card && (card.change?.taskId ?? card.taskId);
+      if (!taskId) continue;
+      waiting.delete(keyOf(sessionId, taskId));
+      close(sessionId, taskId, "replaced");
+    }
   });
   app.eventBus.addObserver((sessionId, events) => {
     for (const { type, payload } of events)

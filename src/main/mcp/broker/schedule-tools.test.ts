@@ -54,10 +54,8 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     { taskId: "gone" },
   ]);
   const later = { ...daily, hour: 9, minute: 15 };
-  expect(await call("tovix_schedule_card", { taskId: "sum", schedule: later })).toMatchObject({
-    ok: true,
-    proposal: { taskId: "sum", title: "Summary", prompt: "Sum up", reminds: true, schedule: later },
-  });
+  const { proposal } = await call("tovix_schedule_card", { taskId: "sum", schedule: later });
+  expect(proposal).toEqual({ taskId: "sum", schedule: later });
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
   expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({
     when: "Daily at 09:15",

@@ -38,7 +38,7 @@ const CARD_MAY_BE_LATE =
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
 /** The tasks of the one whose turn calls. */
-async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext) {
+export async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext) {
   return (await readTasks()).flatMap((task) => {
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
@@ -101,7 +101,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .string()
         .optional()
         .describe(
-          `of ${LIST_TOOL}: what you leave out stays as it is. Or of a card that is still open: the new card takes its place, so give title, prompt, reminds and schedule again`,
+          `of ${LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt, reminds and schedule again`,
         ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
@@ -120,25 +120,36 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       // It may be that of a card which is still open: then the main process puts the new card in its place.
       const isWhole = Boolean(given.prompt?.trim() && given.schedule);
       if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
-      const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : task?.schedule;
-      if (!schedule)
+      const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : null;
+      if (!schedule && (given.schedule || !task))
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
-      if (given.schedule && hasPassed(schedule, Date.now()))
+      const due = schedule ?? task?.schedule;
+      if (!remove && due && hasPassed(due, Date.now()))
         return refuse("TIME_HAS_PASSED", `It is ${localTimeOf(Date.now())}. Give a later time.`);
-      const prompt = given.prompt?.trim() || task?.prompt;
-      if (!prompt) return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
+      const [title, prompt] = [given.title?.trim(), given.prompt?.trim()];
+      const { reminds } = given;
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
-      const proposal: ScheduleProposal = {
-        ...(taskId ? { taskId } : { newTaskId }),
-        ...(remove && { removes: true }),
-        ...{ title: given.title?.trim() || task?.title || prompt.slice(0, 48), prompt, schedule },
-        reminds: given.reminds ?? task?.reminds ?? false,
-      };
+      let proposal: ScheduleProposal;
+      if (task)
+        proposal = {
+          taskId: task.taskId,
+          ...(remove && { removes: true }),
+          ...(title && { title }),
+          ...(prompt && { prompt }),
+          ...(reminds !== undefined && { reminds }),
+          ...(schedule && { schedule }),
+        };
+      else if (prompt && schedule)
+        proposal = {
+          ...(taskId ? { taskId } : { newTaskId }),
+          ...{ title: title || prompt.slice(0, 48), prompt, schedule, reminds: reminds ?? false },
+        };
+      else return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
       return {
         ok: true,
         proposal,
-        when: describeScheduleToModel(schedule),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        ...(schedule && { when: describeScheduleToModel(schedule) }),
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),

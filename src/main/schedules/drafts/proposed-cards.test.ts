@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
+import type { ListedTask } from "../../../shared/channels/index.ts";
+import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
-import { cardOfProposal, createProposalObserver } from "./proposed-cards.ts";
+import { cardOfProposal, createProposalObserver, fieldsOfCard } from "./proposed-cards.ts";
 
 const call = (id: string, name: string, result: unknown) =>
   [
@@ -33,17 +35,56 @@ it("makes a card of each sound call of the agent's tool, and of nothing else", (
     ["s", { title: "4" }],
     ["s", { title: "5" }],
   ]);
+});
 
-  const stateOf = (id: string) => (id === "t" ? "made" : id === "open" ? "offered" : "unknown");
-  const scope = { sessionId: "s", projectId: "p", stateOf } as const;
-  expect(cardOfProposal({ ...proposal, taskId: "t", removes: true }, scope, Date.now())).toMatchObject({
-    status: "pending",
-    source: "agent",
-    change: { taskId: "t", removes: true },
+const daily = (hour: number) => ({ type: "daily", hour, minute: 0 }) as const;
+const task = { title: "Inspector", prompt: "He comes", reminds: true, schedule: daily(15) };
+
+function cardOf(proposal: object, given: { task?: object; open?: ScheduledDraftCard } = {}) {
+  const stored = { ...task, id: "t", hasConversation: true, ...given.task } as ListedTask;
+  const scope = {
+    ...{ sessionId: "s", projectId: "p" },
+    findTask: (id: string) => (id === "t" ? stored : undefined),
+    takeOpenCard: (id: string) => (id === "t" || id === "open" ? given.open : undefined),
+  };
+  return cardOfProposal(proposal, scope, Date.now());
+}
+
+it("makes a new task's card of a whole proposal only, and removes only a task that is there", () => {
+  const whole = { title: "Rent", prompt: "Pay the rent", schedule: daily(9) };
+  expect(cardOf({ ...whole, taskId: "made up" })).toMatchObject({
+    ...{ status: "pending", source: "agent" },
     draft: { prompt: "Pay the rent", scheduleText: "Daily at 09:00", sessionId: "s" },
   });
-  expect(cardOfProposal({ ...proposal, schedule: {} }, scope, Date.now())).toBeNull();
-  expect(cardOfProposal({ ...proposal, taskId: "gone", removes: true }, scope, Date.now())).toBeNull();
-  const taskIdOf = (taskId: string) => cardOfProposal({ ...proposal, taskId }, scope, Date.now())?.taskId;
+  const open = cardOf(whole) ?? undefined;
+  const taskIdOf = (taskId: string) => cardOf({ ...whole, taskId }, { open })?.taskId;
   expect(["open", "made up"].map(taskIdOf)).toEqual(["open", undefined]);
+  expect(cardOf({ taskId: "t", removes: true })).toMatchObject({
+    ...{ change: { taskId: "t", removes: true }, draft: { title: "Inspector" } },
+  });
+  for (const unsound of [
+    { ...whole, schedule: {} },
+    { ...whole, taskId: "gone", removes: true },
+  ])
+    expect(cardOf(unsound)).toBeNull();
+});
+
+it("changes of a task what was asked for since the last click, and nothing that is merely named again", () => {
+  const changes = (proposal: object, given: Parameters<typeof cardOf>[1] = {}) => {
+    const card = cardOf({ taskId: "t", ...proposal }, given);
+    return card && fieldsOfCard(card);
+  };
+  const earlier = cardOf({ taskId: "t", schedule: daily(11) }) ?? undefined;
+  const removal = cardOf({ taskId: "t", removes: true }) ?? undefined;
+  expect(changes({ ...task, schedule: daily(11) })).toEqual({ schedule: daily(11) });
+  expect(changes({ prompt: "Folder!" }, { open: earlier })).toEqual({
+    ...{ prompt: "Folder!", schedule: daily(11) },
+  });
+  expect(changes({ prompt: "Folder!", schedule: daily(15) }, { open: earlier })).toEqual({
+    prompt: "Folder!",
+  });
+  expect(changes({ schedule: daily(15) }, { open: earlier })).toEqual({ schedule: daily(15) });
+  expect(changes({ prompt: "Folder!" }, { open: removal })).toEqual({ prompt: "Folder!" });
+  // It runs again, so the card names all of it.
+  expect(changes({ title: "He" }, { task: { hasConversation: false } })).toEqual({ ...task, title: "He" });
 });

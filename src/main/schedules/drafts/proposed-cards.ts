@@ -1,9 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import { normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
-import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
+import type { ListedTask } from "../../../shared/channels/index.ts";
+import type { ScheduledDraftCard, ScheduledTaskDraft, TaskField } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { isScheduleCardTool } from "../../../shared/turn/index.ts";
-import { fieldsOf, parseJsonObject, textOf } from "../../../shared/values/index.ts";
-import { promptOf } from "../texts.ts";
+import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
+import { promptOf, titleOf } from "../texts.ts";
 import { draftOf } from "./drafts.ts";
 
 /**
@@ -37,11 +39,16 @@ export function createProposalObserver(
   };
 }
 
+const TASK_FIELDS: readonly TaskField[] = ["title", "prompt", "reminds", "schedule"];
+
+type TaskFields = Partial<Pick<ScheduledTaskDraft, TaskField>>;
+
 interface CardScope {
   readonly sessionId: string;
   readonly projectId: string;
-  /** A task that is there can be changed; one that an open card offers gets a new card. Others are made up. */
-  stateOf(taskId: string): "made" | "offered" | "unknown";
+  findTask(taskId: string): ListedTask | undefined;
+  /** The card that the user has not answered yet, whose place the new one takes. One on its way does not come any more. */
+  takeOpenCard(taskId: string): ScheduledDraftCard | undefined;
 }
 
 /** The task whose open card the agent takes back; empty for every other proposal. */
@@ -52,22 +59,57 @@ export function taskOfWithdrawal(value: unknown): string {
 
 /** Null for what is no proposal: it has passed through the engine. */
 export function cardOfProposal(value: unknown, scope: CardScope, now: number): ScheduledDraftCard | null {
-  const { removes, title, prompt, reminds, schedule: given, ...fields } = fieldsOf(value);
+  const { removes, ...fields } = fieldsOf(value);
   const taskId = textOf(fields.taskId);
-  const state = taskId ? scope.stateOf(taskId) : "unknown";
+  const task = taskId ? scope.findTask(taskId) : undefined;
+  const open = taskId ? scope.takeOpenCard(taskId) : undefined;
+  const given = fieldsIn(fields);
+  const createdAt = new Date(now).toISOString();
+  const card = { status: "pending", source: "agent", originalText: "", createdAt } as const;
+  if (task) {
+    if (removes === true)
+      return { ...card, change: { taskId, removes }, draft: draftOf(scope, task.schedule, task, now) };
+    const asked = { ...changesOf(open), ...given };
+    const wanted = { ...task, ...asked };
+    const change = { taskId, fields: changedFields(asked, task) };
+    return { ...card, change, draft: draftOf(scope, wanted.schedule, wanted, now) };
+  }
   const newTaskId = taskId ? "" : textOf(fields.newTaskId);
-  const isNew = /^sched_[\da-f-]{36}$/.test(newTaskId) && scope.stateOf(newTaskId) === "unknown";
-  const schedule = normalizeScheduleSpec(given);
-  const task = promptOf(textOf(prompt));
-  if (!schedule || !task || (removes === true && state !== "made")) return null;
+  const isNew = /^sched_[\da-f-]{36}$/.test(newTaskId) && !scope.findTask(newTaskId);
+  const { prompt, schedule, reminds = false } = given;
+  if (!schedule || !prompt || removes === true) return null;
   return {
-    status: "pending",
-    source: "agent",
-    originalText: "",
-    ...(state === "made" && { change: { taskId, ...(removes === true && { removes }) } }),
-    ...(state === "offered" && { taskId }),
+    ...card,
+    ...(open && { taskId }),
     ...(isNew && { taskId: newTaskId }),
-    draft: draftOf(scope, schedule, { title: textOf(title), prompt: task, reminds: reminds === true }, now),
-    createdAt: new Date(now).toISOString(),
+    draft: draftOf(scope, schedule, { ...given, prompt, reminds }, now),
   };
+}
+
+function fieldsIn({ title, prompt, reminds, schedule: given }: LooseRecord): TaskFields {
+  const schedule = normalizeScheduleSpec(given);
+  return {
+    ...(textOf(title).trim() && { title: titleOf(title) }),
+    ...(promptOf(textOf(prompt)) && { prompt: promptOf(prompt) }),
+    ...(typeof reminds === "boolean" && { reminds }),
+    ...(schedule && { schedule }),
+  };
+}
+
+/** What the user has asked for already. */
+function changesOf(open: ScheduledDraftCard | undefined): TaskFields {
+  if (!open?.change || open.change.removes) return {};
+  return fieldsOfCard(open);
+}
+
+/** What the button of a card that changes a task is to change, and nothing else. */
+export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskFields =>
+  Object.fromEntries((change?.fields ?? TASK_FIELDS).map((field) => [field, draft[field]]));
+
+/** The agent also names what stays. A task without its conversation runs again with the change, so all of it is news. */
+function changedFields(asked: TaskFields, task: ListedTask): TaskField[] {
+  if (!task.hasConversation) return [...TASK_FIELDS];
+  const named = TASK_FIELDS.filter((field) => field in asked);
+  const changed = named.filter((field) => !isDeepStrictEqual(asked[field], task[field]));
+  return changed.length > 0 ? changed : named;
 }

@@ -1,5 +1,5 @@
 import { hasPassed } from "../../../shared/calendar/index.ts";
-import type { ConversationMessage } from "../../../shared/records/index.ts";
+import type { ConversationMessage, TaskField } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
@@ -66,6 +66,8 @@ export interface ScheduledDraftPreview {
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
   const { status, draft, task, change, source } = meta?.scheduledDraft ?? {};
+  // Whatever else the task said when the card was made, it may say something else by now.
+  const shows = (field: TaskField) => change?.fields?.includes(field) ?? true;
   return {
     messageId: id || "",
     action: change?.removes ? "remove" : change ? "change" : "create",
@@ -77,14 +79,15 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...(draft?.reminds && { reminds: true }),
     ...(status === "pending" &&
       !change?.removes &&
+      shows("schedule") &&
       draft &&
       hasPassed(draft.schedule, Date.now()) && { isLate: true }),
     title: draft?.title ?? "",
-    prompt: draft?.prompt ?? "",
-    scheduleText: scheduleInWords(draft ?? {}),
+    prompt: (shows("prompt") && draft?.prompt) || "",
+    scheduleText: shows("schedule") ? scheduleInWords(draft ?? {}) : "",
     // Of what happens once, the schedule says it already. With a condition, nobody knows.
     nextRunAt:
-      draft?.schedule.type === "once" || draft?.schedule.onlyIf
+      !shows("schedule") || draft?.schedule.type === "once" || draft?.schedule.onlyIf
         ? ""
         : task?.nextRunAt || draft?.nextRunAt || "",
   };

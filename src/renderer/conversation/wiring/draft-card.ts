@@ -132,7 +132,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add(texts.title, title ? own(title) : labelled("strong", "", "scheduled.untitled"));
-  if (saysMore(preview)) {
+  if (prompt && saysMore(preview)) {
     // It may be a whole letter, which is checked here.
     const words = el("div", "scheduled-draft-prompt", { dir: "auto" });
     writeWords(words, prompt);
