@@ -3,6 +3,7 @@ import {
   computeNextRunAt,
   describeSchedule,
   hasPassed,
+  nearNextRun,
   normalizeScheduleSpec,
   replannedRunAt,
   runAtAfterSetBack,
@@ -95,12 +96,17 @@ export class ScheduledTaskManager {
       this.#followClock();
       this.#followTimeZone();
       this.#clearSpent();
-      const now = isoOf(this.#context.now());
-      for (const task of this.#tasks())
-        if (task.nextRunAt && task.nextRunAt <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
-      const coming = this.#tasks().flatMap(({ nextRunAt }) =>
-        nextRunAt && nextRunAt > now ? Date.parse(nextRunAt) : [],
-      );
+      const now = this.#context.now();
+      const startOf = ({ schedule, nextRunAt }: ScheduledTask) =>
+        nextRunAt && Date.parse(nearNextRun(schedule, nextRunAt, now) ?? nextRunAt);
+      for (const task of this.#tasks()) {
+        const start = startOf(task);
+        if (start && start <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
+      }
+      const coming = this.#tasks().flatMap((task) => {
+        const start = startOf(task);
+        return start && start > now ? start : [];
+      });
       this.#tickIn(Math.min(TICK_MS, ...coming.map((time) => time - this.#context.now())));
     });
   }
@@ -198,8 +204,7 @@ export class ScheduledTaskManager {
     const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
     if (!schedule) return refuse("INVALID_SCHEDULE");
     const now = this.#context.now();
-    if (changes.schedule !== undefined && hasPassed(schedule, now))
-      return refuse("AI_DRAFT_INVALID_NEXT_RUN");
+    if (hasPassed(schedule, now)) return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
     const due = (isLost || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,

@@ -127,6 +127,31 @@ it("runs on time, never beside itself, and makes one run of all that was missed"
   expect(sends).toHaveLength(4);
 });
 
+it("names all for which the one run stands after a long closure, and lets it wait for one that is near", async () => {
+  const told = () => {
+    const { dueAt, missed = [] } = readTaskPrompt(sends.at(-1)?.text ?? "") ?? {};
+    return [dueAt, ...missed].map((time) => time?.slice(5, 16));
+  };
+  const id = create({ type: "monthly", dayOfMonth: 31, hour: 9 });
+  crashFor((31 + 28 + 31 + 15) * 24 * 60 * MINUTE);
+  await pass(MINUTE);
+  expect(told()).toEqual(["12-31T09:00", "01-31T09:00", "02-28T09:00", "03-31T09:00"]);
+  complete(runId(-1));
+  scheduler.remove(id, {});
+
+  vi.setSystemTime(new Date(2027, 4, 1, 12));
+  create({ type: "daily", hour: 6, minute: 30 });
+  vi.setSystemTime(new Date(2027, 4, 3, 6, 28));
+  crashFor(0);
+  await pass(MINUTE);
+  expect(sends).toHaveLength(1);
+  await pass(MINUTE);
+  expect([sends.length, told()]).toEqual([2, ["05-02T06:30", "05-03T06:30"]]);
+  complete(runId(-1));
+  await pass(60 * MINUTE);
+  expect(sends).toHaveLength(2);
+});
+
 it("changes what a task does or when, and forgets a single date a week after its run", async () => {
   const id = create(DAILY);
   const at = new Date(Date.now() + 2 * MINUTE).toISOString();

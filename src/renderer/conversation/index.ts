@@ -17,6 +17,7 @@ export { type ConversationArticles, initConversation } from "./start.ts";
 export {
   drawWholeConversation,
   hideAllSessionMessages,
+  lateInWords,
   refreshWorkbenchEmptyForActiveSession,
   removeSessionMessages,
   renderConversation,

@@ -15,6 +15,7 @@ import {
   t,
 } from "../base/index.ts";
 import { plainWordsOf } from "../content/index.ts";
+import { lateInWords } from "../conversation/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
 import { forgetUnseenEnd, keepUnseenEnd, type UnseenEnd, unseenEnds } from "./unseen-ends.ts";
@@ -133,12 +134,14 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 
     takeBackDue: takeBack,
 
-    alertTaskDue({ id, sessionId, scheduled: { title, prompt, reminds }, isAsking }) {
+    alertTaskDue({ id, sessionId, scheduled, isAsking }) {
+      const { title, prompt, reminds } = scheduled;
       // Its own words may be all that the user needs, as a number to call.
       const words = saysMore({ title, prompt }) ? `${cutWithMark(prompt, TASK_CHARS)}\n` : "";
       const waitsFor = isAsking ? "notify.taskDueAsks" : "notify.taskDue";
       // Whoever reads it has been reminded, and the assistant has nothing to do.
-      const body = words + t(reminds ? "notify.reminderDue" : waitsFor);
+      const late = reminds && lateInWords(scheduled, Date.now());
+      const body = words + t(reminds ? "notify.reminderDue" : waitsFor) + (late ? ` (${late})` : "");
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
       remind({ id, sessionId }, `${title}: ${body}`, "info");

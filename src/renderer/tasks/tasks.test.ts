@@ -254,7 +254,7 @@ test("what is due behind other work of the conversation on the screen stays in s
     document.hasFocus = () => false;
     const alerts = createCompletionAlerts(() => undefined);
     const run = { sessionId: "here", isAsking: true };
-    const tea = { title: "Tea", prompt: "Take out the tea", reminds: true };
+    const tea = { title: "Tea", prompt: "Take out the tea", reminds: true, dueAt: "2025-01-01T08:00:00Z" };
     alerts.alertTaskDue({ ...run, id: "1", scheduled: tea });
     alerts.alertTaskDue({ ...run, id: "2", scheduled: { title: "Post", prompt: "Post" } });
     store.set("activeSessionId", "here");
@@ -262,7 +262,7 @@ test("what is due behind other work of the conversation on the screen stays in s
     alerts.takeBackDue("1");
     return shown;
   });
-  expect(standing).toMatch(/Tea: Take out the tea\s*This is your reminder\.\s*Close/);
+  expect(standing).toMatch(/Tea: Take out the tea\s*This is your reminder\. \(was due .*2025.*\)\s*Close/);
   await bench.page.getByText("Tea: Take out the tea").waitFor({ state: "detached" });
   expect(await bench.page.locator(".toast-msg").allInnerTexts()).toEqual([
     "Post: Due now. The assistant first needs your answer to its question in that conversation.",

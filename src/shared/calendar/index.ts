@@ -4,6 +4,8 @@ export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export {
   computeNextRunAt,
   hasPassed,
+  missedSince,
+  nearNextRun,
   nextRunAfterNow,
   replannedRunAt,
   runAtAfterSetBack,

@@ -4,6 +4,9 @@ import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
 const MISSED_GRACE_MS = 5_000;
 /** A model rounds "in a moment" to the minute that has begun. */
 const PAST_MS = 60_000;
+/** A late run that is so near to the next one waits for it, where such runs are rare: their work would be the same. */
+const NEAR_MS = 10 * 60_000;
+const NEAR_PART = 0.1;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
 /** How far the clocks of the earth are from UTC. */
 const WESTERNMOST_MS = -12 * UNIT_MS.hour;
@@ -60,6 +63,33 @@ const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== unde
 /** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */
 export function nextRunAfterNow(schedule: ScheduleSpec, claimed: string, now: number): string {
   return computeNextRunAt(schedule, Math.max(now, Date.parse(claimed) || 0) + 1_000);
+}
+
+/** The occurrences after the claimed one for which its run stands too, since they had passed as well at its claim. */
+export function missedSince(
+  schedule: ScheduleSpec,
+  claimed: string,
+  claimedAt: number,
+  limit: number,
+): string[] {
+  // What is counted from the run before has not come again without one.
+  if (schedule.type === "once" || (schedule.type === "interval" && !schedule.start)) return [];
+  const next = nextRunAfterNow(schedule, claimed, claimedAt);
+  const missed: string[] = [];
+  for (let at = claimed; missed.length < limit; missed.push(at)) {
+    at = nextRunAfterNow(schedule, at, 0);
+    if (at >= next) break;
+  }
+  return missed;
+}
+
+/** When the run of a missed occurrence comes that serves for the next one as well. Null when it comes at once. */
+export function nearNextRun(schedule: ScheduleSpec, missed: string, now: number): string | null {
+  if (Date.parse(missed) > now - NEAR_MS) return null;
+  const next = nextRunAfterNow(schedule, missed, now);
+  const left = Date.parse(next) - now;
+  const period = Date.parse(nextRunAfterNow(schedule, next, now)) - Date.parse(next);
+  return left > 0 && left < Math.min(NEAR_MS, period * NEAR_PART) ? next : null;
 }
 
 function nextOccurrence(schedule: ScheduleSpec, from: Date): Date {

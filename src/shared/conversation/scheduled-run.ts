@@ -6,6 +6,8 @@ export interface ScheduledRequest {
   readonly reminds?: boolean;
   /** Local time. Absent for a run that was begun by hand. */
   readonly dueAt?: string;
+  /** As `dueAt`: what was due after that, and has no run of its own. */
+  readonly missed?: readonly string[];
   /** The case in which a run that came due has something to tell. */
   readonly onlyIf?: string;
 }
@@ -33,6 +35,10 @@ const DUE = "\nDue: ";
 /** One late run stands for all that were missed, so the day that it was meant for may be any of those. */
 const WHEN_LATE =
   " (when it is more than five minutes later by now, begin your answer with when it was due, and take a condition on today for met when a day since then meets it)";
+const MISSED = "\nDue again since: ";
+const BETWEEN_MISSED = "; ";
+const FOR_ALL =
+  " (this run stands for these times as well: what is different for each, as a report on each month, is due for each of them; say in your answer which of them were missed)";
 
 const ONLY_IF = "\nOnly if: ";
 /** Such an answer disturbs nobody. */
@@ -40,9 +46,11 @@ const OTHERWISE =
   "\nFind out first whether this is so. If it is not, do nothing that this case alone asks for, and answer with a single dash (–) and no other word.";
 
 /** The message of a run. */
-export function buildTaskPrompt({ title, prompt, reminds, dueAt, onlyIf }: ScheduledRequest): string {
+export function buildTaskPrompt({ title, prompt, reminds, dueAt, missed, onlyIf }: ScheduledRequest): string {
   const { opening, beforePrompt, closing } = reminds ? REMINDER : WORK;
-  const due = dueAt ? DUE + dueAt + WHEN_LATE + (onlyIf ? ONLY_IF + onlyIf + OTHERWISE : "") : "";
+  const others = missed?.length ? MISSED + missed.join(BETWEEN_MISSED) + FOR_ALL : "";
+  const condition = onlyIf ? ONLY_IF + onlyIf + OTHERWISE : "";
+  const due = dueAt ? DUE + dueAt + WHEN_LATE + others + condition : "";
   return opening + title + due + beforePrompt + prompt + closing;
 }
 
@@ -57,6 +65,8 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
   if (rest.length === 0) return null;
   const [title = "", due = ""] = head.split(DUE);
   const [dueAt] = due.split(" (");
+  const [, others = ""] = due.split(MISSED);
+  const [missed = ""] = others.split(FOR_ALL);
   const [, condition = ""] = due.split(ONLY_IF);
   const [onlyIf] = condition.split(OTHERWISE);
   return {
@@ -64,6 +74,7 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
     prompt: rest.join(beforePrompt),
     ...(frame === REMINDER && { reminds: true }),
     ...(dueAt && { dueAt }),
+    ...(missed && { missed: missed.split(BETWEEN_MISSED) }),
     ...(onlyIf && { onlyIf }),
   };
 }

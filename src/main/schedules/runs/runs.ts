@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import { localTimeOf, nextRunAfterNow } from "../../../shared/calendar/index.ts";
+import { localTimeOf, missedSince, nextRunAfterNow } from "../../../shared/calendar/index.ts";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger, reportStartupProblem, resolveStartupProblem } from "../../base/index.ts";
@@ -15,6 +15,9 @@ export const LEASE_MS = 30 * 60_000;
 const REPEAT_LOOK_MS = 500;
 /** Whoever missed a run that was cut off soon has the next. */
 const NEXT_RUN_IS_SOON_MS = 60 * 60_000;
+
+/** A month of days. Of what comes more often nobody wants each. */
+const MAX_MISSED_NAMED = 31;
 
 const log = getLogger("scheduled-tasks");
 
@@ -164,18 +167,15 @@ export class Runs {
       }
   }
 
-  async #send(
-    task: ScheduledTask,
-    { id, sessionId, manual, scheduledFor }: ScheduledTaskRun,
-    nonInteractive: boolean,
-  ): Promise<void> {
+  async #send(task: ScheduledTask, run: ScheduledTaskRun, nonInteractive: boolean): Promise<void> {
+    const { id, sessionId } = run;
     const sent = await this.#context
       .turns()
       .sendUserMessage(
         sessionId,
         buildTaskPrompt({
           ...task,
-          ...(!manual && { dueAt: localTimeOf(Date.parse(scheduledFor)), onlyIf: task.schedule.onlyIf }),
+          ...(!run.manual && { ...timesOfRun(task, run), onlyIf: task.schedule.onlyIf }),
         }),
         [],
         {
@@ -186,10 +186,10 @@ export class Runs {
       )
       .catch((error: unknown) => ({ ok: false as const, error: errorMessage(error) }));
     // The turn may have begun, or ended, before this answer.
-    const run = this.#book.store.findActiveRun(id);
-    if (!run) return;
-    if (!sent.ok) this.finish(run, { status: "failed", error: sent.error });
-    else if ("itemId" in sent) this.#book.saveRun({ ...run, queueItemId: sent.itemId });
+    const active = this.#book.store.findActiveRun(id);
+    if (!active) return;
+    if (!sent.ok) this.finish(active, { status: "failed", error: sent.error });
+    else if ("itemId" in sent) this.#book.saveRun({ ...active, queueItemId: sent.itemId });
   }
 
   async #endOfRepeats({ sessionId, turnId }: ScheduledTaskRun, end: RunEnd): Promise<RunEnd> {
@@ -218,4 +218,12 @@ export class Runs {
   #leased(run: ScheduledTaskRun): ScheduledTaskRun {
     return { ...run, leaseOwner: this.#leaseOwner, leaseExpiresAt: isoOf(this.#context.now() + LEASE_MS) };
   }
+}
+
+function timesOfRun({ schedule }: ScheduledTask, { scheduledFor, queuedAt }: ScheduledTaskRun) {
+  const claimedAt = Date.parse(queuedAt ?? scheduledFor);
+  const missed = missedSince(schedule, scheduledFor, claimedAt, MAX_MISSED_NAMED + 1);
+  const told = missed.slice(0, MAX_MISSED_NAMED).map((at) => localTimeOf(Date.parse(at)));
+  const andMore = missed.length > MAX_MISSED_NAMED ? ["…"] : [];
+  return { dueAt: localTimeOf(Date.parse(scheduledFor)), missed: [...told, ...andMore] };
 }

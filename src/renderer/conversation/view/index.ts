@@ -16,6 +16,7 @@ export {
 export { isConversationRenderCurrent } from "./draw-committed.ts";
 export { drawWholeConversation, fillScreen, jumpToTurnForSession } from "./history-scroll.ts";
 export { connectView, type TurnArticleFunctions, type ViewHooks } from "./hooks.ts";
+export { lateInWords } from "./late-runs.ts";
 export { runtimeVisualSig } from "./live-model.ts";
 export {
   initMessageUi,

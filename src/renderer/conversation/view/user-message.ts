@@ -10,10 +10,8 @@ import type { Attachment, ConversationMessage } from "../../../shared/records/in
 import { $, el, icon, store, t, typeInstead, writeWords } from "../../base/index.ts";
 import { renderAttachmentPreviews } from "../../content/index.ts";
 import { pageParts } from "../page-parts.ts";
+import { lateInWords } from "./late-runs.ts";
 import { timeInWords } from "./times.ts";
-
-/** A run may have waited behind another turn, or until Tovix was opened again. */
-const LATE_MS = 5 * 60_000;
 
 export function drawUserMessage(sessionId: string, message: ConversationMessage): HTMLElement {
   const scheduled = readTaskPrompt(ownText(message));
@@ -42,21 +40,12 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
 }
 
 /** A task without a title of its own is named after the start of its instruction, which is not said twice. */
-function scheduleBadge(
-  { title, prompt, reminds, dueAt = "" }: ScheduledRequest,
-  startedAt = "",
-  time = "",
-): HTMLElement {
+function scheduleBadge(scheduled: ScheduledRequest, startedAt = "", time = ""): HTMLElement {
+  const { title, prompt, reminds } = scheduled;
   const badge = el("span", "runtime-user-schedule-badge");
   badge.append(icon(clock), t(reminds ? "message.reminder" : "message.scheduledTask"));
-  // "2026-12-25T15:00:00+01:00, Friday"
-  const due = Date.parse(dueAt.replace(/,.*/, ""));
-  if (Date.parse(startedAt) - due > LATE_MS)
-    badge.append(
-      el("span", "", {
-        textContent: t("message.scheduledLate", { time: timeInWords(new Date(due).toISOString()) }),
-      }),
-    );
+  const late = lateInWords(scheduled, Date.parse(startedAt));
+  if (late) badge.append(el("span", "", { textContent: late }));
   if (!prompt.startsWith(title)) badge.append(el("bdi", "", { textContent: title, title }));
   if (time) badge.append(el("time", "", { textContent: time }));
   return badge;
