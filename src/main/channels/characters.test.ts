@@ -165,7 +165,7 @@ describe("exporting", () => {
     );
   });
 
-  it("gives a copy or a restored revision as the very file that came in, whose picture every version shows", async () => {
+  it("gives a restored revision as the very file that came in, and a copy by its new name, whose picture every version shows", async () => {
     const { at, area, ask, importCard } = setUp();
     const file = cardPng({ card: LORE_CARD });
     const { entityId, revisionId } = await importCard(file);
@@ -182,13 +182,13 @@ describe("exporting", () => {
       expectedBaseRevisionId: edited.revision.id,
     }).revision;
     const copy = character.duplicate(entry).revision;
-    for (const { id } of [restored, copy]) {
-      const exported = await ask("character:export", { revisionId: id });
-      expect(exported).toMatchObject({ mode: "original", lossReport: { lossy: false } });
-      const written = at("out", String(exported.fileName));
-      expect(readFileSync(written)).toEqual(file);
-      rmSync(written);
-    }
+    const exported = await ask("character:export", { revisionId: restored.id });
+    expect(exported).toMatchObject({ mode: "original", lossReport: { lossy: false } });
+    const written = at("out", String(exported.fileName));
+    expect(readFileSync(written)).toEqual(file);
+    expect(await ask("character:export", { revisionId: copy.id })).toMatchObject({
+      ...{ mode: "canonical_v3", lossReport: { lossy: false } },
+    });
     const drawn = await importCard(cardJson({ name: "Cy" }));
     const portraits = [revisionId, edited.revision.id, restored.id, copy.id, drawn.revisionId].map(
       async (id) => (await ask("character:get-revision", { revisionId: id })).portrait,

@@ -80,7 +80,9 @@ it("restores and copies a revision with its picture and its book, and refuses wh
   expect(restore(restored.id).id).toBe(restored.id);
 
   const copy = service.character.duplicate(eve).revision;
-  expect(copy).toMatchObject({ revisionNumber: 1, canonical, cardAssets, characterBookRevisionId });
+  const named = (name: string) => ({ canonical: { ...canonical, name } });
+  expect(copy).toMatchObject({ revisionNumber: 1, ...named("Eve (2)"), cardAssets, characterBookRevisionId });
+  expect(service.character.duplicate(eve).revision).toMatchObject(named("Eve (3)"));
   expect(refusalOf(() => restore(restored.id, copy.id))).toMatchObject({
     code: "CHARACTER_REVISION_NOT_FOUND",
   });

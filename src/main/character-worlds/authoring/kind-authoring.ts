@@ -117,12 +117,23 @@ export class KindAuthoring<Stored extends Revision<object>> {
     this.#assertMayWrite(request);
     const entity = this.#entity(request);
     const current = this.#revision(entity, entity.currentRevisionId);
+    const content = this.#contentOf(current);
     const copy = this.#kind.store.create({
-      ...this.#contentOf(current),
+      ...content,
+      canonical: { ...content.canonical, name: this.#freeName(entity) },
       source: { ...CREATED, duplicatedFromEntityId: entity.id, duplicatedFromRevisionId: current.id },
       characterBookRevisionId: this.#kind.pinOf?.(current) ?? null,
     });
     return { ok: true as const, ...copy };
+  }
+
+  /** Neither the user nor the agent could tell two of one name apart. A number reads the same in every language. */
+  #freeName({ ownerScope, displayName }: LibraryEntity): string {
+    const taken = new Set(this.#kind.store.list(ownerScope).map((entity) => entity.displayName));
+    for (let number = 2; ; number += 1) {
+      const name = `${displayName} (${number})`;
+      if (!taken.has(name)) return name;
+    }
   }
 
   archive(request: EntryRequest) {

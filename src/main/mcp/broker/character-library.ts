@@ -31,6 +31,13 @@ export function createLazyCharacterLibrary(): CharacterLibrary {
         .filter((sessionId) => !titles || titles.has(sessionId))
         .map((sessionId) => ({ sessionId, title: titles?.get(sessionId) ?? "" }));
     },
+    async conversationsWith(ownerScope, entityId) {
+      const { bindings } = await open();
+      const titles = await readOpenConversations();
+      return bindings
+        .conversationsBehind(ownerScope, entityId, "")
+        .flatMap((sessionId) => titles?.get(sessionId) ?? []);
+    },
     async read(...asked) {
       const { readOwnCharacters, library } = await open();
       return readOwnCharacters(library, ...asked);

@@ -3,6 +3,7 @@ import { createCapabilities } from "../../capabilities/index.ts";
 import { readOwnCharacters, saveDraft } from "../../character-worlds/authoring/index.ts";
 import { officialSource } from "../../character-worlds/catalogue/index.ts";
 import { draftLibrary, OWNER } from "../../character-worlds/testing/drafts.ts";
+import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
 import { BindingRows } from "../../store/index.ts";
 import { connectTo } from "../client-fixture.ts";
@@ -11,11 +12,19 @@ import { createToolBrokerMcpServer } from "./server.ts";
 const TOOL = "tovix_character_draft";
 const ON = { enabled: true, ownerScope: OWNER };
 
+const PRICES = {
+  ...{ id: "prices", title: "Prices", prompt: "Post our prices: soup 5" },
+  schedule: { type: "weekly", weekday: 1, hour: 8, minute: 0 },
+};
+
 async function setUp(characterWorlds: Record<string, unknown> = ON) {
   const drafts = draftLibrary();
   const { tools, call } = await connectTo(
     createToolBrokerMcpServer({
-      context: { platformOnly: true, sessionId: "office", characterWorlds },
+      context: {
+        ...{ platformOnly: true, sessionId: "office", characterWorlds },
+        principalId: ownerScopeFromPrincipal("device:mine") ?? "",
+      },
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
         characters: {
@@ -25,8 +34,14 @@ async function setUp(characterWorlds: Record<string, unknown> = ON) {
             new BindingRows(drafts.stores.db)
               .conversationsBehind(owner, entityId, revisionId)
               .map((sessionId) => ({ sessionId, title: `About ${sessionId}` })),
+          conversationsWith: async (owner, entityId) =>
+            new BindingRows(drafts.stores.db).conversationsBehind(owner, entityId, ""),
         },
-        readTasks: async () => [{ title: "Blackboard", sessionId: "guests", hasConversation: true }],
+        readTasks: async () => [
+          { title: "Blackboard", sessionId: "guests", hasConversation: true },
+          { ...PRICES, ownerPrincipal: "device:mine", sessionId: "x", hasConversation: true },
+          { ...PRICES, ownerPrincipal: "user:other", sessionId: "x", hasConversation: true },
+        ],
       },
       runtimeIdentity: { secret: "s".repeat(32), isRevoked: () => false },
     }),
@@ -93,7 +108,7 @@ test("a revision keeps what it does not name, also the user's edits since the re
 });
 
 test("a change names the conversations and scheduled tasks that go on without it", async () => {
-  const { draft, draftInTurn, library } = await setUp();
+  const { draft, read, draftInTurn, library } = await setUp();
   const { entityId, revisionId } = draftInTurn("s", { name: "Hut" });
   const bind = (sessionId: string, characterRevisionId: string, version = 0) =>
     library.repository.bindings.setBinding({ sessionId, ownerScope: OWNER }, version, {
@@ -115,6 +130,15 @@ test("a change names the conversations and scheduled tasks that go on without it
       { conversation: "this one", scheduledTasks: [] },
     ]),
   );
+  const { id: taskId, title, prompt } = PRICES;
+  expect(closed).toMatchObject({
+    ...{ scheduledTasks: [{ taskId, title, prompt }], scheduledTasksNote: expect.stringContaining("card") },
+  });
+  const { characters } = await read();
+  const answersIn = Object.fromEntries(
+    characters.map((each: { name: string; answersIn: string[] }) => [each.name, each.answersIn.sort()]),
+  );
+  expect(answersIn).toEqual({ Hut: ["guests", "office"], Eve: ["other"] });
   // The same text again makes no new version.
   for (const sessionId of ["guests", "office"]) bind(sessionId, closed.revisionId, 1);
   expect(await revise(closed.revisionId, "Closed in February")).not.toHaveProperty("onEarlierVersion");
@@ -157,7 +181,10 @@ test.each([
     { canonical: { profile: { name: "Eve" } } },
     { error: "CARD_ROOT_INVALID", repairHint: expect.stringContaining("flat") },
   ],
-  [{ kind: "persona" }, { error: "FEATURE_DISABLED", message: "Only character cards are supported" }],
+  [
+    { kind: "worldBook" },
+    { error: "FEATURE_DISABLED", repairHint: expect.stringMatching(/not retry.*description/) },
+  ],
   [
     { action: "revise", entityId: "e" },
     { error: "INVALID_INPUT", repairHint: expect.stringContaining("tovix_character_read") },

@@ -1,12 +1,13 @@
 import { z } from "zod";
-import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL } from "../../../shared/turn/index.ts";
+import { hasPassed } from "../../../shared/calendar/index.ts";
+import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/index.ts";
 import { isDomainCode } from "../../character-worlds/drafts/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
-import type { ReadTasks } from "./schedule-tools.ts";
+import { ownTasks, type ReadTasks } from "./schedule-tools.ts";
 
 /** What saves and reads throws coded errors. */
 export interface CharacterLibrary {
@@ -16,13 +17,17 @@ export interface CharacterLibrary {
     ownerScope: string,
     saved: SavedDraft,
   ): Promise<readonly { readonly sessionId: string; readonly title: string }[]>;
+  /** The titles of the open conversations in which the character answers, the last bound first. */
+  conversationsWith(ownerScope: string, entityId: string): Promise<readonly string[]>;
   /** Without an id all of the user's own, each with its beginning. */
-  read(ownerScope: string, entityId?: string): Promise<readonly object[]>;
+  read(ownerScope: string, entityId?: string): Promise<readonly { readonly entityId: string }[]>;
 }
 
 const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
 const MAX_MESSAGE_LENGTH = 512;
 const MAX_NAMED_CONVERSATIONS = 20;
+/** Enough to tell two of one name apart. */
+const MAX_NAMED_USES = 5;
 const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
 
 const DESCRIPTION = [
@@ -42,11 +47,15 @@ const DESCRIPTION = [
 const STAYS_BEHIND =
   "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Until then the character is told there what has changed, and takes over facts such as a price, but neither manner nor story. Tell the user which ones these are and how to change them.";
 
+const TASKS_KEEP_WORDS = `These scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. Where one tells what this change has replaced, as an old price, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
+
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
     "Use a flat canonical object with a non-empty string name; do not nest the fields under profile, character, or settings.",
   CARD_JSON_INVALID:
     "Use the standard flat canonical fields with strings for narrative fields and arrays only for tags or alternateGreetings.",
+  FEATURE_DISABLED:
+    "Do not retry: only kind=character can be saved. Write what a world book or persona was to hold into the description of the character that it is for, and tell the user where it stands.",
   INVALID_INPUT: `Call ${CHARACTER_READ_TOOL} to find the character, then revise with its entityId, and with its revisionId as expectedBaseRevisionId.`,
   CHARACTER_NOT_FOUND: `Call ${CHARACTER_READ_TOOL} for the ids of the user's characters.`,
   CHARACTER_NAME_TAKEN: `If the user means that character, read it with ${CHARACTER_READ_TOOL} and revise it. Only if they want a second one of this name, create it with allowSameName.`,
@@ -88,10 +97,19 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
       "List the characters that the user has made or imported, or read the whole card of one. For any wish that names one of them, in whichever conversation it was made: to change it, or to write a scene, chapter or text with it.",
     inputSchema: { entityId: id.describe("reads this one; without it, all are listed") },
     isAvailable,
-    handler: async ({ entityId }, context) =>
-      await library
-        .read(ownerOf(context), entityId)
-        .then((characters) => ({ ok: true, characters }), failureOf),
+    async handler({ entityId }, context) {
+      const owner = ownerOf(context);
+      const usesOf = async (id: string) =>
+        (await library.conversationsWith(owner, id)).slice(0, MAX_NAMED_USES);
+      const read = async () => {
+        const characters = await library.read(owner, entityId);
+        if (entityId) return characters;
+        return Promise.all(
+          characters.map(async (each) => ({ ...each, answersIn: await usesOf(each.entityId) })),
+        );
+      };
+      return await read().then((characters) => ({ ok: true, characters }), failureOf);
+    },
   }),
   brokerTool({
     name: CHARACTER_DRAFT_TOOL,
@@ -124,9 +142,10 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
           message: `The arguments exceed ${MAX_DRAFT_PAYLOAD_BYTES} bytes`,
         };
       const saved = await library.save(ownerOf(context), request).catch(failureOf);
-      return "entityId" in saved
-        ? { ...saved, ...(await staysBehind(library, readTasks, saved, context)) }
-        : saved;
+      if (!("entityId" in saved)) return saved;
+      const behind = await staysBehind(library, readTasks, saved, context);
+      const told = request.action === "revise" ? await keptWords(readTasks, context) : {};
+      return { ...saved, ...behind, ...told };
     },
   }),
 ];
@@ -152,6 +171,22 @@ async function staysBehind(
     // The character is saved all the same, and the note holds for whichever there are.
     getLogger("tool-broker").warn("[character-agent-draft] uses not read: %s", errorMessage(error));
     return { note: STAYS_BEHIND };
+  }
+}
+
+/** Whether a prompt holds what has changed, the model sees. */
+async function keptWords(readTasks: ReadTasks | undefined, context: ToolBrokerContext) {
+  try {
+    const tasks = readTasks ? await ownTasks(readTasks, context) : [];
+    const coming = tasks.filter(({ schedule, hasConversation }) => {
+      return hasConversation && !hasPassed(schedule, Date.now());
+    });
+    if (coming.length === 0) return {};
+    const scheduledTasks = coming.map(({ taskId, title, prompt }) => ({ taskId, title, prompt }));
+    return { scheduledTasks, scheduledTasksNote: TASKS_KEEP_WORDS };
+  } catch (error) {
+    getLogger("tool-broker").warn("[character-agent-draft] tasks not read: %s", errorMessage(error));
+    return {};
   }
 }
 

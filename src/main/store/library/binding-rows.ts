@@ -70,7 +70,7 @@ export class BindingRows {
     );
   }
 
-  /** The conversations that this character answers in, though as another revision than this one; the last bound first. */
+  /** The conversations that this character answers in, though as another revision than this one; the last bound first. All without one. */
   conversationsBehind(owner: string, entityId: string, revisionId: string): string[] {
     return this.#db
       .all<{ id: string }>(
