@@ -94,7 +94,7 @@ test("one in doubt is named again before what it holds, under whichever subject,
   expect(named(another)).toEqual([]);
 });
 
-test("a mail whose sending a crash cut off is in doubt until it is sent again, or for some days", () => {
+test("a mail whose sending a crash cut off is in doubt until it is sent again, and that one is named for weeks", () => {
   const { sentMails } = mailFixture();
   sentMails.begin(LETTER);
   expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);
@@ -104,7 +104,9 @@ test("a mail whose sending a crash cut off is in doubt until it is sent again, o
   sentMails.begin(REWORDED)("sent");
   expect(sentMails.before(LETTER)).toEqual([]);
   expect(sentMails.before(REWORDED)).toMatchObject([{ isSame: true }]);
-  vi.useFakeTimers({ now: Date.now() + 7 * 24 * 60 * 60_000 });
+  vi.useFakeTimers({ now: Date.now() + 32 * 24 * 60 * 60_000 });
+  expect(sentMails.before(REWORDED)).toMatchObject([{ isSame: true }]);
+  vi.setSystemTime(Date.now() + 32 * 24 * 60 * 60_000);
   expect(sentMails.before(REWORDED)).toEqual([]);
   vi.useRealTimers();
 });

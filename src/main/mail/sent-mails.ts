@@ -52,8 +52,11 @@ interface OwnSend {
   readonly isSent: Promise<boolean>;
 }
 
-/** Who comes back after a weekend still wonders whether Friday's mail went out. */
-const REMEMBERED_MS = 4 * 24 * 60 * 60_000;
+const DAY_MS = 24 * 60 * 60_000;
+/** Reminders go out every week or month, and nobody is to get the same one twice. */
+const REMEMBERED_MS = 62 * DAY_MS;
+/** Who comes back after a weekend still wonders what Friday's conversation has sent. */
+const TOLD_UNASKED_MS = 4 * DAY_MS;
 const MAX_NAMED = 3;
 /** Only those of a turn that ends just now are asked for. */
 const MAX_SENDS = 200;
@@ -160,13 +163,16 @@ export class SentMails {
     }));
   }
 
+  /** In the last days. */
   sentFrom(sessionId: string): OwnMail[] {
-    return this.#document.readOr([]).filter((mail) => isRecent(mail) && mail.sessionIds.includes(sessionId));
+    return this.#document
+      .readOr([])
+      .filter(({ at, sessionIds }) => Date.now() - at < TOLD_UNASKED_MS && sessionIds.includes(sessionId));
   }
 
   /** A copy of a conversation has sent what that had. */
   noteCopy(sessionId: string, copyId: string): void {
-    if (this.sentFrom(sessionId).length === 0) return;
+    if (!this.#document.readOr([]).some(({ sessionIds }) => sessionIds.includes(sessionId))) return;
     this.#change((mails) =>
       mails.map((mail) =>
         mail.sessionIds.includes(sessionId) ? { ...mail, sessionIds: [...mail.sessionIds, copyId] } : mail,
