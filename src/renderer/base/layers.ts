@@ -37,7 +37,12 @@ const USES_ENTER =
   "button, a[href], summary, select, textarea, [contenteditable], [role=option], [role=menuitem]";
 const FOCUS_STOPS = "button, input, select, textarea, a[href], summary, [tabindex], [contenteditable]";
 
+/** Whoever closes a dialog with Escape may press it once more than it takes, which would stop the running turn. */
+const SPARE_ESCAPE_MS = 1500;
+
 const stack: OpenLayer[] = [];
+/** When Escape last went to a modal layer, by the clock of the events. */
+let escapedAt = Number.NEGATIVE_INFINITY;
 let pressBeganOutside = false;
 let hasOpenedSinceClick = false;
 
@@ -128,8 +133,14 @@ export function isComposing(event: KeyboardEvent): boolean {
 
 function onKeyDown(event: KeyboardEvent): void {
   const top = stack.at(-1);
-  if (!top || isComposing(event)) return;
+  if (isComposing(event)) return;
+  const isSpare = event.key === "Escape" && event.timeStamp - escapedAt < SPARE_ESCAPE_MS;
+  if (!top) {
+    if (isSpare) event.preventDefault();
+    return;
+  }
   if (event.key === "Escape") {
+    if (top.modal) escapedAt = event.timeStamp;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (!event.repeat) top.onDismiss("escape");

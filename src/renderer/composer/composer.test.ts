@@ -341,6 +341,17 @@ test("an empty composer stops the running turn, and what waited behind it comes 
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await press("Escape");
   await expect.poll(() => called("interrupt")).toHaveLength(2);
+
+  // Whoever closes a dialog presses Escape once more than it takes.
+  await inPage(({ happen }) => happen("turn.interrupted", { interrupted: true }, "a", "t2"));
+  await start("t3");
+  await inPage(({ openLayer }) => {
+    const element = document.body.appendChild(document.createElement("dialog"));
+    const layer = openLayer({ element, modal: true, onDismiss: () => layer.close() });
+  });
+  await press("Escape", "Escape");
+  await bench.settle();
+  expect(await called("interrupt")).toHaveLength(2);
 });
 
 test("commands and files are offered while one writes, by keyboard and pointer", async () => {
