@@ -123,6 +123,7 @@ export class ChannelBench {
           committed: async () => [],
           settled: async () => [],
           putAside: async () => [],
+          findLeftInGit: async () => new Map(),
           heldByGit: async () => [],
           findCopies: async () => new Set(),
           findOutside: async () => new Map(),

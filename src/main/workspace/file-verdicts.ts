@@ -7,17 +7,21 @@ import { userDataPath } from "../config/index.ts";
 const verdictSchema = z.object({
   at: z.number(),
   /**
-   * "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work, and
-   * "left" what turns have changed that the conversation doesn't hold any more.
+   * "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work,
+   * "unfinished" the same for as long as git is in the middle of something, and "left" what turns have changed that the
+   * conversation doesn't hold any more.
    */
-  kind: z.enum(["taken_back", "in_use", "in_stash", "brought_again", "restored", "left"]),
+  kind: z.enum(["taken_back", "in_use", "in_stash", "unfinished", "brought_again", "restored", "left"]),
   /** Without one it concerns every conversation of the folder. */
   sessionId: z.string().optional(),
   folder: z.string(),
-  /** None for a whole version. */
+  /** None for a whole version, or where git has put nothing aside. */
   files: z.array(z.string()),
   /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
   doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string().optional() })).optional(),
+  /** What git has not finished, as in `git merge`, and in which folder. */
+  operation: z.string().optional(),
+  project: z.string().optional(),
   /** When the version was saved that was restored. */
   savedAt: z.number().optional(),
 });
@@ -27,6 +31,8 @@ type FileVerdict = z.infer<typeof verdictSchema>;
 /** The oldest ones go: whoever wrote nothing for so long gets the files as they are. */
 const KEPT_VERDICTS = 500;
 const NAMED_FILES = 20;
+/** Each of these stands for itself, with files or without. */
+const MORE_THAN_FILES: ReadonlySet<FileVerdict["kind"]> = new Set(["restored", "unfinished"]);
 
 /**
  * What has become of files without the model's doing, mostly what the user has done to its work. The engine's history does
@@ -40,7 +46,7 @@ export class FileVerdicts {
 
   /** Never throws: what the user asked for is done. */
   add(verdict: Omit<FileVerdict, "at">): void {
-    if (verdict.kind !== "restored" && verdict.files.length === 0) return;
+    if (!MORE_THAN_FILES.has(verdict.kind) && verdict.files.length === 0) return;
     try {
       this.#document.update((known = []) => [...known, { ...verdict, at: Date.now() }].slice(-KEPT_VERDICTS));
     } catch (error) {
@@ -65,7 +71,7 @@ export class FileVerdicts {
 /** Files that were taken back one after another are told together. */
 function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[] {
   const last = told.at(-1);
-  return last && last.kind === next.kind && next.kind !== "restored"
+  return last && last.kind === next.kind && !MORE_THAN_FILES.has(next.kind)
     ? [
         ...told.slice(0, -1),
         {
@@ -93,7 +99,8 @@ export function nameFiles(folder: string, files: readonly string[]): string {
   return names.join(", ") + more;
 }
 
-function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdict): string {
+function describe(verdict: FileVerdict): string {
+  const { kind, files, folder, doubtful = [], savedAt = 0, operation = "", project } = verdict;
   const named = nameFiles(folder, files);
   if (kind === "taken_back")
     return [
@@ -119,6 +126,12 @@ function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdi
       `Your turn was stopped while work of the user's in ${named} lay in a git stash, so they see these files without it. ` +
       "Look whether it is back. If not, bring it back before you go on, unless they want it aside, and tell them."
     );
+  if (kind === "unfinished")
+    return [
+      `Your turn was stopped in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
+      "Look at `git status` before you change or commit anything there. If it is still open, finish or abort it as they wish, and ask them when you can't tell.",
+      ...(files.length > 0 ? [`Git has put their open changes in ${named} aside until then.`] : []),
+    ].join(" ");
   const what = files.length > 0 ? named : "the files of the workspace";
   return (
     `The user restored ${what} as saved on ${new Date(savedAt).toISOString()}. What you remember of them may no ` +

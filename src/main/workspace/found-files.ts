@@ -38,6 +38,7 @@ export type VersionFiles = Pick<
   | "noteAccepted"
   | "findOutside"
   | "takeStagedBack"
+  | "findLeftInGit"
   | "keepBeside"
   | "baselineAt"
   | "describeLossSince"

@@ -12,4 +12,4 @@ export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
-export { VersionFailure, WorkspaceVersionService } from "./versions/index.ts";
+export { type UnfinishedWork, VersionFailure, WorkspaceVersionService } from "./versions/index.ts";

@@ -85,14 +85,41 @@ export class Rejects {
     const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
       this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
     );
-    if (options.isTrial) return results;
+    if (options.isTrial) return this.#withLeftInGit(sessionId, results);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
     conversation.beforeReject = [...conversation.changes];
     for (const filePath of going)
       conversation.rejected.delete(this.#parts.records.locate(sessionId, filePath) ?? filePath);
     const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying });
-    return results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
+    return this.#withLeftInGit(
+      sessionId,
+      results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file),
+    );
+  }
+
+  /** Git goes on with more than the files that go back, and the user thinks all is as before. */
+  async #withLeftInGit(sessionId: string, results: readonly RevertedFile[]): Promise<RevertedFile[]> {
+    const folder = this.#parts.records.folderOf(sessionId);
+    if (!folder) return [...results];
+    const nameOf = (filePath: string) =>
+      nameIn(folder, { location: this.#parts.records.locate(sessionId, filePath) ?? filePath });
+    const going = results.flatMap(({ filePath, ok }) => (ok ? nameOf(filePath) : []));
+    if (going.length === 0) return [...results];
+    const ours = new Set(
+      this.#parts.records
+        .conversations()
+        .flatMap(([, { changes }]) => changes.map((change) => nameIn(folder, change))),
+    );
+    const left = await this.#parts.versions.findLeftInGit(folder, going, (file) => ours.has(file));
+    return results.map((file) => {
+      const { unfinished, stagedBeside } = (file.ok && left.get(nameOf(file.filePath))) || {};
+      return {
+        ...file,
+        ...(unfinished && { unfinished }),
+        ...(stagedBeside && { stagedBeside: stagedBeside.map((one) => path.join(folder, one)) }),
+      };
+    });
   }
 
   /**
@@ -273,7 +300,8 @@ export class Rejects {
     const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
       this.#revert(sessionId, changes, { ...options, trial, staying: known }),
     );
-    return options.isTrial ? results : this.#revert(sessionId, changes, { ...options, staying });
+    const done = options.isTrial ? results : await this.#revert(sessionId, changes, { ...options, staying });
+    return this.#withLeftInGit(sessionId, done);
   }
 
   async #revert(
@@ -380,17 +408,10 @@ export class Rejects {
         },
       };
     });
-    const gone = new Set(reverted.map(({ change }) => change));
-    const staying = new Set(
-      this.#parts.records
-        .conversations()
-        .flatMap(([, { changes }]) => changes.flatMap((change) => (gone.has(change) ? [] : change.location))),
-    );
-    const going = { files, keepsWork: (file: string) => staying.has(path.join(folder, file)) };
     const staged = await this.#parts.versions.takeStagedBack(
       folder,
       first.change.entry.turnId,
-      going,
+      files,
       trial?.staged,
     );
     return new Set([...staged].map((file) => path.join(folder, file)));

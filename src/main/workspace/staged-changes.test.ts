@@ -1,12 +1,13 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { recordChanges } from "./folder-fixture.ts";
-import { type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 let folder = "";
 let versions: WorkspaceVersionService;
@@ -134,24 +135,23 @@ it("says of what the user has staged since that it stays, and of what git holds 
   expect(staged()).toEqual(["M\tmine.ts", "M\tprice.ts"]);
 });
 
-it("takes back what a later turn has staged, with what its command took along of the user's", async () => {
+it("takes back what a later turn has staged, and names what its command took along of the user's", async () => {
   put("mine.ts", "my key\n");
-  put("both.ts", "staged by the user\n");
-  git("add", "both.ts");
-  put("both.ts", "and edited\n");
   await turn("t1", () => {
     for (const name of ["price.ts", "later.ts", "new.ts"]) put(name, "14\n");
     renameSync(at("moved.ts"), at("elsewhere.ts"));
   });
   await turn("t2", () => git("add", "--all"));
-  await changes.rejectChanges("s1", [at("later.ts")], options);
+  const beside = async (files: readonly string[], isTrial = false) => {
+    const results = await changes.rejectChanges("s1", files, { ...options, isTrial });
+    return distinct(results.flatMap(({ stagedBeside = [] }) => stagedBeside));
+  };
   // The rest of the assistant's work is still meant for the commit.
-  expect(staged()).toContain("M\tmine.ts");
-  expect(staged()).not.toContain("M\tlater.ts");
-  expect(await reject()).toEqual([]);
-  expect(staged()).toEqual(["M\tboth.ts"]);
-  expect(git("show", ":both.ts")).toBe("staged by the user\n");
-  expect(readFileSync(at("mine.ts"), "utf8")).toBe("my key\n");
+  expect(await beside([at("later.ts")])).toEqual([]);
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  expect(await beside(files, true)).toEqual([at("mine.ts")]);
+  expect(await beside(files)).toEqual([at("mine.ts")]);
+  expect(staged()).toEqual(["M\tmine.ts"]);
 });
 
 it("leaves staged what holds another's work too, and says so", async () => {
@@ -220,6 +220,89 @@ describe("a merge conflict", () => {
     expect(told.includes("thrown away")).toBe(open.length > 0);
     expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(open);
   });
+});
+
+describe("a merge that the turn has begun", () => {
+  const prices = (...[day, night]: number[]) => `day ${day}\nhour 3\nminute 1\nweek 60\nnight ${night}\n`;
+  beforeEach(() => {
+    // What is committed within the second of a turn's start could be the turn's.
+    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+    put("price.ts", prices(32, 12));
+    git("commit", "-qam", "prices");
+    git("checkout", "-qb", "topic");
+    put("price.ts", prices(36, 12));
+    for (const name of ["both.ts", "later.ts", "new.ts"]) put(name, `${name} 14\n`);
+    git("add", ".");
+    git("commit", "-qm", "theirs");
+    git("checkout", "-q", "main");
+    put("both.ts", "both.ts 13\n");
+    git("commit", "-qam", "ours");
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  });
+  const merge = () => expect(() => git("merge", "topic")).toThrow();
+  const edit = () => {
+    put("both.ts", "both.ts 15\n");
+    put("price.ts", prices(36, 15));
+    git("add", "both.ts", "price.ts");
+  };
+
+  it.each([
+    ["the rejected file alone", "M ", [merge]],
+    ["what was done on top", "M ", [merge, edit]],
+    // Nobody knows what the merge had staged, so all of it stays, and the user is told.
+    [
+      "a loss, where one command did both",
+      "MM",
+      [
+        () => {
+          merge();
+          edit();
+        },
+      ],
+    ],
+  ])("goes on without %s", async (_, price, commands) => {
+    await turn("t1", ...commands);
+    const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+    const results = await changes.rejectChanges("s1", files, options);
+    expect(results.map(({ ok, unfinished }) => [ok, unfinished])).toEqual(files.map(() => [true, "merge"]));
+    expect(stagedIn(results)).toEqual(price === "MM" ? ["price.ts"] : []);
+    // Until somebody resolves the conflict, git refuses to commit.
+    expect(git("status", "--porcelain").trimEnd().split("\n")).toEqual([
+      "UU both.ts",
+      "M  later.ts",
+      `${price} price.ts`,
+    ]);
+    expect(readFileSync(at("price.ts"), "utf8")).toBe(prices(36, 12));
+  });
+});
+
+it("finds what a stop has left open in git, and what lies aside for that, and the model hears of it", async () => {
+  git("checkout", "-qb", "topic");
+  put("price.ts", "36\n");
+  git("commit", "-qam", "theirs");
+  git("checkout", "-q", "main");
+  put("price.ts", "34\n");
+  git("commit", "-qam", "ours");
+  put("mine.ts", "mine\n");
+  const since = Date.now();
+  expect(await versions.findUnfinished(folder, since)).toEqual([]);
+  expect(() => git("rebase", "--autostash", "topic")).toThrow();
+  const work = { operation: "rebase", project: "", aside: ["mine.ts"] };
+  expect(await versions.findUnfinished(folder, since)).toEqual([work]);
+  // What the user has left open before is theirs.
+  expect(await versions.findUnfinished(folder, since + 60_000)).toEqual([]);
+  const verdicts = new FileVerdicts();
+  verdicts.add({
+    kind: "unfinished",
+    sessionId: "s1",
+    folder,
+    files: [],
+    operation: "merge",
+    project: "shop",
+  });
+  verdicts.add({ kind: "unfinished", sessionId: "s1", folder, files: work.aside, operation: "rebase" });
+  const told = verdicts.toldSince(0, "s1", folder);
+  expect(told).toMatch(/middle of `git merge` in "shop".+\n.+middle of `git rebase`, .+"mine\.ts" aside/);
 });
 
 it("finds what is staged where the workspace is a part of a repository, or holds some", async () => {

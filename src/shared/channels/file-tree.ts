@@ -35,6 +35,10 @@ export interface RevertedFile {
   isCommitted?: boolean;
   /** Git may still have it staged, for the next commit. */
   isStaged?: boolean;
+  /** What git has begun where the file lies and not finished, as in `git merge`. It stays open. */
+  unfinished?: string;
+  /** What else the same command has staged, and stays so: the paths of others' work. */
+  stagedBeside?: readonly string[];
 }
 
 type ShownPath = IpcResult<{ path: string }>;

@@ -149,10 +149,13 @@ export function wireTurns(app: Needs): TurnsArea {
         const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
         app.fileVerdicts.add({ kind: "left", sessionId, folder, files: distinct(files) });
       },
-      async tellStashedSince(since, sessionId, folder) {
-        const files = await workspaceVersionService.findStashed(folder, since);
-        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...files] });
-        return files;
+      async tellLeftInGit(since, sessionId, folder) {
+        const stashed = await workspaceVersionService.findStashed(folder, since);
+        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed] });
+        const unfinished = await workspaceVersionService.findUnfinished(folder, since);
+        for (const { aside, ...work } of unfinished)
+          app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
+        return { stashed, unfinished };
       },
     },
     hooks: app.hooks,

@@ -139,7 +139,7 @@ function neighbours(workspacePath: string): Overrides {
     workspace: {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
-      tellStashedSince: async () => [],
+      tellLeftInGit: async () => ({ stashed: [], unfinished: [] }),
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

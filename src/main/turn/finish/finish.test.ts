@@ -203,13 +203,21 @@ describe("the end of a turn", () => {
     ]);
   });
 
-  it("says that a stop has left the user's work in a stash", async () => {
+  it("says what a stop has left open in git, and of the user's work that is aside for that", async () => {
     const { core, sessionId, state, run, answers } = fixture.bench();
-    Object.assign(core.services.workspace, { tellStashedSince: async () => ["fees.py"] });
+    const unfinished = [{ operation: "rebase", project: "", aside: ["plan.md"] }];
+    const tellLeftInGit = async () => ({ stashed: ["fees.py"], unfinished });
+    Object.assign(core.services.workspace, { tellLeftInGit });
     run("a");
     state.tools.set("1", { id: "1", name: "bash", status: "running", input: { command: "git stash; make" } });
     await core._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant: "I'll test it." });
-    await expect.poll(answers).toEqual([expect.stringMatching(/^I'll test it\.\n\n.+fees\.py.+stash/)]);
+    await expect
+      .poll(answers)
+      .toEqual([
+        expect.stringMatching(
+          /^I'll test it\.\n\n.+fees\.py.+stash.+\n\n.+git rebase --abort.+\n\n.+plan\.md/,
+        ),
+      ]);
   });
 
   it("leaves no message for a turn that said and did nothing, unless it failed", async () => {

@@ -187,7 +187,7 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: () => "",
-      tellStashedSince: async () => [],
+      tellLeftInGit: async () => ({ stashed: [], unfinished: [] }),
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {

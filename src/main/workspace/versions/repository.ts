@@ -10,6 +10,7 @@ import type { GitProgram } from "./find-git.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
+import { findUnfinished, type UnfinishedWork } from "./unfinished.ts";
 
 /** Below the work folder. */
 export const COPIES = "version-repositories";
@@ -48,8 +49,6 @@ const MOST_MADE = 10;
 const LATEST_TIPS = 10;
 /** Each names a commit with the user's changes, which is in no stash yet. */
 const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
-/** Stand there as long as somebody has to resolve a conflict, or to commit what was merged. */
-const UNFINISHED = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge", "rebase-apply"];
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -216,6 +215,16 @@ export class RepositoryCopies {
       return known !== undefined && (await idsOf(read())).some((id) => known.flat().includes(id));
     });
     return files.filter((_, index) => isAside[index]);
+  }
+
+  /** What git has begun or gone on with since then and not finished, with the files whose open changes it has put aside for that. */
+  async unfinishedSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
+    const { operation, at = 0 } = (await findUnfinished(this.#live)) ?? {};
+    if (!operation || at < since - CLOCK_STEP_MS) return null;
+    const files = await mapFew(await this.#autostashes(), async (id) =>
+      (await this.#run(this.#live, ["diff-tree", "-r", "-z", "--name-only", `${id}^`, id])).split("\0"),
+    );
+    return { operation, aside: distinct(files.flat()).filter(Boolean) };
   }
 
   /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
@@ -458,10 +467,9 @@ export class RepositoryCopies {
 
   /** What the last commit had of a file by then and has of it now, where that differs. */
   async committedSince(file: string, since: number) {
-    const waiting = await mapFew(UNFINISHED, (name) => examine(path.join(this.#live, name)));
     const former = tipAt(await this.#tips(), secondsBefore(since));
     // What is to be merged is in no commit yet.
-    if (!former || waiting.some(Boolean)) return null;
+    if (!former || (await findUnfinished(this.#live))) return null;
     const ids = await this.#contentsIn(this.#live, [`${former.id}:${file}`, `HEAD:${file}`]);
     const contents = await this.read(distinct(ids).filter(Boolean));
     const [before, now] = ids.map((id) => contents.get(id));
@@ -665,11 +673,12 @@ export class RepositoryCopies {
   }
 
   async #readAllContents(): Promise<Map<string, Set<string>>> {
+    return this.#recentContents(["--reflog", ...(await this.#autostashes())]);
+  }
+
+  async #autostashes(): Promise<string[]> {
     const aside = await mapFew(PUT_ASIDE, (name) => contentOf(path.join(this.#live, name)));
-    const ids = aside
-      .map((content) => content?.toString().trim() ?? "")
-      .filter((id) => /^[0-9a-f]+$/.test(id));
-    return this.#recentContents(["--reflog", ...ids]);
+    return aside.map((content) => content?.toString().trim() ?? "").filter((id) => /^[0-9a-f]+$/.test(id));
   }
 
   /** What was checked out lately, or by a time, the last commit first. */

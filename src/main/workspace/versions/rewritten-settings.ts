@@ -3,6 +3,7 @@ import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { COMPARED_BYTES, isMadeFrom, isWorkLost, linesOfAll, readTexts } from "./lost-files.ts";
+import { type AskRepositories, idsOf } from "./repository.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
@@ -20,6 +21,7 @@ interface Command {
   /** What stands in the workspace without a version, or differs from its own. */
   readonly others: () => Promise<readonly string[]>;
   readonly times: Pick<CommandTimes, "include">;
+  readonly ask: AskRepositories;
 }
 
 const MOST_COMMANDS = 1000;
@@ -52,7 +54,7 @@ export async function findRewrittenSettings(
   store: VersionStore,
   root: string,
   changed: readonly ChangedFile[],
-  { since, stored, others, times }: Command,
+  { since, stored, others, times, ask }: Command,
 ): Promise<ReadonlySet<string>> {
   const present = await examineFiles(
     root,
@@ -82,18 +84,29 @@ export async function findRewrittenSettings(
   const elsewhere = linesOfAll((await readTexts(rest.filter(isNew))).values());
   const templates = await readTexts(rest.filter((one) => !isNew(one)));
   const digests = new Set([...stored.values()].map(({ digest }) => digest));
+  // No version has such a file, and yet it may be in a commit, as a template mostly is.
+  const ids = await mapFew(asked, async ({ relative: file, absolute }) =>
+    (await idsOf(await contentOf(absolute))).map((now) => ({ file, now })),
+  );
+  const commits: Buffer[] = [];
+  const setBack = await ask(ids.flat(), async (project, own) => {
+    commits.push(...(await project.committedContents(own)));
+    return project.hadBefore(own, since);
+  });
+  const committed = linesOfAll(commits);
   const over = await mapFew(asked, async (one) => {
     const known = changed.find(({ file }) => file === one.relative);
     const [copy, written = []] = await Promise.all([known?.readCopy(), known?.findTimes()]);
     const now = await contentOf(one.absolute);
     const isOlder =
       one.writtenAt < since ||
+      setBack.some(({ file }) => file === one.relative) ||
       digests.has((await store.digestOfFile(one)) ?? "") ||
       [...templates.values()].some((template) => isMadeFrom(template, now, { before: copy?.content }));
     // What was the user's stays theirs when a command puts it back.
     const isUsers = !written.every((time) => times.include(time));
     const texts = { before: copy?.content, now, found: undefined };
-    const isOver = isUsers && isWorkLost({ ...texts, isOlder, isUsers }, { committed: new Map(), elsewhere });
+    const isOver = isUsers && isWorkLost({ ...texts, isOlder, isUsers }, { committed, elsewhere });
     return isOver ? one.relative : [];
   });
   return new Set(over.flat());

@@ -8,6 +8,7 @@ import { ensureWorkFolder, errorMessage, getLogger, WORK_FOLDER, writeFileAtomic
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
 import { COPIES, idsOf } from "./repository.ts";
+import { findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
 interface Staged {
@@ -50,10 +51,12 @@ export interface FileGoingBack {
   was(): Buffer | null | undefined;
 }
 
-/** The files of a turn that go back, and what tells whether a file has work of the assistant's that stays. */
-export interface GoingBack {
-  readonly files: readonly FileGoingBack[];
-  keepsWork(file: string): boolean;
+/** What git goes on with where a file goes back. */
+export interface LeftInGit {
+  /** What it has begun there and not finished, as in `git merge`. */
+  readonly unfinished?: string;
+  /** What the same commands have staged of others' work. */
+  readonly stagedBeside?: readonly string[];
 }
 
 /** What would be staged after each step of a trial. */
@@ -131,51 +134,36 @@ export class StagedFiles {
   }
 
   /**
-   * Takes back what commands have staged of a turn's work, be it in a later turn, as far as nobody has staged anything else
-   * since. Answers the files of which something stays staged that may be the turn's work. With `trial` nothing changes.
+   * Takes back what commands have staged of these files, be it in a later turn, as far as nobody has staged anything else since.
+   * Whatever else is staged stays, as does a merge that is open. Answers the files of which something stays staged that may be
+   * the turn's work. With `trial` nothing changes.
    */
   async takeBack(
     turnId: string,
-    { files: given, keepsWork }: GoingBack,
+    files: readonly FileGoingBack[],
     trial?: StagedInTrial,
   ): Promise<ReadonlySet<string>> {
-    const all = await this.#recall();
     const stagings = new Map<string, Staging[]>();
-    const add = (one: Staging) => stagings.set(one.file, [one, ...(stagings.get(one.file) ?? [])]);
-    const going = new Map(given.map((one) => [one.file, one]));
-    for (const one of all) {
+    const going = new Map(files.map((one) => [one.file, one]));
+    for (const one of await this.#recall()) {
       const file = going.get(one.file);
       if (file && (one.turnId === turnId || (one.after && (await isContent(one.after, whatWent(file))))))
-        add(one);
-    }
-    // `git add --all` takes along what the user has kept from the next commit.
-    const commands = new Set([...stagings.values()].flat().map(({ at }) => at));
-    const others = all.filter(({ at, file }) => commands.has(at) && !going.has(file));
-    for (const { at, file } of others) if (keepsWork(file)) commands.delete(at);
-    const beside = others.filter(({ at }) => commands.has(at));
-    for (const one of beside) add(one);
-    const files = [
-      ...given,
-      ...distinct(beside.map(({ file }) => file)).map((file) => ({ file, becomes: async () => undefined })),
-    ];
-    const folders = new Map<string, Pick<FileGoingBack, "file" | "becomes">[]>();
-    for (const one of files) {
-      const folder = this.#repositoryOf(one.file);
-      folders.set(folder, [...(folders.get(folder) ?? []), one]);
+        stagings.set(one.file, [one, ...(stagings.get(one.file) ?? [])]);
     }
     const staying = new Set<string>();
-    for (const [folder, own] of folders) {
+    for (const [folder, own] of this.#byRepository(files)) {
       const index = await this.#indexOf(folder);
       if (!index) for (const { file } of own) staying.add(file);
       if (!index) continue;
+      const conflicts = (await this.#unfinishedIn(folder)) ? await this.#conflictsIn(folder) : null;
       const changes = new Map<string, { readonly now: State; readonly earlier: State }>();
       for (const { file, becomes } of own) {
         const now = trial?.has(file) ? (trial.get(file) ?? null) : (index.staged.get(file) ?? null);
-        const { earlier, isWhole } = await this.#before(
-          folder,
-          { now, commit: index.commit },
-          stagings.get(file),
-        );
+        const known = stagings.get(file) ?? [];
+        const state = { now, commit: index.commit };
+        const { earlier, isWhole } = conflicts
+          ? await this.#beforeInMerge(folder, state, known, await becomes(), conflicts.get(file))
+          : await this.#before(folder, state, known);
         if (!isSame(now, earlier)) changes.set(file, { now, earlier });
         const isOpen = earlier !== null && !isWhole && earlier.index !== ANNOUNCED;
         if (isOpen && !(await isContent(earlier, await becomes()))) staying.add(file);
@@ -188,6 +176,68 @@ export class StagedFiles {
         else staying.add(file);
     }
     return staying;
+  }
+
+  /** By the files that go back. Of what a command has staged while `keepsWork` holds of any of it, the rest is still meant too. */
+  async findLeft(
+    files: readonly string[],
+    keepsWork: (file: string) => boolean,
+  ): Promise<ReadonlyMap<string, LeftInGit>> {
+    const all = await this.#recall();
+    const going = new Set(files);
+    const left = new Map<string, LeftInGit>();
+    for (const [folder, own] of this.#byRepository(files.map((file) => ({ file })))) {
+      const unfinished = await this.#unfinishedIn(folder);
+      const index = unfinished ? null : await this.#indexOf(folder);
+      const recent = all.filter(({ commit }) => commit === index?.commit);
+      for (const { file } of own) {
+        const commands = new Set(recent.flatMap((one) => (one.file === file && one.after ? one.at : [])));
+        const others = recent.filter((one) => commands.has(one.at) && !going.has(one.file));
+        for (const one of others) if (keepsWork(one.file)) commands.delete(one.at);
+        const stagedBeside = others.flatMap((one) => {
+          const isStanding = one.after && isSame(one.after, index?.staged.get(one.file) ?? null);
+          return isStanding && commands.has(one.at) ? one.file : [];
+        });
+        if (unfinished) left.set(file, { unfinished });
+        else if (stagedBeside.length > 0) left.set(file, { stagedBeside: distinct(stagedBeside) });
+      }
+    }
+    return left;
+  }
+
+  #byRepository<One extends { readonly file: string }>(files: readonly One[]): ReadonlyMap<string, One[]> {
+    const folders = new Map<string, One[]>();
+    for (const one of files) {
+      const folder = this.#repositoryOf(one.file);
+      folders.set(folder, [...(folders.get(folder) ?? []), one]);
+    }
+    return folders;
+  }
+
+  /** As in `git merge`. */
+  async #unfinishedIn(folder: string): Promise<string | undefined> {
+    if (!isInRepository(path.join(this.#root, folder, ".git"))) return undefined;
+    const store = (await this.#run(folder, ["rev-parse", "--absolute-git-dir"])).output.replace(/\n$/, "");
+    return store ? (await findUnfinished(store))?.operation : undefined;
+  }
+
+  /** Those of what is being merged, also the resolved ones: git keeps their sides until that is over. */
+  async #conflictsIn(folder: string): Promise<ReadonlyMap<string, string>> {
+    const conflicts = new Map<string, string>();
+    for (const kind of ["--resolve-undo", "--unmerged"])
+      for (const [file, entries] of await this.#entriesOf(folder, kind))
+        conflicts.set(path.posix.join(folder, file), entries);
+    return conflicts;
+  }
+
+  async #entriesOf(folder: string, kind: string): Promise<ReadonlyMap<string, string>> {
+    const { output } = await this.#run(folder, ["ls-files", kind, "-z"]);
+    const entries = new Map<string, string>();
+    for (const record of output.split("\0").filter(Boolean)) {
+      const [entry = "", file = ""] = record.split("\t");
+      entries.set(file, [entries.get(file), entry].filter(Boolean).join("\n"));
+    }
+    return entries;
   }
 
   /** What was staged before the turn. Not `isWhole` where somebody else has staged something in between, or the turn nothing. */
@@ -211,6 +261,23 @@ export class StagedFiles {
     const head = now ? now.head : await this.#committed(folder, file);
     const isStillOpen = head === first.before.head && !/ [123]$/m.test(first.before.index);
     return { earlier: isStillOpen ? first.before : null, isWhole };
+  }
+
+  /** The same while git is merging, which brings what nobody here has written: the commit must not lack that. */
+  async #beforeInMerge(
+    folder: string,
+    state: { readonly now: State; readonly commit: string },
+    known: readonly Staging[],
+    content: Buffer | null | undefined,
+    conflict: string | undefined,
+  ): Promise<{ earlier: State; isWhole: boolean }> {
+    const { now } = state;
+    const before = await this.#before(folder, state, await sinceItWas(content, now, known));
+    const [latest] = known;
+    if (before.earlier || !latest) return before;
+    const head = now ? now.head : await this.#committed(folder, latest.file);
+    if (conflict) return { earlier: { head, index: conflict }, isWhole: true };
+    return (await isContent({ head, index: head }, content)) ? before : { earlier: now, isWhole: false };
   }
 
   async #committed(folder: string, file: string): Promise<string> {
@@ -314,13 +381,8 @@ export class StagedFiles {
       const whole = new Set(output.split("\0"));
       for (const [file, kind] of kinds) if (kind === "A" && !whole.has(file)) put(file, ANNOUNCED);
     }
-    if ([...kinds.values()].includes("U")) {
-      const { output } = await this.#run(folder, ["ls-files", "--unmerged", "-z"]);
-      for (const record of output.split("\0").filter(Boolean)) {
-        const [entry = "", file = ""] = record.split("\t");
-        put(file, [staged.get(file)?.index, entry].filter(Boolean).join("\n"));
-      }
-    }
+    if ([...kinds.values()].includes("U"))
+      for (const [file, entries] of await this.#entriesOf(folder, "--unmerged")) put(file, entries);
     return {
       commit,
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
@@ -378,9 +440,21 @@ function whatWent(file: FileGoingBack): Buffer | null | undefined {
   }
 }
 
+/** What was staged on top of the content, where that was staged itself: a merge brings what nobody here has written. */
+async function sinceItWas(
+  content: Buffer | null | undefined,
+  now: State,
+  latestFirst: readonly Staging[],
+): Promise<readonly Staging[]> {
+  const states = [now, ...latestFirst.map(({ before }) => before)];
+  for (const [count, state] of states.entries())
+    if (state && (await isContent(state, content))) return latestFirst.slice(0, count);
+  return latestFirst;
+}
+
 const entryOf = (mode: string, id: string): string => (/^0+$/.test(mode) ? "" : `${mode} ${id} 0`);
 
 const isSame = (one: State, other: State): boolean => one?.index === other?.index;
 
 const isContent = async ({ index }: Staged, content: Buffer | null | undefined): Promise<boolean> =>
-  (await idsOf(content)).includes(index.split(" ")[1] ?? "");
+  index !== ANNOUNCED && (await idsOf(content)).includes(index.split(" ")[1] ?? "");

@@ -89,9 +89,10 @@ import {
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { SavedBesideJobs } from "./saved-beside-jobs.ts";
-import { type GoingBack, StagedFiles, type StagedInTrial } from "./staged-files.ts";
+import { type FileGoingBack, type LeftInGit, StagedFiles, type StagedInTrial } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
+import type { UnfinishedWork } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
 interface EndedTurn {
@@ -358,6 +359,7 @@ export class WorkspaceVersionService {
             stored: listing.stored,
             others,
             times: workspace.commandTimes,
+            ask,
           }),
         )
         .catch(without(""));
@@ -696,11 +698,21 @@ export class WorkspaceVersionService {
   async takeStagedBack(
     folder: string,
     turnId: string,
-    going: GoingBack,
+    files: readonly FileGoingBack[],
     trial?: StagedInTrial,
   ): Promise<ReadonlySet<string>> {
-    const all = new Set(going.files.map(({ file }) => file));
-    return this.#workspace(folder).staged.takeBack(turnId, going, trial).catch(without(all));
+    const all = new Set(files.map(({ file }) => file));
+    return this.#workspace(folder).staged.takeBack(turnId, files, trial).catch(without(all));
+  }
+
+  /** What git goes on with where these files go back, by their names. Never throws. */
+  findLeftInGit(
+    folder: string,
+    files: readonly string[],
+    keepsWork: (file: string) => boolean,
+  ): Promise<ReadonlyMap<string, LeftInGit>> {
+    const finding = this.#workspace(folder).staged.findLeft(files, keepsWork);
+    return finding.catch(without(new Map<string, LeftInGit>()));
   }
 
   /**
@@ -827,18 +839,44 @@ export class WorkspaceVersionService {
     return finding.catch(without([]));
   }
 
+  /** What git has begun or gone on with in the folder since then, and not finished. Never throws. */
+  async findUnfinished(folder: string, since: number): Promise<readonly UnfinishedWork[]> {
+    const found: UnfinishedWork[] = [];
+    const finding = this.#read(folder, (_, root) =>
+      this.#askEach(root, async (repository, project) => {
+        const work = await repository.unfinishedSince(since);
+        const aside = work?.aside.map((file) => path.posix.join(project, file)) ?? [];
+        if (work) found.push({ ...work, aside, project });
+      }),
+    );
+    await finding.catch(without(undefined));
+    return found;
+  }
+
+  /** Asks the repository of the workspace, and those of its projects. */
+  async #askEach(
+    root: string,
+    ask: (repository: RepositoryCopies, project: string) => Promise<void>,
+  ): Promise<void> {
+    const projects = this.#workspace(root).listings.at(-1)?.projects ?? [];
+    const repositories = ["", ...projects].map((project) => ({
+      file: path.posix.join(project, REPOSITORY),
+      project,
+    }));
+    await this.#askRepositories(root, repositories, async (repository, [own]) => {
+      await ask(repository, own?.given.project ?? "");
+      return [];
+    });
+  }
+
   /** The same, each with that. */
   async #putAsideSince(root: string, since: number): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
-    const projects = this.#workspace(root).listings.at(-1)?.projects ?? [];
-    const repositories = ["", ...projects].map((project) => ({ file: path.posix.join(project, REPOSITORY) }));
     const aside = new Map<string, TouchedFile["readWhole"]>();
-    await this.#askRepositories(root, repositories, async (repository, [own]) => {
-      const project = path.posix.dirname(own?.given.file ?? "");
+    await this.#askEach(root, async (repository, project) => {
       for (const { file, read } of await repository.missingSince(since)) {
         const place = path.posix.join(project, file);
         if (isSafeRelativePath(place)) aside.set(place, read);
       }
-      return [];
     });
     return aside;
   }

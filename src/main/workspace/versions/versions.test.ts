@@ -959,6 +959,35 @@ test("git: the model learns by name that a command has written over settings whi
   }
 });
 
+test("git: open lines in a template that no version holds count like those of other files", async () => {
+  const template = "HOST=localhost\nCACHE=localhost\nTIMEOUT=5\nDEBUG=0\n";
+  const { root, write, service, begin } = setUp("git", { ".env.example": template, "fees.py": "fee = 2\n" });
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  const commit =
+    "GIT_COMMITTER_DATE=2020-01-01T00:00:00 git -c user.name=me -c user.email=me@example.com commit -qam 1";
+  run(`git init -q; git add .; ${commit}; git branch quay; sed -i s/5/45/ .env.example; ${commit}`);
+  write("fees.py", "fee = 2\nlate_fee = 5  # as agreed with Niamh\n");
+  write(".env.example", `${template}REGION=north\n`);
+  const steps = [
+    ["git stash -q", null],
+    ["git stash pop -q", null],
+    ["git checkout -q .", ".env.example"],
+    ["git checkout -q quay", null],
+  ] as const;
+  for (const [command, lost] of steps) {
+    const { capturedAt } = await begin();
+    const end = await service.holdUnkept(root, [], { turnId: command, turnStartedAt: capturedAt });
+    const since = Date.now();
+    run(`sleep 0.01; ${command}`);
+    const told = await service.describeLossSince(root, since, new Set(), command);
+    await end();
+    run("sleep 0.02");
+    expect(/written over: "(.+?)"\. Copies/.exec(told)?.[1] ?? null, command).toBe(lost);
+    expect(told.includes("fees.py"), command).toBe(lost !== null);
+  }
+});
+
 test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {
   const files = { mail: "old\n", list: "old list\n", "work/shop/mail": "old\n", "work/shop/b": "b" };
   const { root, at, write, service, begin } = setUp("git", files);

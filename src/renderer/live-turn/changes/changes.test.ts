@@ -280,9 +280,15 @@ test("the question tells each fate once with all its files, and names the tasks 
   const outcomes: Record<string, object> = {
     "letter.md": { ok: true },
     "2024.jpg": { ok: true },
-    "plan.md": { ok: true, became: "merged" },
+    "plan.md": { ok: true, became: "merged", unfinished: "rebase" },
     "marks.xlsx": { ok: true, became: "partly", turns: ["t1"] },
-    "made.md": { ok: true, became: "removed", isCommitted: true, isStaged: true },
+    "made.md": {
+      ok: true,
+      became: "removed",
+      isCommitted: true,
+      isStaged: true,
+      stagedBeside: ["/ws/key.txt"],
+    },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
     "open.db": { ok: false, error: "FILE_IN_USE" },
     ...Object.fromEntries(["a", "b", "c"].map((name) => [`${name}.docx`, { ok: true, became: "removed" }])),
@@ -322,6 +328,8 @@ test("the question tells each fate once with all its files, and names the tasks 
       "Edited since, and left as it is:\nedited.md",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
+      expect.stringMatching(/^“git rebase” has begun here and is still open/),
+      "May still be staged in Git. Look before the next commit: /ws/key.txt",
       "What the files hold now stays in “Versions”, with anything that you saved there while the assistant worked.",
       "More new files stay, since it is not known which conversation made them: 17.",
     ]);

@@ -102,16 +102,22 @@ export function outcomesOf(
   return outcomes;
 }
 
-/** Whoever rejects a change must not publish it. */
-export function tellStaged(files: readonly NamedFile[], results: readonly RevertedFile[]): void {
-  const staged = files.filter(isStagedIn(results));
-  if (staged.length > 0) showToast(tellOf("diff.stillStaged", staged), "warning");
+/** Whoever rejects a change must not publish it, nor take a merge for undone. */
+export function tellLeftInGit(files: readonly NamedFile[], results: readonly RevertedFile[]): void {
+  const isStaged = ({ filePath }: NamedFile) =>
+    results.some((one) => one.isStaged && one.filePath === filePath);
+  const staged = [...namesOf(files.filter(isStaged)), ...stagedBeside(results)];
+  if (staged.length > 0) showToast(t("diff.stillStaged", { files: listFiles(staged) }), "warning");
+  for (const text of unfinishedIn(results)) showToast(text, "warning");
 }
 
-const isStagedIn =
-  (results: readonly RevertedFile[]) =>
-  ({ filePath }: NamedFile): boolean =>
-    results.some((one) => one.isStaged && one.filePath === filePath);
+const stagedBeside = (results: readonly RevertedFile[]): string[] =>
+  distinct(results.flatMap((one) => one.stagedBeside ?? [])).map(inWorkspace);
+
+const unfinishedIn = (results: readonly RevertedFile[]): string[] =>
+  distinct(results.flatMap(({ unfinished }) => unfinished ?? [])).map((operation) =>
+    t("diff.unfinishedInGit", { operation }),
+  );
 
 /** What was done to each file, by where it stands now: one that was moved has brought along what was done to it before. */
 function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonly NamedFile[]> {
@@ -222,12 +228,18 @@ export function foretell(
   // Of a program, half of a change would stay that only works as a whole.
   const staying = new Set(tasksOf(false));
   const isHalf = tasksOf(true).some((turnId) => staying.has(turnId));
+  const beside = stagedBeside(foreseen);
+  const inGit = [
+    ...unfinishedIn(foreseen),
+    ...(beside.length > 0 ? [t("diff.stillStaged", { files: listFiles(beside) })] : []),
+  ];
   return {
     details: [
       ...[...fates].map(([fate, named]) => drawFate(fate, named)),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
+      ...inGit.map(drawNote),
       ...(isKept ? [drawNote(t(mayBeYours ? "diff.rejectKeptYours" : "diff.rejectKept"))] : []),
     ],
-    hasMore: unusual.includes(true),
+    hasMore: unusual.includes(true) || inGit.length > 0,
   };
 }

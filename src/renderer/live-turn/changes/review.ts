@@ -4,7 +4,7 @@ import { client, confirmDialog, showActionToast, showToast, store, t } from "../
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { drawNote, foretell, outcomesOf, tellOf, tellStaged } from "./outcomes.ts";
+import { drawNote, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -192,7 +192,7 @@ function tellOutcome(
     showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
   }
   for (const [text, files] of outcomes) if (!good.has(text)) showToast(tellOf(text, files), "warning");
-  tellStaged(entries, results);
+  tellLeftInGit(entries, results);
 }
 
 interface Refusal {

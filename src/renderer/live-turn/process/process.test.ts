@@ -235,6 +235,14 @@ test("reverting a turn says what it did, and only that", async () => {
   await page.getByText("2 files changed · 1 deleted").click();
 
   await inPage(({ answers }) => {
+    const results = [{ filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
+    answers.foreseeRevert = () => ({ ok: false, results });
+  });
+  await press("Undo these changes");
+  await told(/somebody has changed them since: \u2068+plan\.md/);
+  expect(await page.getByRole("alertdialog").count()).toBe(0);
+
+  await inPage(({ answers }) => {
     const results = [{ filePath: "/desk/plan.md", ok: true, became: "merged" }];
     answers.foreseeRevert = () => ({ ok: true, results });
     answers.revertTurn = () => ({ ok: true, results: [], failed: [] });

@@ -7,8 +7,8 @@ import {
   endTurnReview,
   foretell,
   listFiles,
+  tellLeftInGit,
   tellOf,
-  tellStaged,
 } from "../changes/index.ts";
 
 interface Turn {
@@ -51,6 +51,10 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
 async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise<boolean> {
   const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
   if (!("results" in foreseen)) throw new Error(foreseen.error);
+  if (!foreseen.results.some(({ ok }) => ok)) {
+    tellFailures(foreseen.results);
+    return false;
+  }
   const yours = files.filter(({ userWork }) => userWork === "unclear");
   const changes = files
     .filter((file) => !yours.includes(file))
@@ -76,18 +80,19 @@ async function revert(turn: Turn, files: readonly ChangedFile[]): Promise<void> 
   const restored = results.filter((file) => file.ok).map(({ filePath }) => filePath);
   if (restored.length > 0) endTurnReview(turn.sessionId, turn.turnId, restored);
   for (const filePath of restored) void redrawFile(filePath);
-  tellStaged(files, results);
-  if (!ok && failed.length > 0) {
-    for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
-    return;
-  }
-  // Without a file that was brought back, nothing was: a turn that a crash broke off has no record of them.
-  if (restored.length === 0) {
-    showToast(t("timeline.revertTurnNothing"), "warning");
+  tellLeftInGit(files, results);
+  if ((!ok && failed.length > 0) || restored.length === 0) {
+    tellFailures(failed);
     return;
   }
   revertedTurns.add(keyOf(turn));
   showToast(t("timeline.revertTurnDone"), "success");
+}
+
+/** Without a file that failed, none was known: a turn that a crash broke off has no record of them. */
+function tellFailures(failed: readonly RevertedFile[]): void {
+  for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
+  if (failed.length === 0) showToast(t("timeline.revertTurnNothing"), "warning");
 }
 
 const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Boolean) ?? filePath;

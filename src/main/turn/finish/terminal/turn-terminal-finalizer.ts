@@ -30,8 +30,8 @@ import {
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
 import { noteLateFaults } from "./late-check.ts";
+import { noteLeftInGit } from "./late-git.ts";
 import { noteLateMails } from "./late-mails.ts";
-import { noteStashedWork } from "./late-stash.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
 import { addsToFirstAnswer, firstAnswerOf } from "./second-pass.ts";
 import { settleTools } from "./settle-tools.ts";
@@ -238,8 +238,8 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   clearTurnState(state);
   if (type !== "turn.completed") {
     attempt("ends of mails not asked for: %s", () => noteLateMails(ending, record));
-    noteStashedWork(ending, record).catch((error) =>
-      log.warn("stashes not looked at: %s", errorMessage(error)),
+    noteLeftInGit(ending, record).catch((error) =>
+      log.warn("what is open in git is not told: %s", errorMessage(error)),
     );
   }
   if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);

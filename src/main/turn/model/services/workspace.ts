@@ -2,7 +2,7 @@ import type { Attachment, FileChange, TurnRecord } from "../../../../shared/reco
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 import type { MentionedFiles } from "../../../documents/index.ts";
 import type { ArtifactAnswer, ArtifactDetails, MovedFile } from "../../../media/index.ts";
-import type { TurnFileChanges, WorkspaceVersionService } from "../../../workspace/index.ts";
+import type { TurnFileChanges, UnfinishedWork, WorkspaceVersionService } from "../../../workspace/index.ts";
 
 /** The files of a turn: what changed, what was named, what a version keeps. */
 export interface WorkspaceServices {
@@ -19,8 +19,15 @@ export interface WorkspaceServices {
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
   noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
-  /** The files that lack work which a stash from then on holds. The model learns of them with the next message. */
-  tellStashedSince(since: number, sessionId: string, folder: string): Promise<readonly string[]>;
+  /**
+   * The files that lack work which a stash from then on holds, and what git is in the middle of since then. The model learns of
+   * both with the next message.
+   */
+  tellLeftInGit(
+    since: number,
+    sessionId: string,
+    folder: string,
+  ): Promise<{ readonly stashed: readonly string[]; readonly unfinished: readonly UnfinishedWork[] }>;
   readonly versions: Pick<
     WorkspaceVersionService,
     "holdsTurnsBack" | "captureBaseline" | "baselineAt" | "autoSaveTurn"

@@ -1,0 +1,36 @@
+import type { TurnRecord } from "../../../../shared/records/index.ts";
+import { firstNames, type MessageParams } from "../../../../shared/values/index.ts";
+import { inUserLanguage } from "../../../preferences/index.ts";
+import { workspaceFolderOf } from "../archive/index.ts";
+import { attempt, type Ending } from "./ending.ts";
+
+/**
+ * A command may have been stopped between putting the user's open work aside and bringing it back, or in the middle of a merge.
+ * They would see the old files and take their work for lost, or commit half of the other branch.
+ */
+export async function noteLeftInGit({ core, sessionId }: Ending, record: TurnRecord): Promise<void> {
+  const { services } = core;
+  const folder = workspaceFolderOf(services, sessionId);
+  if (!folder || record.tools.length === 0) return;
+  const { stashed, unfinished } = await services.workspace.tellLeftInGit(
+    record.startedAt ?? 0,
+    sessionId,
+    folder,
+  );
+  const tell = (code: string, params: MessageParams) => inUserLanguage(code, { code, params });
+  const told = [
+    ...(stashed.length > 0 ? [tell("WORK_IN_STASH", { names: firstNames(stashed) })] : []),
+    ...unfinished.flatMap(({ operation, aside }) => [
+      tell("GIT_UNFINISHED", { operation }),
+      ...(aside.length > 0 ? [tell("WORK_ASIDE_IN_GIT", { names: firstNames(aside) })] : []),
+    ]),
+  ];
+  if (told.length === 0 || core.isClosed) return;
+  const { turnId, assistantText } = record;
+  const assistant = [assistantText, ...told].filter(Boolean).join("\n\n");
+  attempt("the user is not told what is open in git: %s", () => {
+    if (!core.transcriptStore.recordLateCheck(sessionId, { ...record, assistantText: assistant })) return;
+    const checked = { type: "assistant.checked", turnId, payload: { assistant } } as const;
+    services.eventBus.emit(sessionId, { ...checked, source: "orchestrator" });
+  });
+}

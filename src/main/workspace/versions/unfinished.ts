@@ -1,0 +1,37 @@
+import path from "node:path";
+import { examine } from "./disk.ts";
+
+/** What git has begun and somebody has to end, by what stands in its store as long. A rebase may merge and pick on its way. */
+const MARKS = {
+  "rebase-apply/applying": "am",
+  "rebase-apply": "rebase",
+  "rebase-merge": "rebase",
+  MERGE_HEAD: "merge",
+  CHERRY_PICK_HEAD: "cherry-pick",
+  REVERT_HEAD: "revert",
+};
+
+/** Somebody has to finish or abort it. */
+export interface UnfinishedWork {
+  /** As in `git merge`. */
+  readonly operation: string;
+  /** The folder of its repository, from the workspace; empty for the workspace itself. */
+  readonly project: string;
+  /** The files whose open changes git has put aside until then. */
+  readonly aside: readonly string[];
+}
+
+interface Unfinished {
+  /** As in `git merge`. */
+  readonly operation: string;
+  /** When it was begun, or went on last. */
+  readonly at: number;
+}
+
+export async function findUnfinished(store: string): Promise<Unfinished | null> {
+  for (const [mark, operation] of Object.entries(MARKS)) {
+    const stats = await examine(path.join(store, mark));
+    if (stats) return { operation, at: stats.mtimeMs };
+  }
+  return null;
+}
