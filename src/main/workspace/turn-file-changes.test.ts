@@ -117,8 +117,10 @@ async function run(id: string, turnId: string, work: () => void, command = Strin
   await pause(20);
   work();
   await pause(20);
+  // The comparison that follows is no part of it, and takes seconds on a busy machine.
+  const endedAt = Date.now();
   await letGo();
-  const calls = [{ id, startedAt, endedAt: Date.now(), input }];
+  const calls = [{ id, startedAt, endedAt, input }];
   changes.emitDiffForTool("s1", id, turnId, { calls });
   return { calls };
 }
