@@ -48,5 +48,14 @@ test("only files that nobody would tell of keep a turn open, by what the job sto
   expect(findUnreportedWork(`${dbPath}.missing`, turn)).toEqual([]);
   expect(new Set(findUnfinishedFiles(dbPath))).toEqual(new Set(["film.mp4", "song.mp3", "bills.csv"]));
   const made = findMakingJobs(dbPath).map(({ outputFiles }) => outputFiles.join());
-  expect(made.sort()).toEqual(["", "bills.csv", "done.mp4", "film.mp4", "film.mp4", "lost.mp4", "song.mp3"]);
+  expect(made.sort()).toEqual([
+    "",
+    "",
+    "bills.csv",
+    "done.mp4",
+    "film.mp4",
+    "film.mp4",
+    "lost.mp4",
+    "song.mp3",
+  ]);
 });

@@ -36,7 +36,7 @@ export function findUnreportedWork(dbPath: string, { sessionId, turnId, tools }:
 export const findUnfinishedFiles = (dbPath: string): string[] =>
   jobsAtWork(dbPath).flatMap(({ outputFiles }) => outputFiles);
 
-/** What jobs were to make, and the time in which each has worked. */
+/** What jobs were to make, and the time in which each has worked. Servers and watches name nothing, and may write all the same. */
 export const findMakingJobs = (
   dbPath: string,
 ): {
@@ -49,7 +49,7 @@ export const findMakingJobs = (
   tellsEnd: boolean;
 }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listMakers().map(({ id, turnId, cwd, outputFiles, replayPolicy, createdAt, terminalAt }) => ({
+    jobs.listAllJobs().map(({ id, turnId, cwd, outputFiles, replayPolicy, createdAt, terminalAt }) => ({
       ...{ id, turnId, cwd, outputFiles },
       begun: createdAt,
       ended: terminalAt ?? Number.POSITIVE_INFINITY,

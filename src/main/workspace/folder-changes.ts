@@ -58,11 +58,15 @@ export class FolderChanges {
     await this.#noteBroughtBack(sessionId, folder, work);
     const hasJobMade = this.#parts.ownFiles.madeByJobs(folder, work);
     // Until the job writes there, a command that names the file and runs as it changes has done that.
-    const isOfJob = (location: string, changedAt: number) =>
-      !this.#parts.makers
+    const isOfJob = (location: string, changedAt: number) => {
+      const isJobs = hasJobMade(location, changedAt);
+      if (isJobs === false) return false;
+      const naming = this.#parts.makers
         .commandsAt(changedAt, folder)
-        .some((one) => one.turnId === turnId && one.beforeJobs.has(location) && namesFile(one, location)) &&
-      hasJobMade(location, changedAt);
+        .filter((one) => one.turnId === turnId && namesFile(one, location));
+      if (isJobs) return !naming.some((one) => one.beforeJobs.has(location));
+      return naming.length > 0 ? false : null;
+    };
     const callOf: Search["callOf"] = (location, { wasThere, movedTo }) => {
       const changedAt = lastChangeOf(location);
       const isJobs = isOfJob(location, changedAt);
@@ -156,6 +160,7 @@ export class FolderChanges {
         compareAgain,
         callOf,
         isNamed,
+        mayBeOfJob: (location) => isOfJob(location, lastChangeOf(location)) === null,
         leave,
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),

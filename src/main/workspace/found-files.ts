@@ -129,6 +129,8 @@ export interface Search extends EndedWork {
   callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
   /** Whether the call speaks of the file, or a command that ran with it. */
   isNamed(location: string, call: ChangingCall): boolean;
+  /** Whether a background job may have changed it as well. */
+  mayBeOfJob?(location: string): boolean;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
   /** Told at a turn's end of each file to which git has given another name, as a pull does. */
@@ -159,6 +161,7 @@ export async function findChangedFiles(
     isUntouched = () => false,
     callOf,
     isNamed,
+    mayBeOfJob = () => false,
     leave,
     follow,
     take,
@@ -297,10 +300,12 @@ export async function findChangedFiles(
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     const mayBeUsers = after !== null && (!isMoved || isEdited);
-    const isOwn = isEdited || isNamed(location, call) || isInRow(location);
-    const users = mayBeUsers ? usersPartIn(call, location, isOwn) : undefined;
+    const isOwn = isEdited || isNamed(location, call);
+    // A job writes at any moment, and into several files at once.
+    const isUnclear = !isOwn && mayBeOfJob(location);
+    const users = isUnclear ? "unclear" : usersPartIn(call, location, isOwn || isInRow(location));
     // A new file that a call speaks of is that call's.
-    const userWork = wasThere || users !== "perhaps" ? users : undefined;
+    const userWork = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
     const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
     // What comes back from a stash does so while no call runs.
     if (isRunning && mayWait && !file.readWhole) continue;

@@ -53,7 +53,11 @@ export class OwnFiles {
     return (time) => {
       known ??= {
         calls: (this.#work.readOr({})[workspace] ?? []).map((times) => ({ id: "", ...times })),
-        jobs: this.findJobs().filter(({ cwd }) => foldersOverlap(cwd, workspace)),
+        // A server is there all day, and the user's work is not its own.
+        jobs: this.findJobs().filter(
+          ({ cwd, outputFiles, tellsEnd }) =>
+            (tellsEnd || outputFiles.length > 0) && foldersOverlap(cwd, workspace),
+        ),
       };
       return callAt(time, known) !== undefined || known.jobs.some((job) => hasWorkedAt(job, time));
     };
@@ -73,8 +77,8 @@ export class OwnFiles {
   }
 
   /**
-   * Tells whether a background job was the last to write to a file. Null for one that a job of an earlier turn, or of another
-   * conversation's, may have made, as it names none of its files, and neither does the turn. Reads the jobs once.
+   * Tells whether a background job was the last to write to a file. Null for one of which the turn does not speak while a job of
+   * an earlier turn, or of another conversation's, was at work: that may do more than it has named. Reads the jobs once.
    */
   madeByJobs(
     workspace: string,
@@ -85,11 +89,7 @@ export class OwnFiles {
       jobs ??= this.findJobs();
       if (jobs.some(isMakingAt(file, changedAt))) return true;
       const mayHaveMade = jobs.some(
-        (job) =>
-          job.turnId !== turnId &&
-          job.outputFiles.length === 0 &&
-          foldersOverlap(job.cwd, workspace) &&
-          hasWorkedAt(job, changedAt),
+        (job) => job.turnId !== turnId && foldersOverlap(job.cwd, workspace) && hasWorkedAt(job, changedAt),
       );
       return mayHaveMade && existsSync(file) && !names(path.basename(file)) ? null : false;
     };

@@ -1033,6 +1033,41 @@ it("takes for a turn's work no file that the user, another conversation or a job
   ]);
 });
 
+it.each([
+  ["names the list that it keeps", ["post book.csv"], []],
+  ["names nothing", [], [["post book.csv", "unclear"]]],
+])(
+  "leaves to a job what that files and notes while a command runs that speaks of none of it: one that %s",
+  async (_kind, outputs, perhapsUsers) => {
+    for (const name of ["Post in", "Invoices"]) mkdirSync(at(name));
+    put("Post in/first.pdf", "pay 41.00");
+    put("post book.csv", "Received,File\n");
+    const baseline = await versions.captureBaseline(folder);
+    await pause(1100);
+    jobs = [jobWith({ tellsEnd: false, outputFiles: outputs.map(at) })];
+    onTestFinished(() => {
+      jobs = [];
+    });
+    const { calls } = await run(
+      "bash",
+      "t1",
+      () => {
+        put("ideas.txt", "");
+        renameSync(at("Post in/first.pdf"), at("Invoices/first.pdf"));
+        for (const name of ["second", "third"]) put(`Invoices/${name}.pdf`, `pay ${name}`);
+        put("post book.csv", "Received,File\nToday,first.pdf\n");
+      },
+      "touch ideas.txt",
+    );
+    await changes.takeFolderChanges("s1", {
+      ...{ turnId: "t1", baseline: () => baseline, calls },
+      names: (name) => name === "ideas.txt",
+    });
+    const listed = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
+    expect(listed.sort()).toEqual([["ideas.txt", undefined], ...perhapsUsers]);
+  },
+);
+
 it("lists what a started watch names, and leaves to the user what they save meanwhile in the folder that it watches", async () => {
   mkdirSync(at("orders"));
   put("watch.js", `setInterval(() => append("total.csv", readAll("orders")), 3000);`);

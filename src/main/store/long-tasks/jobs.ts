@@ -92,9 +92,9 @@ export class JobRows {
     );
   }
 
-  /** Of every scope: those of which somebody awaits a result, whether they still run or not. Servers and watchers aren't. */
-  listMakers(): LongTaskJob[] {
-    return this.#select("output_files_json <> '[]' OR replay_policy <> 'never'");
+  /** Of every scope, whether they still run or not. */
+  listAllJobs(): LongTaskJob[] {
+    return this.#select("TRUE");
   }
 
   /** Of every scope, oldest first. */
