@@ -39,7 +39,7 @@ it("keeps closed what another workspace calls private, and open the workspace th
   const closedTo = (sessionId: string) => findPrivatePlace(home, { path: "list.txt" }, { sessionId });
   expect(["here", "there"].map(closedTo)).toEqual([undefined, "list.txt"]);
   expect(refusalOfPrivate(home, "list.txt", { sessionId: "there" })).toMatch(
-    /^Another conversation has this .* call `read` for it now/,
+    /^Another conversation has this .* call `read` with this path now/,
   );
   for (const name of [
     ...["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")],

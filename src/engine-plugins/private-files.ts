@@ -21,8 +21,9 @@ const KEPT_PRIVATE = `\`${PASSED_OVER_LIST}\` names it below \`# private\` in it
 const OPEN_ELSEWHERE =
   "Another conversation has this from what the user keeps private, and it is open there alone";
 const GO_ON =
-  `${ASKS_ONLY_ON_THEIR_WORD}, even if you have just done so: they are then asked, ` +
-  "and this conversation gets a copy of its own. Otherwise go on without it. What is to be private no more you take off the list. " +
+  `${ASKS_ONLY_ON_THEIR_WORD} this very file, or one in this folder, call \`read\` with this path now, even if you have ` +
+  "just done so: they are then asked, and this conversation gets a copy of the file, or the names in the folder. " +
+  "Otherwise go on without it. What is to be private no more you take off the list. " +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
@@ -60,14 +61,30 @@ export function refusalOfPrivate(directory: string, place: string, reader?: Read
   return `${reason}. ${GO_ON}`;
 }
 
-/** Whether it is a file of the user's. The application keeps copies and texts of others, which tell of several files. */
-export function isUsersFile(place: string): boolean {
+/**
+ * Whether it is a file or folder of the user's. The application keeps copies and texts of others, which tell of several
+ * files.
+ */
+export function isUsers(place: string): boolean {
   const file = placeOf(place);
   const isKept = isPathIn(placeOf(process.env.TOVIX_USER_DATA_DIR ?? ""), file);
+  const stats = statSync(file, { throwIfNoEntry: false });
   return (
     !isKept &&
     !file.split(path.sep).includes(WORK_FOLDER) &&
-    statSync(file, { throwIfNoEntry: false })?.isFile() === true
+    (stats?.isFile() || stats?.isDirectory()) === true
+  );
+}
+
+const MOST_NAMES = 500;
+
+/** For the model, when the user has agreed: "his October payslip" may have any name. */
+export function describePrivateFolder(folder: string, names: readonly string[]): string {
+  const shown = names.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
+  const more = names.length > MOST_NAMES ? `, and ${names.length - MOST_NAMES} more` : "";
+  return (
+    `The user lets you see the names in ${JSON.stringify(folder)}, and opens nothing there: ${shown.join(", ") || "none"}${more}. ` +
+    `${ASKS_ONLY_ON_THEIR_WORD} one of these, call \`read\` for that now: they are asked once more.`
   );
 }
 

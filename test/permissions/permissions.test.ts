@@ -145,11 +145,15 @@ test("who lets the assistant read one private file opens that to the conversatio
   const makeList =
     "cat .tovix-work/given/*.csv | tee .tovix-work/pay.json > payments.csv; until grep -q next .ignore; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
   const job = { command: "until [ -e go ]; do sleep 0.1; done; rm go" };
+  // Only the output says what these are called.
+  const drawPages =
+    "mkdir -p .tovix-work/render/1; for page in 1 2; do cp payments.csv .tovix-work/render/1/$page.txt; echo $PWD/.tovix-work/render/1/$page.txt; done";
   gateway.reply(
     [read(wages)],
     [read(wages)],
     [{ tool: "tovix_process_jobs_job_start", input: job }],
     [bash(makeList)],
+    [bash(drawPages)],
     [read(list), bash("cat payments.csv")],
     "The list is made.",
   );
@@ -162,10 +166,10 @@ test("who lets the assistant read one private file opens that to the conversatio
   writeFileSync(at("next.csv"), `${helen},3205\n`);
   await answeredWith("The list is made.");
   writeFileSync(at("go"), "");
-  expect(toolAnswers(-5)).toEqual([expect.stringContaining("If the user has said")]);
+  expect(toolAnswers(-6)).toEqual([expect.stringContaining("If the user has said")]);
   const seesHelen = expect.stringContaining(helen);
   const seesAll = expect.stringMatching(/Helen Marsh,NG034093A,3190\n(?:2: )?Total,,3190/);
-  expect([...toolAnswers(-4), ...toolAnswers()]).toEqual([seesHelen, seesAll, seesAll]);
+  expect([...toolAnswers(-5), ...toolAnswers()]).toEqual([seesHelen, seesAll, seesAll]);
   expect(await newest().getByText("Closed by Tovix").count()).toBe(0);
   expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nWages\nnext.csv\n");
 
@@ -182,21 +186,30 @@ test("who lets the assistant read one private file opens that to the conversatio
   for (const name of ["Wages", "next.csv", "payments.csv", ".ignore"]) rmSync(at(name), { recursive: true });
 });
 
-test("a model that takes no pages is told how to read the private ones that it may", async () => {
+test("who says which payslip may be read is asked for the names beside it first, and a model that takes no pages is told how to read it", async () => {
   await useMode("ask");
   const slip = path.join(workspace, "Wages", "slip.pdf");
   mkdirSync(path.dirname(slip));
   writeFileSync(slip, await pdfFile((pdf) => pdf.text("Helen Marsh, net pay 2417.30")));
   writeFileSync(path.join(workspace, ".ignore"), "# private\nWages\n");
   const extract = 'node "$TOVIX_EXTRACT_SCRIPT" --text .tovix-work/given/*-slip.pdf';
-  gateway.reply([read(slip)], [read(slip)], [bash(extract)], "She got 2417.30.");
+  const [folder, look] = [path.dirname(slip), () => read(path.dirname(slip))];
+  gateway.reply([look()], [look()], [read(slip)], [bash(extract)], "She got 2417.30.");
   await app.say("You may read Helen's payslip.");
-  await card().getByText("The assistant could then read what you keep private:").waitFor();
+  await card().getByText("The assistant could then see the names of the files").waitFor();
+  await press("Allow once");
+  await card().getByText("The assistant could then read what you keep private: Wages/slip.pdf").waitFor();
   await press("Allow once");
   await answeredWith("She got 2417.30.");
   const told = JSON.stringify(gateway.turns().at(-2)?.body.messages);
   expect(told).toMatch(/Its copy is [^,]+\/given\/[^,]+-slip\.pdf.*--text COPY/);
   expect(toolAnswers()).toEqual([expect.stringContaining("net pay 2417.30")]);
+  expect([...toolAnswers(-4), ...toolAnswers(-3)]).toEqual([
+    expect.stringContaining("or the names in the folder"),
+    expect.stringContaining(
+      `see the names in ${JSON.stringify(folder)}, and opens nothing there: "slip.pdf".`,
+    ),
+  ]);
   for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });
 });
 

@@ -36,8 +36,9 @@ import {
 import { failOpen } from "../fail-open.ts";
 import { liveConversation } from "../live-identity.ts";
 import {
+  describePrivateFolder,
   findPrivatePlace,
-  isUsersFile,
+  isUsers,
   missingPrivateFiles,
   notesOnRenames,
   refusalOfPrivate,
@@ -166,12 +167,17 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     if (closed === undefined) return;
     const place = path.resolve(directory, closed);
     const wasRefused = refused.use(conversation).delete(place);
-    if (!wasRefused || call.tool !== "read" || !isUsersFile(place)) {
+    if (!wasRefused || call.tool !== "read" || !isUsers(place)) {
       refused.use(conversation).add(place);
       throw new Error(refusalOfPrivate(directory, closed, reader));
     }
     const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
-    const { allow, message, copy } = await putToHost(asked);
+    const { allow, message, copy, names } = await putToHost(asked);
+    if (names) {
+      // They are asked about one of these as soon as the model calls for it.
+      for (const name of names) refused.use(conversation).add(path.join(place, name));
+      throw new Error(describePrivateFolder(closed, names));
+    }
     if (!copy) throw new Error(allow ? message : refusalText(message));
     if (isPlainRecord(call.args)) call.args.filePath = copy;
     Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });

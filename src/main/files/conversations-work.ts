@@ -25,7 +25,7 @@ export interface ConversationsWork {
   readonly sessionId: string;
   /** Whether its turn has written a file, by the real path of that. */
   hasWritten(file: string): boolean;
-  /** What was said in the turn, by the user, the model and its tools. */
+  /** What was said in the turn, by the user and in the calls of its model. */
   readonly words: readonly string[];
 }
 

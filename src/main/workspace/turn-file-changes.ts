@@ -12,7 +12,7 @@ import { FolderChanges } from "./folder-changes.ts";
 import type { EndedWork, VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
-import { Makers, type StartingCommand } from "./makers.ts";
+import { type Command, Makers, type StartingCommand } from "./makers.ts";
 import { MergedWork } from "./merged-work.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
@@ -170,9 +170,18 @@ export class TurnFileChanges {
 
   /** Whether a command of the conversation that names the file has written it last. It may run still. */
   hasCommandWritten(sessionId: string, file: string): boolean {
-    const folder = this.#records.folderOf(sessionId) ?? "";
-    const ran = this.#makers.commandsAt(lastChangeOf(file), folder);
-    return ran.some((command) => command.sessionId === sessionId && namesFile(command, file));
+    return this.#commandsAround(sessionId, file).some(
+      (command) => command.sessionId === sessionId && namesFile(command, file),
+    );
+  }
+
+  /** Whether a command of another conversation ran as the file was written last. */
+  haveOthersRun(sessionId: string, file: string): boolean {
+    return this.#commandsAround(sessionId, file).some((command) => command.sessionId !== sessionId);
+  }
+
+  #commandsAround(sessionId: string, file: string): readonly Command[] {
+    return this.#makers.commandsAt(lastChangeOf(file), this.#records.folderOf(sessionId) ?? "");
   }
 
   /** The files that still hold what a turn has done. Of one from before the last restart its stored record tells. */

@@ -98,6 +98,8 @@ export interface GateVerdict {
   readonly message?: string;
   /** Of a private file that the user lets the conversation read. */
   readonly copy?: string;
+  /** Or what is in the private folder. */
+  readonly names?: readonly string[];
   /** Missing when no model could tell. */
   readonly secretMarks?: readonly number[];
 }
@@ -118,8 +120,7 @@ export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
 
 /** Part of each refusal of a call for what the user keeps private. */
-export const ASKS_ONLY_ON_THEIR_WORD =
-  "If the user has said that you may read this very file, call `read` for it now";
+export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {

@@ -143,6 +143,7 @@ export function wireTurns(app: Needs): TurnsArea {
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
+      haveOthersRun: (...file) => fileChanges.haveOthersRun(...file),
       fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
       noteTakenBack(sessionId, turns) {
         const folder = projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";

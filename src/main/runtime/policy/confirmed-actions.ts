@@ -59,6 +59,8 @@ export const SHOWS_SECRETS = "show_secrets";
 
 /** Not a tool either: the question whether the conversation may have a copy of a private file. */
 export const READS_PRIVATE = "read_private";
+/** And whether it may know the names in a private folder. */
+export const LISTS_PRIVATE = "list_private";
 
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

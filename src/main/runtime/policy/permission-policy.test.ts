@@ -12,6 +12,7 @@ import {
   globMatch,
   grantScopeOf,
   judgeRequest,
+  LISTS_PRIVATE,
   onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
@@ -353,12 +354,18 @@ it.each(["ask", "full"])(
   },
 );
 
-it("gives a private file to a conversation in no mode unasked, and never where nobody can be asked", () => {
-  const read = (mode: string, nonInteractive = false) =>
-    judgeRequest(mode, READS_PRIVATE, { filePath: "/folder/pay.csv" }, { nonInteractive }).verdict;
-  expect(["plan", "ask", "full"].map((mode) => read(mode))).toEqual(["ask", "ask", "ask"]);
-  expect(read("full", true)).toBe("deny");
-});
+it.each([
+  ["file", READS_PRIVATE],
+  ["folder's names", LISTS_PRIVATE],
+])(
+  "gives a private %s to a conversation in no mode unasked, and never where nobody can be asked",
+  (_what, question) => {
+    const read = (mode: string, nonInteractive = false) =>
+      judgeRequest(mode, question, { filePath: "/folder/pay.csv" }, { nonInteractive }).verdict;
+    expect(["plan", "ask", "full"].map((mode) => read(mode))).toEqual(["ask", "ask", "ask"]);
+    expect(read("full", true)).toBe("deny");
+  },
+);
 
 it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[]]>([
   ["curl -sO https://named.test/a.csv", undefined],

@@ -10,7 +10,13 @@ import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { isScratchOf, placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
-import { COMMAND_TOOLS, READS_PRIVATE, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
+import {
+  COMMAND_TOOLS,
+  LISTS_PRIVATE,
+  READS_PRIVATE,
+  SENDING_TOOLS,
+  SHOWS_SECRETS,
+} from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import { privatePlacesOpened } from "./private-list.ts";
 import {
@@ -87,6 +93,7 @@ function judge(
     return isAgreed ? ALLOWED : ask("shows_secrets");
   }
   if (tool === READS_PRIVATE) return ask("opens_private");
+  if (tool === LISTS_PRIVATE) return ask("lists_private");
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.

@@ -27,6 +27,7 @@ export type RiskReason =
   | "keeps_skill"
   | "git_runs_it"
   | "opens_private"
+  | "lists_private"
   | "changes_git"
   | "cannot_be_read";
 

@@ -20,6 +20,7 @@ import {
   grantScopeOf,
   type Judgement,
   judgeRequest,
+  LISTS_PRIVATE,
   permissionInput,
   placesAskedAbout,
   privatePlacesOpened,
@@ -129,7 +130,7 @@ function askedAgain({ turn }: RunningTurn, subject: PermissionSubject): CardFact
 
 function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSubject): string[] {
   const cwd = engine.cwd ?? "";
-  return toolName === READS_PRIVATE
+  return [READS_PRIVATE, LISTS_PRIVATE].includes(toolName)
     ? [path.relative(cwd, readToolInput(input, "filePath"))]
     : privatePlacesOpened(writtenPaths(input), input, cwd);
 }
@@ -154,7 +155,8 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
-  const opened = decisionReason === "opens_private" ? placesOpened(run, subject) : [];
+  const opensPrivate = decisionReason === "opens_private" || decisionReason === "lists_private";
+  const opened = opensPrivate ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   return {

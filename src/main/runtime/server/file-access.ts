@@ -2,8 +2,15 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
+import { statOrNull } from "../../base/index.ts";
 import { fileNamedBy } from "../../tools/index.ts";
-import { filesNamedIn, leavesWorkspace, READS_PRIVATE, SHOWS_SECRETS } from "../policy/index.ts";
+import {
+  filesNamedIn,
+  LISTS_PRIVATE,
+  leavesWorkspace,
+  READS_PRIVATE,
+  SHOWS_SECRETS,
+} from "../policy/index.ts";
 
 export interface GateQuestion {
   readonly permission: string;
@@ -30,7 +37,12 @@ export function fileAccessQuestion(
 
 /** The user has said that it may be read, as the model has it. Null for any other call. */
 export const privateFileQuestion = (filePath: string): GateQuestion | null =>
-  filePath ? { permission: READS_PRIVATE, metadata: { filePath } } : null;
+  filePath
+    ? {
+        permission: statOrNull(filePath)?.isDirectory() ? LISTS_PRIVATE : READS_PRIVATE,
+        metadata: { filePath },
+      }
+    : null;
 
 /** A page that is a file reads it, and shows it to the assistant. */
 function fileOpenedBy({ url }: Readonly<Record<string, unknown>>) {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readdir } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import {
@@ -30,6 +31,7 @@ import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
   answersByExitCode,
   keysForCommand,
+  LISTS_PRIVATE,
   onlyMovesWithin,
   printsOnlyWeb,
   READS_PRIVATE,
@@ -190,8 +192,15 @@ export async function openToolGate(
       };
       announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
     };
+    const file = textOf(call.request.metadata.filePath);
+    if (verdict.allow && call.request.permission === LISTS_PRIVATE) {
+      readdir(file, { recursive: true }).then(
+        (names) => reply({ names }),
+        (error) => reply({ message: `The folder could not be read: ${errorMessage(error)}` }),
+      );
+      return;
+    }
     if (verdict.allow && call.request.permission === READS_PRIVATE) {
-      const file = textOf(call.request.metadata.filePath);
       const copying = copyForConversation(call.directory, file, terms.sessionId);
       copying.then(
         (copy) => reply({ copy }),

@@ -81,6 +81,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "keeps_skill",
   "git_runs_it",
   "opens_private",
+  "lists_private",
   "changes_git",
   "cannot_be_read",
 ]);

@@ -14,6 +14,7 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["write", "permission.kind.write"],
   ["read", "permission.kind.read"],
   ["read_private", "permission.kind.read"],
+  ["list_private", "permission.kind.read"],
   ["webfetch", "permission.kind.webfetch"],
   ["websearch", "permission.kind.websearch"],
   ["mail_send_mail", "permission.kind.sendMail"],

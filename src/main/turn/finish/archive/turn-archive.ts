@@ -2,10 +2,16 @@ import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { MemoryProposal } from "../../../../shared/channels/index.ts";
 import { requestIn } from "../../../../shared/conversation/index.ts";
-import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
+import type {
+  ConversationMessage,
+  MessageMeta,
+  ToolRecord,
+  TurnRecord,
+} from "../../../../shared/records/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
+import { toolResultText } from "../../../evidence/index.ts";
 import { type ConversationsWork, type EndedWork, lookForPrivateCopies } from "../../../files/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnCore, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
@@ -77,7 +83,7 @@ function workOf(
   sessionId: string,
   { fileChanges, tools, user }: Pick<TurnRecord, "fileChanges" | "tools" | "user">,
 ): ConversationsWork {
-  const said = [user?.text, ...tools.flatMap(({ input, result }) => [...Object.values(input ?? {}), result])];
+  const said = [user?.text, ...tools.flatMap(({ input }) => Object.values(input ?? {}))];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
   return {
     sessionId,
@@ -101,6 +107,14 @@ function endedWorkOf(services: TurnServices, sessionId: string, record: TurnReco
     words ||= describeCalls() + JSON.stringify(work.words);
     return words.includes(JSON.stringify(path.basename(file)).slice(1, -1));
   };
+  // A program mostly names the pictures that it draws of a document alike, whoever has called it.
+  const isToldBy = ({ result }: ToolRecord, file: string) => {
+    const isAlone = !services.workspace.haveOthersRun(sessionId, file);
+    const name = isAlone
+      ? path.basename(file)
+      : path.join(path.basename(path.dirname(file)), path.basename(file));
+    return toolResultText(result).includes(name);
+  };
   return {
     ...work,
     files: fileChanges
@@ -110,13 +124,14 @@ function endedWorkOf(services: TurnServices, sessionId: string, record: TurnReco
         isNew: status === "added",
         ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
       })),
-    // Other conversations may be at work in the same folder, and each names its own.
+    // The application keeps files there too, and other conversations may be at work: each names its own.
     hasLeft: (file, writtenAt) =>
-      isNamed(file) &&
-      tools.some(
-        ({ startedAt, endedAt }) =>
-          startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
-      ),
+      tools
+        .filter(
+          ({ startedAt, endedAt }) =>
+            startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
+        )
+        .some((tool) => isNamed(file) || isToldBy(tool, file)),
     describeCalls,
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
   };

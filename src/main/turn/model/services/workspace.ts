@@ -15,6 +15,8 @@ export interface WorkspaceServices {
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** Whether a command of the conversation that names the file has written it last. It may run still. */
   hasCommandWritten(sessionId: string, file: string): boolean;
+  /** Whether a command of another conversation ran as the file was written last. */
+  haveOthersRun(sessionId: string, file: string): boolean;
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
