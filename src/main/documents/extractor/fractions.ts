@@ -1,9 +1,19 @@
 /* A PDF has no fractions, only texts above and below a line. One after the other, the parts of 3/5 would be two numbers. */
 
-import type { PaintedBox } from "../../../shared/pdf-glyphs/index.ts";
+import { type PaintedBox, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
 import { inTex } from "./equations.ts";
+import { ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
-import { gapBetween, isSameLine, joined, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
+import {
+  gapBetween,
+  isSameLine,
+  joined,
+  overlap,
+  type PlacedText,
+  type Span,
+  WORD_GAP,
+} from "./placed-text.ts";
+import { isIndex, partsOfRoot, ROOT_SIGN, type Root, standsUnder } from "./roots.ts";
 
 /** In points. */
 const LINE_WIDTH = 2;
@@ -14,27 +24,101 @@ const LEAST_STEP = 0.2;
 const MOST_STEP = 1.2;
 const MOST_ROOM = 1;
 const BLANK = 0.3;
+/** From the base line of a text up to the line of a fraction beside it. */
+const AXIS = 0.25;
+const DIGIT_HEIGHT = 0.7;
 /** A page draws the parts of a formula soon after each other. */
 const PIECES_AROUND = 4;
 
 export const STACKED_NOTE =
   "[On this page, texts stand above each other within a line, as the limits of a sum do. Their order below does not tell which belongs where: look at the page itself for them.]";
 
-/** Each fraction as one text, in TeX. Where only a line parts two amounts, as above a total, nothing stands beside it. */
-export function withFractions(pieces: readonly Piece[], boxes: readonly PaintedBox[]): Piece[] {
-  const lines = boxes.filter(
-    ({ left, right, top, bottom }) => Math.min(right - left, bottom - top) <= LINE_WIDTH,
-  );
-  let result = [...pieces];
-  for (const line of lines) {
-    if (line.right - line.left <= LINE_WIDTH) continue;
+const ROOT_NOTE = "[a root whose index and inside cannot be told from this text: look at the page]";
+
+/**
+ * Each fraction and root as one text, in TeX. Where only a line parts two amounts, as above a total, nothing stands beside
+ * it. `isWhole` unless a line may belong to a formula that was not read.
+ */
+export function withFormulas(
+  pieces: readonly Piece[],
+  lines: readonly PaintedBox[],
+  roots: readonly Root[],
+): { readonly pieces: Piece[]; readonly isWhole: boolean } {
+  // What stands within another formula comes first.
+  const inOrder = lines
+    .filter((line) => widthOf(line) > LINE_WIDTH)
+    .sort((one, other) => widthOf(one) - widthOf(other));
+  const ruled = lines.filter((line) => roots.every(({ rule }) => rule !== line));
+  const unread: PaintedBox[] = [];
+  let result = withShiftedFigures(pieces, inOrder, roots);
+  for (const [at, line] of inOrder.entries()) {
+    const root = roots.find(({ rule }) => rule === line);
+    if (root) {
+      // It may have a power.
+      result = withShiftedFigures(withRoot(result, root), inOrder.slice(at + 1), roots);
+      continue;
+    }
+    if (ruled.some((other) => meets(other, line))) continue;
     const parts = partsOf(line, result);
-    if (parts && !lines.some((other) => meets(other, line))) result = withFraction(result, line, parts);
+    const beside = parts && besideOf(line, parts, { pieces: result, lines, roots });
+    if (beside) result = withFraction(result, line, parts, beside);
+    else if (parts && standsAsFraction(line, parts)) unread.push(line);
   }
-  return result.length < pieces.length ? withLinesJoined(result) : result;
+  result = withShiftedFigures(result, unread, roots);
+  return {
+    pieces: result.some(holdsFormula) ? withLinesJoined(result) : result,
+    isWhole: unread.length === 0,
+  };
 }
 
-const holdsFraction = ({ placed }: Piece): boolean => placed.text.includes("$\\frac{");
+function withShiftedFigures(
+  pieces: readonly Piece[],
+  lines: readonly PaintedBox[],
+  roots: readonly Root[],
+): Piece[] {
+  const result: Piece[] = [];
+  for (const { placed, endsLine } of pieces) {
+    const before = result.at(-1)?.placed;
+    const figure = before && shiftedFigure(placed, before);
+    if (!figure || beginsPart(placed, before, lines, roots)) result.push({ placed, endsLine });
+    else {
+      const text =
+        FORMULA.test(before.text) && before.text.endsWith("$")
+          ? `${before.text.slice(0, -1)}${figure}$`
+          : before.text + figure;
+      result[result.length - 1] = { placed: { ...before, text, right: placed.right }, endsLine };
+    }
+  }
+  return result;
+}
+
+/** Whether a small figure stands above its line as a part of a fraction or root, which what stands before it is not. */
+function beginsPart(
+  figure: PlacedText,
+  before: PlacedText,
+  lines: readonly PaintedBox[],
+  roots: readonly Root[],
+): boolean {
+  const isAt = (line: Span, place: number) => place >= line.left && place <= line.right;
+  const end = before.right - LEAST_STEP * before.fontSize;
+  return (
+    roots.some((root) => isIndex(root, figure)) ||
+    lines.some(
+      (line) =>
+        Math.abs(line.top - figure.y) <= MOST_BELOW * before.fontSize &&
+        isAt(line, (figure.left + figure.right) / 2) !== isAt(line, end),
+    )
+  );
+}
+
+export const linesAmong = (boxes: readonly PaintedBox[]): PaintedBox[] =>
+  boxes.filter(({ left, right, top, bottom }) => Math.min(right - left, bottom - top) <= LINE_WIDTH);
+
+const widthOf = ({ left, right }: Span): number => right - left;
+
+const FORMULA = /\$\\(?:frac|sqrt)/;
+
+const holdsFormula = ({ placed }: Piece): boolean => FORMULA.test(placed.text);
 
 const isBlank = (piece: Piece | undefined): boolean => piece?.placed.text.trim() === "";
 
@@ -43,16 +127,16 @@ function withLinesJoined(pieces: readonly Piece[]): Piece[] {
   const result: Piece[] = [];
   for (const next of pieces) {
     // A blank may be wide, and stand anywhere.
-    while (holdsFraction(next) && result.at(-1)?.endsLine === false && isBlank(result.at(-1))) result.pop();
+    while (holdsFormula(next) && result.at(-1)?.endsLine === false && isBlank(result.at(-1))) result.pop();
     const last = result.at(-1);
-    if (last && holdsFraction(last) && isBlank(next) && !last.endsLine) {
+    if (last && holdsFormula(last) && isBlank(next) && !last.endsLine) {
       result[result.length - 1] = { ...last, endsLine: next.endsLine };
       continue;
     }
     const isNext =
       last &&
       !last.endsLine &&
-      (holdsFraction(last) || holdsFraction(next)) &&
+      (holdsFormula(last) || holdsFormula(next)) &&
       isSameLine(next.placed, last.placed) &&
       next.placed.left > last.placed.left &&
       gapBetween(next.placed, last.placed) <= MOST_ROOM;
@@ -60,7 +144,10 @@ function withLinesJoined(pieces: readonly Piece[]): Piece[] {
       result.push(next);
       continue;
     }
-    const isApart = gapBetween(next.placed, last.placed) > WORD_GAP && !/\s$/.test(last.placed.text);
+    // Two dollar signs would begin a formula of its own line.
+    const isDouble = last.placed.text.endsWith("$") && next.placed.text.startsWith("$");
+    const isGap = gapBetween(next.placed, last.placed) > WORD_GAP && !/\s$/.test(last.placed.text);
+    const isApart = isDouble || isGap;
     result[result.length - 1] = { ...next, placed: joined(last.placed, next.placed, isApart ? " " : "") };
   }
   return result;
@@ -69,16 +156,15 @@ function withLinesJoined(pieces: readonly Piece[]): Piece[] {
 interface Parts {
   readonly above: readonly Piece[];
   readonly below: readonly Piece[];
-  readonly beside: PlacedText;
 }
 
 /** Null where they do not stand as those of a fraction do. */
 function partsOf(line: PaintedBox, pieces: readonly Piece[]): Parts | null {
   const [above, below]: [Piece[], Piece[]] = [[], []];
   for (const piece of pieces) {
-    const { text, left, right, y, fontSize } = piece.placed;
+    const { text, left, right, y, fontSize, reach = [y, y] } = piece.placed;
     if (!overlap(line, piece.placed) || !text.trim()) continue;
-    const [rise, fall] = [(line.top - y) / fontSize, (y - line.bottom) / fontSize];
+    const [rise, fall] = [(line.top - reach[1]) / fontSize, (reach[0] - line.bottom) / fontSize];
     const side =
       rise >= 0 && rise <= MOST_ABOVE ? above : fall >= LEAST_BELOW && fall <= MOST_BELOW ? below : null;
     if (!side) continue;
@@ -93,10 +179,61 @@ function partsOf(line: PaintedBox, pieces: readonly Piece[]): Parts | null {
   const all = [...above, ...below].map(({ placed }) => placed);
   const width = Math.max(...all.map(({ right }) => right)) - Math.min(...all.map(({ left }) => left));
   if (line.right - line.left - width > MOST_ROOM * first.fontSize) return null;
-  const beside = pieces.find(
-    ({ placed }) => !all.includes(placed) && standsBetween(placed, first, last, line),
+  return { above, below };
+}
+
+interface Page {
+  readonly pieces: readonly Piece[];
+  readonly lines: readonly PaintedBox[];
+  readonly roots: readonly Root[];
+}
+
+/** The place of a text in the line that the fraction belongs to. Null where nothing tells that it is one. */
+function besideOf(line: PaintedBox, { above, below }: Parts, { pieces, lines, roots }: Page): Level | null {
+  const [first, last] = [above[0]?.placed, below[0]?.placed];
+  if (!first || !last) return null;
+  const { fontSize } = first;
+  const others = pieces.filter((piece) => piece.placed.text.trim() && ![...above, ...below].includes(piece));
+  const middle = { ...line, y: line.bottom + AXIS * fontSize, fontSize };
+  if (roots.some((root) => standsUnder(root, middle))) return middle;
+  const beside = others.find(({ placed }) => standsBetween(placed, first, last, line));
+  if (beside) return beside.placed;
+  const cell = cellAround(line, lines);
+  const isAlone = cell && !others.some(({ placed }) => overlap(cell, placed) && isBetween(placed.y, cell));
+  if (!isAlone || !standsAsFraction(line, { above, below })) return null;
+  const isOfRow = ({ placed }: Piece) => isBetween(placed.y, { top: first.y - 1, bottom: last.y + 1 });
+  return others.find(isOfRow)?.placed ?? middle;
+}
+
+const isBetween = (y: number, { top, bottom }: Pick<PaintedBox, "top" | "bottom">): boolean =>
+  y > top && y < bottom;
+
+/** Null unless lines stand on all its sides. */
+function cellAround(line: PaintedBox, lines: readonly PaintedBox[]): PaintedBox | null {
+  const upright = lines.filter((other) => other.top <= line.top && other.bottom >= line.bottom);
+  const flat = lines.filter(
+    (other) => other !== line && other.left <= line.left && other.right >= line.right,
   );
-  return beside ? { above, below, beside: beside.placed } : null;
+  const left = Math.max(...upright.map((other) => other.right).filter((right) => right <= line.left));
+  const right = Math.min(...upright.map((other) => other.left).filter((start) => start >= line.right));
+  const top = Math.max(...flat.map((other) => other.bottom).filter((bottom) => bottom <= line.top));
+  const bottom = Math.min(...flat.map((other) => other.top).filter((start) => start >= line.bottom));
+  return [left, right, top, bottom].every(Number.isFinite) ? { left, right, top, bottom } : null;
+}
+
+/** In the middle between its two texts, and they in the middle of it. A line under a word is nearer to that. */
+function standsAsFraction(line: PaintedBox, { above, below }: Parts): boolean {
+  const middleOf = ({ left, right }: Span) => (left + right) / 2;
+  const [first, last] = [above, below].map((parts) =>
+    parts.map(({ placed }) => placed).reduce((whole, part) => joined(whole, part, "")),
+  );
+  if (!first || !last) return false;
+  const { fontSize } = first;
+  const [over, under] = [line.top - first.y, last.y - DIGIT_HEIGHT * last.fontSize - line.bottom];
+  return (
+    Math.abs(over - under) <= LEAST_STEP * fontSize &&
+    [first, last].every((part) => Math.abs(middleOf(part) - middleOf(line)) <= LEAST_STEP * fontSize)
+  );
 }
 
 /** Beside two texts of which one stands above the other, in the line that both belong to. */
@@ -126,15 +263,60 @@ function meets(other: PaintedBox, line: PaintedBox): boolean {
   return !isSame && isAsHigh && (isAt(line.left) || isAt(line.right));
 }
 
+type Level = Pick<PlacedText, "y" | "fontSize">;
+
 function withFraction(
   pieces: readonly Piece[],
   { left, right }: PaintedBox,
-  { above, below, beside }: Parts,
+  { above, below }: Parts,
+  { y, fontSize }: Level,
 ): Piece[] {
-  const parts = new Set([...above, ...below]);
-  const { y, lastY, fontSize } = beside;
   const text = `$\\frac{${textOf(above)}}{${textOf(below)}}$`;
-  const placed: PlacedText = { text, left, right, y, lastY, lineCount: 1, fontSize };
+  return withFormula(pieces, [...above, ...below], {
+    text,
+    left,
+    right,
+    y,
+    lastY: y,
+    lineCount: 1,
+    fontSize,
+  });
+}
+
+function withRoot(pieces: readonly Piece[], root: Root): Piece[] {
+  const parts = partsOfRoot(root, pieces);
+  const first = parts?.under[0];
+  if (!first) return withRootMarked(pieces, root);
+  const { sign, index, under } = parts;
+  const text = `$\\sqrt${index.length > 0 ? `[${textOf(index)}]` : ""}{${textOf(under)}}$`;
+  const left = Math.min(...[sign, ...index].map(({ placed }) => placed.left));
+  return withFormula(pieces, [sign, ...index, ...under], {
+    ...first.placed,
+    text,
+    left,
+    right: root.rule.right,
+  });
+}
+
+const withRootMarked = (pieces: readonly Piece[], { sign }: Root): Piece[] =>
+  pieces.map((piece) => {
+    const { placed } = piece;
+    const isOwn = placed.text.includes(ROOT_SIGN) && Math.abs(placed.y - sign.y) < 1 && overlap(sign, placed);
+    const text = isOwn ? placed.text.replaceAll(ROOT_SIGN, ROOT_SIGN + ourWords(ROOT_NOTE)) : placed.text;
+    return { ...piece, placed: { ...placed, text } };
+  });
+
+/** In the place of its parts. */
+function withFormula(pieces: readonly Piece[], replaced: readonly Piece[], whole: PlacedText): Piece[] {
+  const levels = replaced.flatMap(({ placed: { y, reach } }) => reach ?? [y]);
+  const [top, bottom] = [Math.min(...levels), Math.max(...levels)];
+  const placed: PlacedText = { ...whole, reach: [top, bottom] };
+  const isGap = (piece: Piece) => {
+    const { left, right, y } = piece.placed;
+    const middle = (left + right) / 2;
+    return isBlank(piece) && middle > whole.left && middle < whole.right && y >= top && y <= bottom;
+  };
+  const parts = new Set([...replaced, ...pieces.filter(isGap)]);
   const first = pieces.findIndex((piece) => parts.has(piece));
   const endsLine = pieces.findLast((piece) => parts.has(piece))?.endsLine ?? false;
   const result = pieces.flatMap((piece, at) =>
@@ -159,9 +341,13 @@ const textOf = (parts: readonly Piece[]): string =>
     .sort((one, other) => one.left - other.left)
     .map((placed) => ({
       ...placed,
-      text: placed.text.startsWith("$") ? placed.text.slice(1, -1) : inTex(placed.text),
+      text: FORMULA.test(placed.text) ? placed.text.slice(1, -1) : inTex(placed.text),
     }))
-    .reduce((whole, part) => joined(whole, part, gapBetween(part, whole) > WORD_GAP ? " " : "")).text;
+    .reduce((whole, part) => {
+      const figure = shiftedFigure(part, whole);
+      if (figure) return joined(whole, { ...part, text: figure }, "");
+      return joined(whole, part, gapBetween(part, whole) > WORD_GAP ? " " : "");
+    }).text;
 
 /** Whether a text stands above another within a line, and nothing tells what that means. */
 export const hasStackedTexts = (pieces: readonly Piece[]): boolean => {

@@ -418,6 +418,97 @@ test.each([
   expect((await readPdf(path.join(folder, "rope.pdf"))).text).toMatch(text);
 });
 
+type Drawn = readonly [text: string, x: number, y: number, size?: number];
+type Line = readonly [left: number, top: number, right: number, bottom: number];
+
+/** A square root of a fraction, as word processors draw it, with its line in the height `y`. */
+const rootOfFraction = (above: string, below: string, y: number) => ({
+  texts: [
+    ["t =", 40, y + 9],
+    ["√", 61, y, 36],
+    [above, 84, y + 16],
+    [below, 84, y + 1],
+    ["m", 96, y + 9],
+  ] as const satisfies readonly Drawn[],
+  lines: [
+    [80.7, y + 29, 94, y + 29],
+    [82.5, y + 12.5, 93, y + 12.5],
+  ] as const satisfies readonly Line[],
+});
+const [upper, lower] = [rootOfFraction("2", "9", 700), rootOfFraction("h", "g", 656)];
+
+test.each<[what: string, texts: readonly Drawn[], lines: readonly Line[], read: string]>([
+  [
+    "an index is no power of what stands before the root",
+    [
+      ["5", 40, 700],
+      ["3", 47, 706, 7],
+      ["√", 47, 698, 15],
+      ["8", 56, 699],
+      ["m", 66, 700],
+    ],
+    [[55.2, 710, 63, 710]],
+    "5$\\sqrt[3]{8}$ m",
+  ],
+  [
+    "roots below each other keep their own fractions",
+    [...upper.texts, ...lower.texts],
+    [...upper.lines, ...lower.lines],
+    "t = $\\sqrt{\\frac{2}{9}}$ m\nt = $\\sqrt{\\frac{h}{g}}$ m",
+  ],
+  [
+    "what cannot be told of a root is marked",
+    [
+      ["x", 36, 700],
+      ["ν", 43, 706, 7],
+      ["1", 48, 706, 7],
+      ["√", 47, 698, 15],
+      ["8", 56, 699],
+    ],
+    [[55.2, 710, 63, 710]],
+    "√[a root whose index and inside cannot be told from this text: look at the page]",
+  ],
+  [
+    "a fraction alone in a cell of a table is one",
+    [
+      ["Group", 40, 715],
+      ["A", 104, 715],
+      ["Done", 40, 700],
+      ["1", 104, 700],
+      ["2", 104, 684],
+    ],
+    [
+      ...[727, 711, 680].map((y) => [36, y, 164, y] as const),
+      ...[36, 100, 164].map((x) => [x, 680, x, 727] as const),
+      [103, 696.5, 112, 696.5],
+    ],
+    "Done $\\frac{1}{2}$",
+  ],
+  [
+    "a typed sign, a tick and an underlined amount stay",
+    [
+      ["√", 40, 715],
+      ["12", 47, 715],
+      ["300", 40, 700],
+      ["600", 40, 684],
+    ],
+    [[40, 698.5, 60, 698.5]],
+    "√12\n300\n600",
+  ],
+])("roots and fractions: %s", async (_, texts, lines, expected) => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage();
+  const [letters, signs] = [StandardFonts.Helvetica, StandardFonts.Symbol].map((name) =>
+    pdf.embedStandardFont(name),
+  );
+  for (const [text, x, y, size = 12] of texts)
+    page.drawText(text, { x, y, size, font: /[√ν]/.test(text) ? signs : letters });
+  for (const [left, top, right, bottom] of lines)
+    page.drawLine({ start: { x: left, y: top }, end: { x: right, y: bottom }, thickness: 0.5 });
+  writeFileSync(path.join(folder, "roots.pdf"), await pdf.save());
+  expect((await readPdf(path.join(folder, "roots.pdf"))).text).toContain(expected);
+});
+
 test("a small figure that stands higher or lower is no digit of its line", async () => {
   const small = (figure: string, rise: number) => `) Tj /F 7 Tf ${rise} Ts (${figure}) Tj /F 12 Tf 0 Ts (`;
   const row = [`12${small("3", 5)}`, `CO${small("2", -2)}`, `10${small("-3", 5)}`, "13 N"];

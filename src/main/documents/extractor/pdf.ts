@@ -6,14 +6,13 @@ import {
   type DrawnGlyph,
   FONT_NAMES,
   lendFonts,
-  shiftedFigure,
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
-import { hasStackedTexts, STACKED_NOTE, withFractions } from "./fractions.ts";
+import { hasStackedTexts, linesAmong, STACKED_NOTE, withFormulas } from "./fractions.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
@@ -24,6 +23,7 @@ import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, wholly } from "./reading.ts";
+import { cutAtRoots, rootsOf } from "./roots.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
 import { withSpreadLinesClosed } from "./spread-lines.ts";
 
@@ -93,7 +93,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
   let tableBefore: Table | undefined;
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
-    const { pieces, isInvisible } = await piecesOf(page, () => pageWithoutPictures(number));
+    const { pieces, isInvisible, isWhole } = await piecesOf(page, () => pageWithoutPictures(number));
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
     if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
@@ -101,7 +101,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     else if (isInvisible) {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
-    } else if (hasStackedTexts(pieces)) stacked.add(number - 1);
+    } else if (!isWhole || hasStackedTexts(pieces)) stacked.add(number - 1);
     const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
     texts.push(text);
     tableBefore = lastTable;
@@ -168,9 +168,9 @@ async function showsScan(page: PDFPageProxy): Promise<boolean> {
 async function piecesOf(
   page: PDFPageProxy,
   pageOfGlyphs: () => Promise<PDFPageProxy>,
-): Promise<{ pieces: Piece[]; isInvisible: boolean }> {
+): Promise<{ pieces: Piece[]; isInvisible: boolean; isWhole: boolean }> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
-  if (items.length === 0) return { pieces: [], isInvisible: false };
+  if (items.length === 0) return { pieces: [], isInvisible: false, isWhole: true };
   const { glyphs, boxes } = await drawnOn(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
@@ -184,9 +184,12 @@ async function piecesOf(
   const texts = drawnTexts(glyphs);
   const drawn = withHeadsJoined(texts);
   const cells = cellsInColumns(drawn);
-  const lines = withLinesNamed(withShiftedFigures(withLinesAsWritten(pieces, glyphs)), texts);
-  const whole = withFractions(lines, boxes);
+  const lines = linesAmong(boxes);
+  const roots = rootsOf(glyphs, lines);
+  const written = cutAtRoots(withLinesAsWritten(pieces, glyphs), roots, glyphs);
+  const { pieces: whole, isWhole } = withFormulas(withLinesNamed(written, texts), lines, roots);
   return {
+    isWhole,
     pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
@@ -203,20 +206,6 @@ function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyp
     placed: { ...placed, text: withPlainLetters(placed.text) },
     endsLine,
   }));
-}
-
-function withShiftedFigures(pieces: readonly Piece[]): Piece[] {
-  const result: Piece[] = [];
-  for (const { placed, endsLine } of pieces) {
-    const before = result.at(-1)?.placed;
-    const figure = before && shiftedFigure(placed, before);
-    if (!figure) result.push({ placed, endsLine });
-    else {
-      const text = before.text + figure;
-      result[result.length - 1] = { placed: { ...before, text, right: placed.right }, endsLine };
-    }
-  }
-  return result;
 }
 
 /** The library parts the words of a justified line, which the page draws as one text. Several blanks stand between cells. */

@@ -17,6 +17,8 @@ export interface PlacedText {
   readonly isCell?: true;
   /** The same for texts that are parts of one, however far apart they stand. */
   readonly line?: object;
+  /** Of a formula: the base lines of its highest and its lowest text. */
+  readonly reach?: readonly [first: number, last: number];
   /** Among the pieces of its page, those that it was joined from. */
   readonly pieces?: readonly number[];
 }
