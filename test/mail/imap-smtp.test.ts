@@ -28,10 +28,13 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   let server: MailServer;
   beforeAll(async () => {
     server = await startMailServer();
-    server.deliver("From: amal@example.test\r\nSubject: Lunch\r\n\r\nAt noon?\r\n", {
-      isSeen: true,
-      receivedAt: new Date("2026-01-01T15:59:00Z"),
-    });
+    server.deliver(
+      "Date: Wed, 12 Mar 2025 10:00:00 +0100\r\nFrom: amal@example.test\r\nSubject: Lunch\r\n\r\nAt noon?\r\n",
+      {
+        isSeen: true,
+        receivedAt: new Date("2026-01-01T15:59:00Z"),
+      },
+    );
     server.deliver(messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000)), {
       receivedAt: new Date("2026-01-01T16:01:00Z"),
     });
@@ -68,6 +71,8 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       [{ since: "2026-01-02", limit: 2 }, [3, 2]],
       [{ until: "2026-01-01" }, [1]],
       [{ since: "2026-01-01", until: "2026-01-02" }, [2, 1]],
+      // It was sent then, and copied into this mailbox today.
+      [{ since: "2025-03-01", until: "2025-03-31" }, [1]],
     ];
     for (const [query, uids, total = uids.length] of searches) {
       const answer = await run("search", { query });

@@ -22,6 +22,8 @@ const MAX_NAMED_FOLDERS = 100;
 const EDGE_MS = 2 * 24 * 60 * 60_000;
 /** Servers refuse longer commands. */
 const NAMED_AT_ONCE = 500;
+/** Servers take a mail without a date for one of the year 1970. */
+const FIRST_DATE = new Date("1971-01-02");
 const ANSWERED = "\\Answered";
 /** How long a provider may take to file a sent message itself. */
 const PROVIDER_FILING_MS = 2_000;
@@ -54,29 +56,57 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
   });
 }
 
-/** Many servers search by whole days of UTC, so mail of the days beside those that were asked for comes too. */
+/**
+ * By when it was sent too: a mailbox that was copied from another provider may have got all of its mail today. And by when it came, since
+ * a sender's clock may be wrong.
+ */
 async function findUids(client: ImapFlow, query: MailQuery): Promise<number[]> {
+  if (!query.since && !query.before) return search(client, buildSearchQuery(query));
+  const received = await findBetween(client, query, {
+    criteria: (since, before) => ({ ...(since && { since }), ...(before && { before }) }),
+    dateOf: ({ internalDate }) => internalDate,
+  });
+  const sent = await findBetween(client, query, {
+    criteria: (sentSince, sentBefore) => ({
+      sentSince: sentSince ?? FIRST_DATE,
+      ...(sentBefore && { sentBefore }),
+    }),
+    dateOf: ({ envelope }) => envelope?.date ?? FIRST_DATE,
+  });
+  return [...new Set([...received, ...sent])].sort((one, other) => one - other);
+}
+
+interface Dates {
+  criteria(since: Date | null, before: Date | null): SearchObject;
+  dateOf(message: FetchMessageObject): Date | string | undefined;
+}
+
+/** Many servers search by whole days of UTC, so mail of the days beside those that were asked for comes too. */
+async function findBetween(client: ImapFlow, query: MailQuery, { criteria, dateOf }: Dates) {
   const { since, before } = query;
-  const search = async (criteria: MailQuery) => {
-    const found = await client.search(buildSearchQuery(criteria), { uid: true });
-    // The library answers false for a search that failed, which must not read as "no such mail".
-    if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
-    return found;
-  };
-  const found = await search(query);
-  if (!since && !before) return found;
+  const find = (from: Date | null, to: Date | null) =>
+    search(client, { ...buildSearchQuery(query), ...criteria(from, to) });
+  const found = await find(since, before);
   const moved = (date: Date | null, by: number) => date && new Date(date.getTime() + by);
-  const inner = new Set(
-    await search({ ...query, since: moved(since, EDGE_MS), before: moved(before, -EDGE_MS) }),
-  );
+  const inner = new Set(await find(moved(since, EDGE_MS), moved(before, -EDGE_MS)));
   const atEdges = found.filter((uid) => !inner.has(uid));
   const outside = new Set<number>();
   for (let start = 0; start < atEdges.length; start += NAMED_AT_ONCE) {
     const named = atEdges.slice(start, start + NAMED_AT_ONCE);
-    for (const { uid, internalDate } of await client.fetchAll(named, { internalDate: true }, { uid: true }))
-      if (internalDate && !isWithin(new Date(internalDate), since, before)) outside.add(uid);
+    const dates = { envelope: true, internalDate: true };
+    for (const message of await client.fetchAll(named, dates, { uid: true })) {
+      const date = dateOf(message);
+      if (date && !isWithin(new Date(date), since, before)) outside.add(message.uid);
+    }
   }
   return found.filter((uid) => !outside.has(uid));
+}
+
+async function search(client: ImapFlow, criteria: SearchObject): Promise<number[]> {
+  const found = await client.search(criteria, { uid: true });
+  // The library answers false for a search that failed, which must not read as "no such mail".
+  if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
+  return found;
 }
 
 export async function readImapMessage(login: Login, query: MailQuery, options: ConnectionOptions) {
@@ -303,11 +333,9 @@ function createClient({ account, secret, imap }: Login, { timeoutMs, ca, proxy }
 const isWithin = (date: Date, since: Date | null, before: Date | null): boolean =>
   (!since || date >= since) && (!before || date < before);
 
-function buildSearchQuery({ unread, since, before, from, subject, text }: MailQuery): SearchObject {
+function buildSearchQuery({ unread, from, subject, text }: MailQuery): SearchObject {
   const criteria = {
     ...(unread && { seen: false }),
-    ...(since && { since }),
-    ...(before && { before }),
     ...(from && { from }),
     ...(subject && { subject }),
     ...(text && { text }),
