@@ -238,6 +238,19 @@ test.each([
   expect(same).not.toHaveProperty("clausesNumberedInWords");
 });
 
+test("clauses that say their number in words and figures are a row too", async () => {
+  const labels = ["PRIMERA (1).-", "SEGUNDA (2).-", "TERCERA (3).-", "CUARTA (4).-"];
+  const { change } = await desk([
+    ...labels.map((label) => `${label} Renta.`),
+    "Rige la cláusula cuarta (4).",
+  ]);
+  const answer = await change("a.docx b.docx", { "SEGUNDA (2).- Renta.": "" });
+  expect(answer.clausesNumberedInWords).toEqual(
+    ["PRIMERA", "TERCERA", "CUARTA"].map(expect.stringContaining),
+  );
+  expect(answer.linesToCheck).toContainEqual(expect.stringContaining("la cláusula cuarta (4)"));
+});
+
 test.each([
   ...["Cláusula %.ª ", "%. ", "§ % "].map((label) => [
     label,
