@@ -246,7 +246,7 @@ test("clauses that say their number in words and figures are a row too", async (
   ]);
   const answer = await change("a.docx b.docx", { "SEGUNDA (2).- Renta.": "" });
   expect(answer.clausesNumberedInWords).toEqual(
-    ["PRIMERA", "TERCERA", "CUARTA"].map(expect.stringContaining),
+    ["PRIMERA", "TERCERA", "CUARTA"].map((word) => expect.stringContaining(word)),
   );
   expect(answer.linesToCheck).toContainEqual(expect.stringContaining("la cláusula cuarta (4)"));
 });
