@@ -191,7 +191,7 @@ function unitsAt(place: number, text: string): Unit[] {
 }
 
 /** Signs such as "=" say as much as a letter. */
-const lettersIn = (text: string) => text.match(/[\p{L}\p{N}\p{S}]/gu)?.length ?? 0;
+export const lettersIn = (text: string) => text.match(/[\p{L}\p{N}\p{S}]/gu)?.length ?? 0;
 
 /** A short stretch is by chance the same where much is new, but not between two figures. */
 function isWorthKeeping(kept: string, before: Difference, next: Difference): boolean {

@@ -244,6 +244,64 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
   expect(await read(path.join(cwd, "t.docx"))).toBe(to.replace(/[{}]/g, ""));
 });
 
+const STOCKS = "It was 6.1 kg near Jos^ and 4.2 kg near Kaduna^.";
+
+test.each<{ what: string; from: string; changes: Record<string, string>; to: string; toCheck?: object }>([
+  {
+    what: "in one phrase",
+    from: STOCKS,
+    changes: {
+      "It was 6.1 kg near Jos and 4.2 kg near Kaduna.": "It was 4.2 kg near Kaduna and 6.1 kg near Jos.",
+    },
+    to: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito].",
+  },
+  {
+    what: "in a phrase for each",
+    from: STOCKS,
+    changes: { "6.1 kg near Jos": "4.2 kg near Kaduna", "4.2 kg near Kaduna": "6.1 kg near Jos" },
+    to: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito].",
+  },
+  {
+    what: "in other words",
+    from: "Ott found 6.1 kg^, and Weber found 4.2 kg.^ It was dry.",
+    changes: {
+      "Ott found 6.1 kg, and Weber found 4.2 kg.": "While Weber saw 4.2 kg, it was Ott who had 6.1 kg.",
+    },
+    to: "While Weber saw 4.2 kg[Rossi], it was Ott who had 6.1 kg[Ito]. It was dry.",
+  },
+  {
+    what: "and the words before one are gone",
+    from: STOCKS,
+    changes: {
+      "It was 6.1 kg near Jos and 4.2 kg near Kaduna.": "It was less in the north than the 6.1 kg near Jos.",
+    },
+    to: "It was less in the north than the 6.1 kg near Jos[Ito][Rossi].",
+    toCheck: [{ note: "Rossi, 7.", behind: "than the 6.1 kg near Jos" }],
+  },
+  {
+    what: "and only the last has a note, which may speak for both",
+    from: "This agrees with Ott (2010) and lies above the 4.2 kg of Weber (2016)^.",
+    changes: {
+      "This agrees with Ott (2010) and lies above the 4.2 kg of Weber (2016).":
+        "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010).",
+    },
+    to: "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010)[Ito].",
+    toCheck: [{ note: "Ito, 5.", behind: "(2016) and agrees with Ott (2010)" }],
+  },
+])("a note vouches for no other claim when two in a sentence change places $what", async (one) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await marked(one.from));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(one.changes));
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  for (const option of ["", " --track Bo"]) {
+    const args = `a.docx c.json b.docx${option}`.split(" ");
+    const { notesToCheck } = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
+    expect(notesToCheck).toEqual(one.toCheck);
+    if (option) await runCommand(replaceText, { cwd, args: "b.docx none.json b.docx --final".split(" ") });
+    expect(await read(path.join(cwd, "b.docx"))).toBe(one.to);
+  }
+});
+
 test("among endnotes a new note is one", async () => {
   const cwd = scratchFolder();
   const zip = await JSZip.loadAsync(await marked("Bread was dear.^ Peace came."));

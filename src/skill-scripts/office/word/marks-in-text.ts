@@ -4,7 +4,15 @@
  */
 import type { Element, Node } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { type ChangesOf, type Difference, differences, wholeWords } from "../templates/differences.ts";
+import {
+  type ChangesOf,
+  type Difference,
+  differences,
+  LEAST_KEPT_LETTERS,
+  lettersIn,
+  stretchesInBoth,
+  wholeWords,
+} from "../templates/differences.ts";
 import {
   childrenOf,
   linesOfParagraph,
@@ -141,7 +149,7 @@ export class Places {
   }
 
   of(mark: Mark, all: readonly Mark[]): Found {
-    if (isNote(mark.element)) return this.#ofNote(mark.at);
+    if (isNote(mark.element)) return this.#ofNote(mark.at, all);
     const id = mark.element.getAttribute("w:id");
     const [start, end] = COMMENTS.map((name) =>
       all.find(({ element }) => element.localName === name && element.getAttribute("w:id") === id),
@@ -150,7 +158,7 @@ export class Places {
     return { place: mark === start ? range.start : range.end, isCertain: range.isCertain };
   }
 
-  #ofNote(at: number): Found {
+  #ofNote(at: number, all: readonly Mark[]): Found {
     const index = this.#old.findLastIndex(({ start }) => start < at);
     const [old, twin] = [this.#old[index], this.#twins[index]];
     if (!old || !twin) return { place: null, isCertain: true };
@@ -158,23 +166,40 @@ export class Places {
     const isAtEnd = !hasWords(this.#before.slice(at, old.end));
     const place = this.#byItself(at);
     const isIn = place !== null && sentence.start < place && place <= sentence.end;
-    if (isIn && !(isAlone && isAtEnd && hasWords(this.#after.slice(place, sentence.end))))
-      return { place, isCertain };
-    const beside =
-      isAtEnd && isAlone ? null : this.#behindSameWord(this.#before.slice(old.start, at), sentence);
+    const beside = this.#behindSameWords(old, at, sentence);
+    const isOfWhole = isAtEnd && isAlone;
+    if (!isOfWhole && beside !== null) return { place: beside, isCertain };
+    const others = all.flatMap((one) =>
+      isNote(one.element) && one.at > old.start && one.at < at
+        ? (this.#behindSameWords(old, one.at, sentence) ?? [])
+        : [],
+    );
+    // Its words stand before those of another note now.
+    const isOvertaken = others.some((one) => !hasWords(this.#after.slice(one, beside ?? sentence.end)));
+    if (isOvertaken && beside !== null) return { place: beside, isCertain };
+    const isClear = isCertain && !isOvertaken && !isRearranged(old.text, sentence.text);
+    if (isIn && !(isOfWhole && hasWords(this.#after.slice(place, sentence.end))))
+      return { place, isCertain: isClear };
     const mark = this.#before.slice(at, old.end);
     const text = this.#after.slice(sentence.start, sentence.end);
     const closing = !isAtEnd || text.endsWith(mark) ? mark : (/\p{P}$/u.exec(text)?.[0] ?? "");
-    const end = sentence.end - (isAtEnd ? closing.length : 0);
-    return { place: beside ?? end, isCertain: isCertain && (beside !== null || (isAtEnd && isAlone)) };
+    return { place: sentence.end - (isAtEnd ? closing.length : 0), isCertain: isClear && isOfWhole };
   }
 
-  #behindSameWord(text: string, { start, end }: Sentence): number | null {
-    const [, word = "", marks = ""] = /([\p{L}\p{M}\p{N}]+)([^\p{L}\p{N}]*)$/u.exec(text) ?? [];
-    const [first, second] = word ? this.#after.slice(start, end).matchAll(wholeWords(word)) : [];
-    if (!first || second) return null;
-    const place = start + first.index + word.length;
-    return this.#after.startsWith(marks, place) ? place + marks.length : place;
+  /** Behind the last words before a place, as many as it takes to stand once in either sentence. */
+  #behindSameWords(old: Sentence, at: number, { start, end }: Sentence): number | null {
+    const lead = this.#before.slice(old.start, at);
+    const [marks = ""] = /[^\p{L}\p{M}\p{N}]*$/u.exec(lead) ?? [];
+    const text = lead.slice(0, lead.length - marks.length);
+    for (const { index } of [...text.matchAll(/(?<![\p{L}\p{M}\p{N}])[\p{L}\p{N}]/gu)].reverse()) {
+      const words = wholeWords(text.slice(index));
+      const [first, second] = this.#after.slice(start, end).matchAll(words);
+      if (!first) return null;
+      if (second || [...old.text.matchAll(words)].length > 1) continue;
+      const place = start + first.index + first[0].length;
+      return this.#after.startsWith(marks, place) ? place + marks.length : place;
+    }
+    return null;
   }
 
   #rangeOf(from: number, to: number): { start: number; end: number; isCertain: boolean } {
@@ -194,6 +219,14 @@ export class Places {
       ? { start: low, end: high, isCertain }
       : { start: start ?? 0, end: start ?? 0, isCertain };
   }
+}
+
+/** Whether parts of a sentence have changed places. */
+function isRearranged(old: string, fresh: string): boolean {
+  const parts = stretchesInBoth(old, fresh)
+    .filter(({ from, length }) => lettersIn(old.slice(from, from + length)) >= LEAST_KEPT_LETTERS)
+    .sort((one, other) => one.from - other.from);
+  return parts.some(({ to }, index) => to < (parts[index - 1]?.to ?? 0));
 }
 
 /** As a clause's notes go with it. */

@@ -156,7 +156,24 @@ function movesAmong(all: readonly Old[], fresh: readonly Part[], unsure: Set<Ele
         one.old.sentence.start < old.sentence.start &&
         one.to.sentence.start > to.sentence.start,
     );
-  return pairs.filter((pair) => !pair.old.home.includes(pair.to) || isOvertaking(pair));
+  return pairs.filter(
+    (pair) => !pair.old.home.includes(pair.to) || isOvertaking(pair) || haveNotesCrossed(pair),
+  );
+}
+
+const marksOf = ({ marks, sentence }: Old): Mark[] =>
+  marks.map(({ element, at }) => ({ element, at: at - sentence.start }));
+
+/** As in "Jos¹ and Kaduna²", which becomes "Kaduna² and Jos¹". */
+function haveNotesCrossed({ old, to }: Move): boolean {
+  const notes = marksOf(old).filter(({ element }) => isNote(element));
+  if (notes.length < 2) return false;
+  const places = new Places(old.sentence.text, to.sentence.text, () => null);
+  const found = notes.map((mark) => places.of(mark, notes));
+  return (
+    found.every(({ isCertain }) => isCertain) &&
+    found.some(({ place }, index) => (place ?? 0) < (found[index - 1]?.place ?? 0))
+  );
 }
 
 interface Waiting {
@@ -209,7 +226,7 @@ export function moveMarks(
       );
       if (edit && at >= to.sentence.start) referencesThatMove.push({ field, edit, at });
     }
-    const marks = from.marks.map(({ element, at }) => ({ element, at: at - from.sentence.start }));
+    const marks = marksOf(from);
     const places = new Places(from.sentence.text, to.sentence.text, () => null);
     for (const mark of marks) {
       const elements = elementsOf(mark, marks);
