@@ -133,6 +133,20 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
 });
 
+test("a line that names a figure is shown before the many that only measure something", async () => {
+  const plots = Array.from({ length: 120 }, (_, index) => `In row ${"ab".repeat(index + 1)} stood plot 3.`);
+  const { change } = await desk([
+    "Figure 1 Soil",
+    "Figure 2 Rain",
+    "Figure 3 Wind",
+    ...plots,
+    "See Figure 3.",
+  ]);
+  const answer = await change("a.docx b.docx", { "Figure 2 Rain": "" });
+  expect(answer.linesToCheck[0]).toContain("See Figure 3.");
+  expect(answer.moreLinesToCheck).toMatch(/^21 more/);
+});
+
 test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {
   const { change } = await desk(["表1  BC700的粒径", "#BC300", "表2  河", "#BC500", "表3  海", "#a"]);
   const answer = await change("a.docx b.docx", { "[Table]\n表2  河": "" });

@@ -284,7 +284,7 @@ function reader(
     const beside = RELATIVE.exec(line.typed);
     if (beside && !isSameRow(wereBeside(paragraph), areBeside(paragraph))) {
       const [start, end] = [beside.index, beside.index + beside[0].length];
-      matches.push({ start, end, value: "", names: [], isLikely: true });
+      matches.push({ start, end, value: "", names: [], isLikely: true, isNamed: false });
     }
     return { matches: matches.sort((one, other) => one.start - other.start), isFresh };
   };
@@ -312,29 +312,38 @@ export function linesToCheck(
   if (!renumbered.length && !rearranged.length) return {};
   const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
   const [likely, others, fresh, short] = Array.from({ length: 4 }, () => new Set<string>()) as Sets;
+  const first = new Set<string>();
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
     const { added = "" } = before.texts.get(paragraph) ?? {};
     const counted = matches.length ? countedIn(line) : [];
-    const places: { start: number; end: number; isLikely: boolean }[] = [];
-    for (const { start, end, isLikely } of matches) {
+    const places: Pick<Match, "start" | "end" | "isLikely" | "isNamed">[] = [];
+    for (const { start, end, isLikely, isNamed } of matches) {
       if (isSettled && added.slice(start, end).includes(ADDED)) continue;
       const last = places.at(-1);
       const isParted = counted.some((one) => last && one.start >= last.end && one.end <= start);
-      if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end, isLikely });
-      else Object.assign(last, { end: Math.max(end, last.end), isLikely: last.isLikely || isLikely });
+      if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end, isLikely, isNamed });
+      else
+        places[places.length - 1] = {
+          start: last.start,
+          end: Math.max(end, last.end),
+          isLikely: last.isLikely || isLikely,
+          isNamed: last.isNamed || isNamed,
+        };
     }
-    for (const { start, end, isLikely } of places) {
+    for (const { start, end, isLikely, isNamed } of places) {
       const phrase = phraseOf(line, [start, end], text);
       const at = line.shown.lastIndexOf(phrase, start);
       const own = { start: at, end: at + phrase.length };
       const isBeside = counted.some((one) => isCloseTo(one, own));
-      (!isOnce(phrase, text) ? short : isFresh ? fresh : isLikely ? likely : others).add(
-        isBeside ? amongWords(line.shown, own) : phrase,
-      );
+      const shown = isBeside ? amongWords(line.shown, own) : phrase;
+      (!isOnce(phrase, text) ? short : isFresh ? fresh : isLikely ? likely : others).add(shown);
+      if (isNamed && likely.has(shown)) first.add(shown);
     }
   }
-  const listed = [...[...likely].slice(0, MOST_LIKELY), ...[...others].slice(0, MOST_OTHERS)];
+  // Where some are left out, those that name something stay.
+  const inOrder = likely.size > MOST_LIKELY ? new Set([...first, ...likely]) : likely;
+  const listed = [...[...inOrder].slice(0, MOST_LIKELY), ...[...others].slice(0, MOST_OTHERS)];
   const left = [
     { count: likely.size - MOST_LIKELY, what: MANY },
     { count: others.size - MOST_OTHERS, what: "more seem to count or measure something." },

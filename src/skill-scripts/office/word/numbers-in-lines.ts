@@ -103,6 +103,8 @@ export interface Match {
   /** What may be meant, such as "图3.4". */
   readonly names: readonly string[];
   readonly isLikely: boolean;
+  /** Whether a word for it says so, and not only one that this text often has before a number, as "plot" may be. */
+  readonly isNamed: boolean;
 }
 
 export interface Search {
@@ -212,15 +214,15 @@ function isInArticle(
   return own === other || isBeside || near.some(({ value }) => names.includes(value));
 }
 
-/** Null where none in the row can be meant, and else whether the words around the number speak for it. */
-function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
+/** Null where none in the row can be meant, and else how much the words around the number speak for it. */
+function signOf(spot: Spot, row: Row, search: Search): "named" | "likely" | "possible" | null {
   const { word, chapter, counts, article } = row;
   const { shown, lead, rest, number } = spot;
   if (isInSquareBrackets(row))
-    return (counts.has(number.value) && isOfSource(spot, search.titleOfSources)) || null;
-  const isNamed = [...lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu)].some(
-    ([, name = ""]) => isClauseWord(name) || search.isNaming(name),
-  );
+    return counts.has(number.value) && isOfSource(spot, search.titleOfSources) ? "named" : null;
+  const names = Array.from(lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu), ([, name = ""]) => name);
+  const isOfClause = names.some(isClauseWord);
+  const isNamed = isOfClause || names.some(search.isNaming);
   if (!counts.has(number.value) || isOther(spot, row, isNamed)) return null;
   if (chapter.length && !isOfChapter(spot, chapter)) return null;
   if (article && !isInArticle(spot, article, search)) return null;
@@ -228,11 +230,12 @@ function isLikely(spot: Spot, row: Row, search: Search): boolean | null {
     ? [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
     : word !== "" && lead.toLowerCase().includes(word.slice(0, 3).toLowerCase());
   // "The fifth clause"
-  if (isNear || isNamed || isClauseWord(rest.trimStart())) return true;
+  if (isNear || isOfClause || isClauseWord(rest.trimStart())) return "named";
+  if (isNamed) return "likely";
   // "Three" may begin any list, or count days.
   if (word || isInWords(shown.slice(number.start)))
-    return chapter.length && isJoinedLike(spot, row) ? false : null;
-  return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
+    return chapter.length && isJoinedLike(spot, row) ? "possible" : null;
+  return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead) ? "named" : "possible";
 }
 
 /** The numbers of a line that may name something in one of these rows. */
@@ -245,11 +248,12 @@ export function matchesIn(line: Line, paragraph: Element, search: Search): Match
     const rest = shown.slice(end, end + NEAR_HAN);
     const spot = { number, shown, before: found.slice(0, index), lead: before.at(-1) ?? "", rest, paragraph };
     const meant = (isTyped ? search.rows : []).flatMap((row) => {
-      const likely = isLikely(spot, row, search);
-      return likely === null ? [] : [{ likely, name: nameOf(row.word, [...row.chapter, value]) }];
+      const sign = signOf(spot, row, search);
+      return sign ? [{ sign, name: nameOf(row.word, [...row.chapter, value]) }] : [];
     });
-    const likely = meant.filter((one) => one.likely);
+    const likely = meant.filter(({ sign }) => sign !== "possible");
+    const isNamed = likely.some(({ sign }) => sign === "named");
     const names = (likely.length ? likely : meant).map(({ name }) => name);
-    return meant.length ? [{ start, end, value, names, isLikely: likely.length > 0 }] : [];
+    return meant.length ? [{ start, end, value, names, isLikely: likely.length > 0, isNamed }] : [];
   });
 }
