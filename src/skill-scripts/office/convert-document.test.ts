@@ -173,6 +173,68 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test.skipIf(lacksPrograms("soffice"))(
+  "the formulas of older files, which are fields, are equations in what is made of them (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+    const code = (text: string) => `<w:r><w:instrText>${text}</w:instrText></w:r>`;
+    const field = (...codes: string[]) =>
+      `${mark("begin")}${codes.join("")}${mark("separate")}${mark("end")}`;
+    const fields = [
+      field(code(" E"), code("Q \\f(71,"), field(code(" EQ \\r(82) ")), code(") ")),
+      field(code("eq \\o\\ac(○,3)")),
+      '<w:fldSimple w:instr="EQ \\f(64,5)"/>',
+      field(code("EQ \\f(93,4")),
+      field(code('EQ \\* jc2 \\* "Font:Arial" \\* hps10 \\o\\ad(\\s\\up 9(zhào),赵)')),
+    ];
+    writeFileSync(
+      at("a.md"),
+      "---\ntitle: none\nfooter: none\n---\nThe whole length of the way is HERE metres.",
+    );
+    await run(makeWordDocument, "a.md a.docx");
+    const file = await OfficePackage.open(readFileSync(at("a.docx")), "a.docx");
+    const text = await file.text("word/document.xml");
+    const [, last = ""] = /(<w:r>(?:(?!<w:r>).)*HERE)/s.exec(text) ?? [];
+    const inFields = `</w:t></w:r>${fields.join("<w:r><w:t>; </w:t></w:r>")}<w:r><w:t>`;
+    file.write(
+      "word/document.xml",
+      text.replace(
+        last,
+        last.replace("HERE", () => inFields),
+      ),
+    );
+    writeFileSync(at("a.docx"), await file.save());
+    const left = expect.stringContaining("\\f(93,4. Tell the user");
+    const answer = await run(convertDocument, "a.docx a.pdf", process.env);
+    expect(answer).toEqual({ ok: true, output: at("a.pdf"), formulasToCheck: left });
+    expect(await wordsOf(readFileSync(at("a.pdf")))).toContain(
+      "way is 71 √ 82 ; ; ③ 64 5 ;\\f(93,4; zhào 赵",
+    );
+
+    const paper = path.join(import.meta.dirname, "../../../test/documents/old-paper.doc");
+    writeFileSync(at("b.doc"), readFileSync(paper));
+    writeFileSync(
+      at("c.doc"),
+      String.raw`{\rtf1\ansi {\field{\*\fldinst { EQ \\f(71,82) }}{\fldrslt {}}} m {\field{\*\fldinst { EQ \\* jc2 \\* hps10 \\o\\ad(\\s\\up 9(above),word)}}{\fldrslt {}}}\par}`,
+    );
+    await run(convertDocument, "b.doc b.docx c.doc c.docx", process.env);
+    const made = ["b.docx", "c.docx"].map(async (name) => {
+      const part = await (await OfficePackage.open(readFileSync(at(name)), name)).part("word/document.xml");
+      return elementsIn(part, "oMath").map(({ textContent }) => textContent);
+    });
+    expect(await Promise.all(made)).toEqual([["12", "327"], ["7182"]]);
+    await run(convertDocument, "c.doc c.pdf", process.env);
+    expect(await wordsOf(readFileSync(at("c.pdf")))).toMatch(/71.*82.*a b o v e word/);
+  },
+);
+
+async function wordsOf(pdf: Buffer): Promise<string> {
+  const { items } = await (await (await openPdf(pdf)).document.getPage(1)).getTextContent();
+  const words = items.flatMap((item) => ("str" in item ? [item.str] : [])).join(" ");
+  return words.replace(/\s+/g, " ");
+}
+
 test("whoever wants to change a PDF's text is told to write it anew, and what that would lack", async () => {
   const { at, run } = desk();
   writeFileSync(at("a.md"), "# Festival\n\nEntry is **free** today.\n\nCome.");

@@ -16,6 +16,7 @@ import { shortList } from "./short-list.ts";
 import { COMMENTS, textOfComment } from "./templates/final-text.ts";
 import { textPartsOf } from "./templates/paragraphs.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
+import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { fillContents } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
@@ -170,6 +171,7 @@ async function forPrint(
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file) return asItIs;
+  const formulasLeft = await setFormulaFields(file);
   const texts = file.has(MAIN) ? await textsToPrint(file) : [];
   const { isFilled, typed } = await fillContents(file);
   const renewed = await renewContents(file);
@@ -180,9 +182,10 @@ async function forPrint(
   const changes = await changesIn(file);
   const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
   return {
-    content: contents.isOld ? await file.save() : content,
+    content: contents.isOld || formulasLeft ? await file.save() : content,
     texts,
     toCheck: {
+      ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),

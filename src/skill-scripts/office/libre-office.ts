@@ -6,6 +6,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { CALL_TIME_VARIABLE } from "../../shared/engine-plugins/index.ts";
+import { withFormulasKept } from "../../shared/equation-fields/index.ts";
 import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile/index.ts";
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
@@ -13,6 +14,7 @@ import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { removeComments } from "./templates/final-text.ts";
+import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "./word/notes.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 import { keepLinks } from "./word/printed-links.ts";
@@ -90,6 +92,9 @@ const unknownHead = (style: string) =>
 const HEADS_OF_DRAFT =
   "There was no time to look where its chapters begin: on a page where one begins below the top, the header may still name the one before.";
 
+const FORMULAS_MISSING =
+  "The formulas of this old file are missing in the new one. Tell the user, and that saving it as .docx in Word first keeps them.";
+
 const MAIN_TEXT = "word/document.xml";
 const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
 
@@ -105,7 +110,8 @@ async function textForOthers(content: Uint8Array): Promise<Print> {
   if (!file) return { content };
   await dropUnmarkedNotes(file);
   await tellCommentsFromNotes(file);
-  return { content: await file.save() };
+  const toCheck = leftAsText((await setFormulaFields(file)) ?? []);
+  return { content: await file.save(), toCheck };
 }
 
 /**
@@ -116,6 +122,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const file = await textIn(content);
   if (!file) return { content };
   const text = await file.text(MAIN_TEXT);
+  const formulasLeft = await setFormulaFields(file);
   await removeComments(file);
   await dropUnmarkedNotes(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
@@ -129,9 +136,9 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const marked = withChaptersCounted(
     withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
   );
-  const toCheck = [...unknown.map(unknownHead), numbers].join(" ").trim();
+  const toCheck = [...unknown.map(unknownHead), numbers, leftAsText(formulasLeft ?? [])].join(" ").trim();
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
-  if (marked === text && !hasPlainLinks) return { content, hasBlankPages, toCheck };
+  if (marked === text && !hasPlainLinks && !formulasLeft) return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };
 }
@@ -193,16 +200,69 @@ async function convertFiles(
   return missing().length > 0 && endsAt - Date.now() > limit / 2 ? convert() : said;
 }
 
+interface Source {
+  readonly content: Uint8Array;
+  readonly from: string;
+}
+
+interface Converted {
+  readonly made: (Buffer | null)[];
+  readonly toCheck: string[];
+  readonly why: string;
+}
+
 /**
  * In one start, which takes longer than most files. `made` has null for a file that it could not convert, and `toCheck`
  * what may be wrong in the others. Each start has a profile of its own: an open LibreOffice would swallow it otherwise.
  */
 export async function convertTogether(
-  documents: readonly { readonly content: Uint8Array; readonly from: string }[],
+  documents: readonly Source[],
   target: Omit<Formats, "from">,
   env: Environment,
-): Promise<{ made: (Buffer | null)[]; toCheck: string[]; why: string }> {
-  const { to, sheetPages, endsAt = Date.now() + timeLimitMs(env) } = target;
+): Promise<Converted> {
+  const endsAt = target.endsAt ?? Date.now() + timeLimitMs(env);
+  const kept = documents.map(({ content }) => formulasKept(content));
+  if (!kept.some(Boolean)) return convertAll(documents, { ...target, endsAt }, env);
+  const isOld = (_: unknown, index: number) => Boolean(kept[index]);
+  const withFields = documents.map((one, index) => ({ ...one, content: kept[index] ?? one.content }));
+  if (target.to !== ".docx") {
+    // Only a newer Word file can have its formulas set before it is converted.
+    const drafts = (await convertAll(withFields.filter(isOld), { to: ".docx", endsAt }, env)).made;
+    const newer = documents.map((one, index) => {
+      const content = isOld(one, index) ? drafts.shift() : null;
+      return content ? { content, from: ".docx" } : one;
+    });
+    const converted = await convertAll(newer, { ...target, endsAt }, env);
+    const toCheck = converted.toCheck.map((text, index) =>
+      isOld(text, index) && newer[index] === documents[index] ? FORMULAS_MISSING : text,
+    );
+    return { ...converted, toCheck };
+  }
+  const { made, toCheck, why } = await convertAll(withFields, { ...target, endsAt }, env);
+  for (const [index, content] of made.entries()) {
+    const file = content && kept[index] && (await textIn(content));
+    if (!file) continue;
+    toCheck[index] = leftAsText((await setFormulaFields(file)) ?? []);
+    made[index] = await file.save();
+  }
+  return { made, toCheck, why };
+}
+
+/** LibreOffice also mends damaged files. */
+function formulasKept(content: Uint8Array): Uint8Array | null {
+  try {
+    return withFormulasKept(content);
+  } catch {
+    return null;
+  }
+}
+
+async function convertAll(
+  documents: readonly Source[],
+  target: Omit<Formats, "from"> & { readonly endsAt: number },
+  env: Environment,
+): Promise<Converted> {
+  const { to, sheetPages, endsAt } = target;
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {

@@ -1,3 +1,4 @@
+import { inTex } from "../../../shared/equation-fields/index.ts";
 import { attribute, child, isOn, type XmlElement } from "./xml.ts";
 
 const ACCENTS: Readonly<Record<string, string>> = {
@@ -17,9 +18,6 @@ const STRIKES: readonly (readonly [settings: readonly string[], command: string]
   [["strikeH"], "sout"],
   [["strikeV"], "cancel"],
 ];
-
-/** So that its signs stand for themselves. */
-export const inTex = (text: string): string => text.replace(/[{}%#$_]/g, "\\$&");
 
 /** In TeX: read one after the other, the parts of a fraction or a power would be another number. */
 export function equationText(element: XmlElement): string {

@@ -1,4 +1,4 @@
-import { equationInField } from "./equation-fields.ts";
+import { equationInField, placedInField } from "../../../shared/equation-fields/index.ts";
 import { attribute, child, seenChildren, type XmlElement } from "./xml.ts";
 
 /** Word shows nothing for those that mark a place or set a value, and another number on each page for the last ones. */
@@ -28,7 +28,7 @@ export function withFieldsTold(root: XmlElement): XmlElement {
       else if (type === "separate" && field) field.value = [];
       else if (type === "end") part.text = shownFor(open.pop());
       else if (told && /^(?:t|instrText|delInstrText)$/.test(part.name)) {
-        told.instruction += placedIn(run, part.text);
+        told.instruction += placedInField(part.text, attribute(child(run, "rPr", "vertAlign"), "val"));
         part.text = "";
         field?.value?.push(part);
       } else if (part.name === "t" ? part.text : part.name !== "rPr")
@@ -47,13 +47,6 @@ export function withFieldsTold(root: XmlElement): XmlElement {
   };
   walk(root);
   return root;
-}
-
-/** A number in a formula may be raised as any other, or by a command. */
-function placedIn(run: XmlElement, text: string): string {
-  const place = attribute(child(run, "rPr", "vertAlign"), "val");
-  const command = { superscript: "up", subscript: "do" }[place];
-  return command && /^[^\\(),;]+$/.test(text) ? `\\s\\${command}(${text})` : text;
 }
 
 /** Empty where the value tells it. */

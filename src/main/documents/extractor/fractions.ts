@@ -1,7 +1,7 @@
 /* A PDF has no fractions, only texts above and below a line. One after the other, the parts of 3/5 would be two numbers. */
 
+import { inTex } from "../../../shared/equation-fields/index.ts";
 import { type PaintedBox, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
-import { inTex } from "./equations.ts";
 import { ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import {

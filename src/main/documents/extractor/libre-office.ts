@@ -5,9 +5,9 @@ import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promi
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { withFormulasKept } from "../../../shared/equation-fields/index.ts";
 import { OFFICE_VERSION_FILES, officeProfile } from "../../../shared/office-profile/index.ts";
 import { runProgram } from "./child-program.ts";
-import { keepFormulas } from "./old-formulas.ts";
 import { LAST_END_SECONDS } from "./reading.ts";
 
 const LIMIT_MS = 110_000;
@@ -36,8 +36,8 @@ export async function withConverted<Result>(
   try {
     // A name could be taken for an option, and the source's folder may not be written to.
     const source = path.join(folder, `document${path.extname(filePath)}`);
-    await copyFile(filePath, source);
-    if (to === "docx") await keepFormulas(source);
+    const kept = to === "docx" && withFormulasKept(await readFile(filePath));
+    await (kept ? writeFile(source, kept) : copyFile(filePath, source));
     // An open LibreOffice would take over a run that shares its profile.
     const profile = path.join(folder, "profile");
     const home = path.dirname(realpathSync(program));

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
+import { equationInField } from "../../../shared/equation-fields/index.ts";
 import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
-import { equationInField } from "./equation-fields.ts";
 
 /** Groups that hold no words of the text: tables of fonts and styles, facts about the file, pictures. */
 const WORDLESS = new Set(

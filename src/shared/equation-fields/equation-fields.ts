@@ -1,7 +1,5 @@
 /* Formulas of older Word files, which are fields without a value: Word draws them from their instruction. */
 
-import { inTex } from "./equations.ts";
-
 /** A command or one of its options, with its number; a sign that stands for itself; or any other. */
 const TOKEN = /\\([a-z]+)[ \u00a0]*(-?\d*)[ \u00a0]*|\\(.)|(.)/gisy;
 /** How the field's value is to look, which says nothing of the formula. */
@@ -17,6 +15,15 @@ const [CIRCLES, SIDES] = [/^[○◯Ｏ]$/u, ["to", "bo", "le", "ri"]];
 const FIRST_CIRCLED = 0x2460;
 const MOST_CIRCLED = 20;
 
+/** So that its signs stand for themselves. */
+export const inTex = (text: string): string => text.replace(/[{}%#$_]/g, "\\$&");
+
+/** A number in a formula may be raised as any other, or by a command. `place` is Word's name for it. */
+export function placedInField(text: string, place: string): string {
+  const command = { superscript: "up", subscript: "do" }[place];
+  return command && /^[^\\(),;]+$/.test(text) ? `\\s\\${command}(${text})` : text;
+}
+
 interface Option {
   readonly name: string;
   readonly number: number;
@@ -24,10 +31,13 @@ interface Option {
   readonly sign: string;
 }
 
+/** As the field writes it. Null for another field. */
+export const formulaInField = (instruction: string): string | null => NAME.exec(instruction)?.[1] ?? null;
+
 /** In TeX, or as a text where that says the same. Null for another field, and for a formula that is damaged. */
 export function equationInField(instruction: string): string | null {
-  const [, formula] = NAME.exec(instruction) ?? [];
-  if (formula === undefined) return null;
+  const formula = formulaInField(instruction);
+  if (formula === null) return null;
   const unformatted = formula.replace(FORMATS, "");
   const text = new Formula(unformatted.trim()).read();
   if (text === null) return null;
