@@ -13,6 +13,7 @@ import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
+import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "./word/notes.ts";
@@ -146,14 +147,15 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
 async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
-  const isChanged = file !== null && (await readFromFirstLetter(file).catch(() => false));
+  const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
+  const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
   const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
   const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
-  else if (!isChanged) return { content };
+  else if (!isSet && !isRestyled) return { content };
   return { content: (await file?.save({ isPacked: false })) ?? content };
 }
 

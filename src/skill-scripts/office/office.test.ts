@@ -2541,6 +2541,43 @@ test("of several changes to a workbook at one moment, just those are in it that 
 });
 
 test.skipIf(process.platform === "win32")(
+  "a time that a library wrote back a trace too small is set right in the file and in print, and other figures stay",
+  async () => {
+    const { run, at, part } = desk({
+      soffice:
+        '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf" && cp "$(dirname "$0")/a.xlsx" "$6/document.xlsx"',
+    });
+    chmodSync(at("soffice"), 0o755);
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const [minute, day, stored, stopped] = [13 * 60 + 52, 46_356, 0.577777777776646, 0.00014236111];
+    const workbook = new ExcelJS.Workbook();
+    const sheet = workbook.addWorksheet("S");
+    const cells = [
+      [stored, "h:mm", minute / 1440],
+      [day + 0.577777775, "yyyy-mm-dd hh:mm", (day * 1440 + minute) / 1440],
+      [stopped, "mm:ss.0", stopped],
+      [stored, "0.00", stored],
+    ] as const;
+    for (const [value, format] of cells) sheet.addRow([value]).getCell(1).numFmt = format;
+    const valuesIn = async (name: string) =>
+      [...(await part(name, "xl/worksheets/sheet1.xml")).matchAll(/<v>([^<]*)/g)].map(([, one]) =>
+        Number(one),
+      );
+    const meant = cells.map(([, , value]) => value);
+    await workbook.xlsx.writeFile(at("a.xlsx"));
+    const formats = { from: ".xlsx", to: ".pdf" };
+    writeFileSync(at("print.xlsx"), await convertWithLibreOffice(readFileSync(at("a.xlsx")), formats, env));
+    expect(await valuesIn("print.xlsx")).toEqual(meant);
+    expect(await run(recalculate, "a.xlsx", env)).toMatchObject({ ok: true, formulas: 0 });
+    expect(await valuesIn("a.xlsx")).toEqual(meant);
+    sheet.addRow([{ formula: "A1", result: stored }]).getCell(1).numFmt = "h:mm";
+    await workbook.xlsx.writeFile(at("a.xlsx"));
+    expect(await run(recalculate, "a.xlsx", env)).toMatchObject({ ok: true, formulas: 1 });
+    expect(await valuesIn("a.xlsx")).toEqual([...meant, minute / 1440]);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
   "of long lists of cells to mend the first are named, and how many there are",
   async () => {
     const { run, at } = desk({ soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.xlsx"' });
@@ -2695,11 +2732,17 @@ test("figures that a sum passes over are found, but no numbers of things", async
       ["ر.س 60", "about 70 or 80", 3, { formula: "SUM(A5:B5)" }],
       ["none", { formula: "SUM(A:A)" }],
     ]);
+  workbook.addWorksheet("Homes").addRows([
+    ["Area", "Homes", "Gate"],
+    ["West", 420, 7, { formula: "SUMIFS(B:B,A:A,A2)" }, { formula: 'A2&" "&C2' }],
+    ["West", "约30户", "7-9", { formula: "SUMIFS(B:B,A:A,A3)" }, { formula: 'A3&" "&C3' }],
+    ["East", "150-160", "12-14", { formula: "SUMIFS(B:B,A:A,A4)" }, { formula: 'A4&" "&C4' }],
+  ]);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
   expect(await figuresAsText(file)).toEqual([
     ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
     ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
-    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5"],
+    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4"],
   ]);
 });
 

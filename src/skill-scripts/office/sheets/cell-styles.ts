@@ -119,6 +119,12 @@ export class CellStyles {
 
   isOfDays = (style: string | undefined): boolean => showsDays(this.#formats[Number(style ?? 0)] ?? "");
 
+  /** Those that show a date or a time. */
+  ofMoments = (): ReadonlySet<string> =>
+    new Set(
+      this.#formats.flatMap((format, style) => (showsDays(format) || showsTime(format) ? String(style) : [])),
+    );
+
   /** Or shows a long text whole in another way. */
   wraps(style: string | undefined): boolean {
     const one = this.#styles[Number(style ?? 0)];

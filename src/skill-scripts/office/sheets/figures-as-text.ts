@@ -17,10 +17,14 @@ interface Column {
   from: number;
   to: number;
   hasNumbers: boolean;
+  /** A formula reads several of its cells at once, such as `SUMIFS`, and not each row for itself. */
+  isTakenTogether: boolean;
   /** So that it has amounts, even if all of them are text. */
   isSummed: boolean;
   readonly figures: string[];
 }
+
+const NOTHING_KNOWN = { hasNumbers: false, isTakenTogether: false, isSummed: false };
 
 /** As in "1.234,50", "34,9" and "1.250.000", which most of Europe writes. */
 const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2}|\d{1,3}(?:\.\d{3}){2,})(?:\s*%)?$/;
@@ -96,8 +100,8 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
           type === "s"
             ? kinds[Number(cell.value)]
             : type === "inlineStr" && kindOf(wordsOf(xml.slice(cell.contentStart, cell.end)));
-        // Among figures that are added up, any digits may be one. Those of a header stand above them.
-        if (kind === "amount" || (kind && column.isSummed && column.hasNumbers))
+        // Among figures that are taken together, any digits may be one. Those of a header stand above them.
+        if (kind === "amount" || (kind && column.isTakenTogether && column.hasNumbers))
           column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
       },
     });
@@ -110,14 +114,14 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
 /** Which rows of each column formulas read, by sheet. */
 export function columnsRead(sheets: ReadonlyMap<string, string>) {
   const read = new Map<string, Map<number, Column>>();
-  const note = (sheet: string, number: number, from: number, to: number, isSummed = false) => {
+  const columnAt = (sheet: string, number: number, from: number, to: number): Column => {
     const columns = read.get(sheet) ?? new Map<number, Column>();
     read.set(sheet, columns);
-    const column = columns.get(number) ?? { from, to, hasNumbers: false, isSummed, figures: [] };
+    const column = columns.get(number) ?? { from, to, ...NOTHING_KNOWN, figures: [] };
     column.from = Math.min(column.from, from);
     column.to = Math.max(column.to, to);
-    column.isSummed ||= isSummed;
     columns.set(number, column);
+    return column;
   };
   for (const [sheet, xml] of sheets)
     scanSheet(xml, {
@@ -133,11 +137,14 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
           const isSummed = summed.includes(reference);
           if (!range || (range.fromRow === range.toRow && !isSummed)) continue;
           const to = range.toRow === row ? last : range.toRow;
-          for (let number = range.fromColumn; number <= range.toColumn; number += 1)
-            note(range.name || sheet, number, range.fromRow, to, isSummed);
+          for (let number = range.fromColumn; number <= range.toColumn; number += 1) {
+            const column = columnAt(range.name || sheet, number, range.fromRow, to);
+            column.isTakenTogether = true;
+            column.isSummed ||= isSummed;
+          }
         }
         for (const [, letters = "", digits] of text.matchAll(CELL))
-          if (Number(digits) === row) note(sheet, columnNumber(letters), row, last);
+          if (Number(digits) === row) columnAt(sheet, columnNumber(letters), row, last);
       },
     });
   return read;

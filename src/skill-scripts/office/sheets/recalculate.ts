@@ -25,6 +25,7 @@ import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { numbersTurned } from "./texts-of-cells.ts";
 import { unknownResults } from "./unknown-results.ts";
+import { setToWholeSeconds } from "./whole-seconds.ts";
 
 /** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
 const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
@@ -37,6 +38,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const file = call.input(".xlsx", ".xlsm");
   const content = await readFile(file);
   const workbook = await OfficePackage.open(content, file);
+  const isSet = await setToWholeSeconds(workbook);
   const parts = await sheetParts(workbook);
   const sheets = new Map<
     string,
@@ -49,7 +51,10 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     workbook.write(part, xml);
   }
   const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
-  if (!formulas) return { output: file, formulas, errors: [], ...(await numbersTurned(workbook)) };
+  if (!formulas) {
+    if (isSet) await writeOutput(file, await workbook.save(), content);
+    return { output: file, formulas, errors: [], ...(await numbersTurned(workbook)) };
+  }
 
   const copy = await convertWithLibreOffice(
     await workbook.save({ isPacked: false }),
@@ -95,6 +100,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     workbook.write(part, edited(xml, edits));
   }
   if (errors.length) await askToCompute(workbook);
+  await setToWholeSeconds(workbook);
   await writeOutput(file, await workbook.save(), content);
   const asText = await figuresAsText(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>

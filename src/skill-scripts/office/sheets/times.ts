@@ -1,7 +1,7 @@
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { listedCells } from "./listed-cells.ts";
 
-const DAY_SECONDS = 86_400;
+export const DAY_SECONDS = 86_400;
 
 /** Without quoted words, colours and escaped characters, which are no part of a date or time. */
 const codeOf = (format: string) => format.replace(/"[^"]*"|\[(?!h+\]|m+\]|s+\])[^\]]*\]|\\./gi, "");
