@@ -122,6 +122,7 @@ export class ChannelBench {
           baselineOf: () => null,
           committed: async () => [],
           settled: async () => [],
+          findAside: async () => new Map(),
           putAside: async () => [],
           findLeftInGit: async () => new Map(),
           heldByGit: async () => [],

@@ -248,9 +248,12 @@ export class FolderChanges {
     const found = await this.#parts.versions.putAside(folder, present, workedSince);
     const aside = new Set(found.map(({ change }) => change));
     const asFound = await this.#findAsFound(folder, work, changed);
-    for (const { change, call, after } of changed) {
+    const wholes = changed.length > 0 ? await this.#parts.versions.findAside(folder, workedSince) : undefined;
+    for (const { change, call, after: standing } of changed) {
       const { rewritten } = change;
-      if (aside.has(change)) continue;
+      const readWhole = wholes?.get(nameIn(folder, change));
+      const after = readWhole ? await readWhole().catch(() => standing) : standing;
+      if (aside.has(change) || digestOf(after) === change.entry.digest) continue;
       if (asFound.has(change)) {
         this.#parts.records.drop(sessionId, change);
         this.#parts.records.tell(sessionId, change, { isUndone: true });

@@ -31,6 +31,7 @@ export type VersionFiles = Pick<
   | "committed"
   | "settled"
   | "committedSince"
+  | "findAside"
   | "putAside"
   | "heldByGit"
   | "findAtStake"

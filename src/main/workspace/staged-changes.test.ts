@@ -276,13 +276,78 @@ describe("a merge that the turn has begun", () => {
   });
 });
 
-it("finds what a stop has left open in git, and what lies aside for that, and the model hears of it", async () => {
+/** Both branches have another price. */
+function diverge() {
   git("checkout", "-qb", "topic");
   put("price.ts", "36\n");
   git("commit", "-qam", "theirs");
   git("checkout", "-q", "main");
   put("price.ts", "34\n");
   git("commit", "-qam", "ours");
+}
+
+it.each([
+  ["takes a settled conflict back as a whole", "main", undefined],
+  // Lines of both branches have come into what the user had there.
+  ["leaves a settled conflict whole", "topic", "HOLDS_OTHERS_WORK"],
+])("%s in an open rebase that was begun on %s", async (_, branch, error) => {
+  const order = (type: string, rules: string) => `order: ${type}\nday 32\nhour 3\nweek 60\n${rules}total\n`;
+  const [insured, saturday] = ["if it is insured, add 150\n", "if it is Saturday, add 300\n"];
+  const commit = (...text: Parameters<typeof order>) => {
+    put("price.ts", order(...text));
+    git("commit", "-qam", "a price");
+  };
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  commit("kg", "");
+  git("checkout", "-qb", "topic");
+  commit("kg, insured", insured);
+  git("checkout", "-q", "main");
+  commit("kg, Saturday", saturday);
+  git("checkout", "-q", branch);
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  const settled = order("kg, insured, Saturday", insured + saturday);
+  await turn(
+    "t1",
+    () => expect(() => git("rebase", "main", "topic")).toThrow(),
+    () => put("price.ts", settled),
+  );
+  const results = await changes.rejectChanges("s1", [at("price.ts")], options);
+  expect(results.map((one) => one.error)).toEqual([error]);
+  expect(readFileSync(at("price.ts"), "utf8")).toBe(error ? settled : order("kg, Saturday", saturday));
+  expect(git("status", "--porcelain")).toBe("UU price.ts\n");
+});
+
+describe("the user's staged work", () => {
+  const prices = "day 32\nnight 12\nhour 3\n";
+  const rebase = (...options: string[]) => expect(() => git("rebase", ...options, "topic")).toThrow();
+  const edit = () => {
+    put("mine.ts", `// prices\n${prices}`);
+    git("add", "mine.ts");
+  };
+
+  it.each([
+    ["that git has put aside", [() => rebase("--autostash")], []],
+    [
+      "that git has put aside, also from a file that was edited since",
+      [() => rebase("--autostash"), edit],
+      [{ adds: 1, dels: 0 }],
+    ],
+    ["that a stash holds", [() => git("stash", "-q"), rebase, edit], [{ adds: 1, dels: 0 }]],
+  ])("%s stays out of a rebase that is open", async (_, commands, listed) => {
+    put("mine.ts", prices);
+    git("commit", "-qam", "prices");
+    diverge();
+    put("mine.ts", `${prices}half done\n`);
+    git("add", "mine.ts");
+    await turn("t1", ...commands);
+    expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual(listed);
+    await reject();
+    expect(git("status", "--porcelain")).toBe("UU price.ts\n");
+  });
+});
+
+it("finds what a stop has left open in git, and what lies aside for that, and the model hears of it", async () => {
+  diverge();
   put("mine.ts", "mine\n");
   const since = Date.now();
   expect(await versions.findUnfinished(folder, since)).toEqual([]);

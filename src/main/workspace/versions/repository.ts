@@ -221,18 +221,23 @@ export class RepositoryCopies {
   async unfinishedSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
     const { operation, at = 0 } = (await findUnfinished(this.#live)) ?? {};
     if (!operation || at < since - CLOCK_STEP_MS) return null;
-    const files = await mapFew(await this.#autostashes(), async (id) =>
-      (await this.#run(this.#live, ["diff-tree", "-r", "-z", "--name-only", `${id}^`, id])).split("\0"),
-    );
-    return { operation, aside: distinct(files.flat()).filter(Boolean) };
+    return { operation, aside: [...(await this.#autostashedSince(0)).keys()] };
   }
 
   /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
-  async missingSince(since: number): Promise<MissingContent[]> {
+  async stashedSince(since: number): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
-    if (!stash || stash.mtimeMs < since) return [];
-    const stashed = [...(await this.#stashedSince(since))];
-    const missing = await mapFew(stashed, async ([file, [[before, after] = ["", ""]]]) => {
+    return stash && stash.mtimeMs >= since ? this.#missing(await this.#stashedSince(since)) : [];
+  }
+
+  /** The same with what git itself has put aside, and brings back when its rebase or merge is over. */
+  async missingSince(since: number): Promise<MissingContent[]> {
+    const aside = await this.#missing(await this.#autostashedSince(since));
+    return [...(await this.stashedSince(since)), ...aside];
+  }
+
+  async #missing(aside: ReadonlyMap<string, readonly Made[]>): Promise<MissingContent[]> {
+    const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
       // A project of its own has a folder there.
       const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
       if ((await idsOf(present)).includes(before))
@@ -271,6 +276,7 @@ export class RepositoryCopies {
     ]);
     const heads = await this.#contentsIn(this.#live, names);
     const elsewhere = await this.#ofMissing(fetched);
+    const conflicts = await this.#openConflicts();
     return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
       const [former = "", kept = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
       const { file, heldAs } = one;
@@ -289,6 +295,8 @@ export class RepositoryCopies {
         const known = new Set(places.flatMap((place) => [...(all.get(place) ?? [])]));
         if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
       }
+      // With some lines of the other side, it would be neither what it was nor the conflict.
+      if (conflicts.has(file)) return { one };
       const isPulled = made.some(([, after]) => after === last);
       const pulled: Made[] = isPulled ? [[former, last]] : [];
       const stashed = isCommitted ? [] : madeIn(stashes);
@@ -305,6 +313,17 @@ export class RepositoryCopies {
       };
       return texts.length === 0 ? { one } : { one, readMade };
     });
+  }
+
+  /** The files of which both sides wait for somebody's commit, settled ones too. */
+  async #openConflicts(): Promise<ReadonlySet<string>> {
+    if (!(await findUnfinished(this.#live))) return new Set();
+    const listed = await mapFew(["--unmerged", "--resolve-undo"], (kind) =>
+      this.#run(this.#live, ["ls-files", kind, "-z"]),
+    );
+    return new Set(
+      listed.flatMap((entries) => entries.split("\0").map((entry) => entry.split("\t")[1] ?? "")),
+    );
   }
 
   /**
@@ -676,9 +695,21 @@ export class RepositoryCopies {
     return this.#recentContents(["--reflog", ...(await this.#autostashes())]);
   }
 
-  async #autostashes(): Promise<string[]> {
-    const aside = await mapFew(PUT_ASIDE, (name) => contentOf(path.join(this.#live, name)));
+  async #autostashes(since = 0): Promise<string[]> {
+    const aside = await mapFew(PUT_ASIDE, async (name) => {
+      const file = path.join(this.#live, name);
+      const isRecent = ((await examine(file))?.mtimeMs ?? 0) >= since - CLOCK_STEP_MS;
+      return isRecent ? contentOf(file) : null;
+    });
     return aside.map((content) => content?.toString().trim() ?? "").filter((id) => /^[0-9a-f]+$/.test(id));
+  }
+
+  async #autostashedSince(since: number): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const compare = ["diff-tree", "-r", "-z", "--no-abbrev", "--no-renames"];
+    const changes = await mapFew(await this.#autostashes(since), async (id) =>
+      changesIn(await this.#run(this.#live, [...compare, `${id}^`, id])),
+    );
+    return new Map(changes.flatMap((files) => [...files]));
   }
 
   /** What was checked out lately, or by a time, the last commit first. */

@@ -24,6 +24,8 @@ interface Index {
   readonly commit: string;
   /** By their place in the workspace. */
   readonly staged: ReadonlyMap<string, Staged>;
+  /** Whether that is for what git has begun there, and not finished. */
+  readonly isForOpen: boolean;
 }
 
 /** What one command has done to the index for one file. */
@@ -36,6 +38,8 @@ interface Staging {
   readonly commit: string;
   readonly before: State;
   readonly after: State;
+  /** As in `Index`, of the state before. */
+  readonly isForOpen?: boolean;
 }
 
 /** The repositories as a command finds them, by their place in the workspace. Null stands for one that cannot be read. */
@@ -62,7 +66,7 @@ export interface LeftInGit {
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
-const NO_INDEX: Index = { commit: "", staged: new Map() };
+const NO_INDEX: Index = { commit: "", staged: new Map(), isForOpen: false };
 /** It is closed to commands. */
 const RECORD = "staged.json";
 const MOST_KEPT = 10_000;
@@ -117,7 +121,8 @@ export class StagedFiles {
         if (!known || !now || known === now) return [];
         return distinct([...known.staged.keys(), ...now.staged.keys()]).flatMap((file) => {
           const [before, after] = [known.staged.get(file) ?? null, now.staged.get(file) ?? null];
-          return isSame(before, after) ? [] : { turnId, at, file, commit: known.commit, before, after };
+          const { commit, isForOpen } = known;
+          return isSame(before, after) ? [] : { turnId, at, file, commit, before, after, isForOpen };
         });
       });
       const all = await stagings;
@@ -159,7 +164,10 @@ export class StagedFiles {
       const changes = new Map<string, { readonly now: State; readonly earlier: State }>();
       for (const { file, becomes } of own) {
         const now = trial?.has(file) ? (trial.get(file) ?? null) : (index.staged.get(file) ?? null);
-        const known = stagings.get(file) ?? [];
+        // Git begins only where nothing is staged: its next commit must not take in what was before.
+        const known = (stagings.get(file) ?? []).map((one) =>
+          conflicts && !one.isForOpen ? { ...one, before: null } : one,
+        );
         const state = { now, commit: index.commit };
         const { earlier, isWhole } = conflicts
           ? await this.#beforeInMerge(folder, state, known, await becomes(), conflicts.get(file))
@@ -386,6 +394,7 @@ export class StagedFiles {
     return {
       commit,
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
+      isForOpen: staged.size > 0 && (await this.#unfinishedIn(folder)) !== undefined,
     };
   }
 

@@ -760,7 +760,7 @@ export class WorkspaceVersionService {
     const workspace = this.#workspace(folder);
     const { ignored } = workspace;
     return this.#read(folder, async (store, root) => {
-      const aside = await this.#putAsideSince(root, capturedAt);
+      const aside = await this.#findMissing(root, (repository) => repository.missingSince(capturedAt));
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
         (file) => !isOnlyWhileOpen(file),
       );
@@ -834,9 +834,17 @@ export class WorkspaceVersionService {
   /** The files that lack what a stash from then on holds. Never throws. */
   async findStashed(folder: string, since: number): Promise<readonly string[]> {
     const finding = this.#read(folder, async (_, root) => [
-      ...(await this.#putAsideSince(root, since)).keys(),
+      ...(await this.#findMissing(root, (repository) => repository.stashedSince(since))).keys(),
     ]);
     return finding.catch(without([]));
+  }
+
+  /** The files that lack what git has put aside since then, by itself too, each with that. Never throws. */
+  findAside(folder: string, since: number): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
+    const finding = this.#read(folder, (_, root) =>
+      this.#findMissing(root, (repository) => repository.missingSince(since)),
+    );
+    return finding.catch(without(new Map<string, TouchedFile["readWhole"]>()));
   }
 
   /** What git has begun or gone on with in the folder since then, and not finished. Never throws. */
@@ -869,11 +877,14 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** The same, each with that. */
-  async #putAsideSince(root: string, since: number): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
+  /** The files of all repositories that lack what one of them has put aside, each with that. */
+  async #findMissing(
+    root: string,
+    missingIn: (repository: RepositoryCopies) => ReturnType<RepositoryCopies["missingSince"]>,
+  ): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
     const aside = new Map<string, TouchedFile["readWhole"]>();
     await this.#askEach(root, async (repository, project) => {
-      for (const { file, read } of await repository.missingSince(since)) {
+      for (const { file, read } of await missingIn(repository)) {
         const place = path.posix.join(project, file);
         if (isSafeRelativePath(place)) aside.set(place, read);
       }
