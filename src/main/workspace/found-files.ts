@@ -227,7 +227,7 @@ export async function findChangedFiles(
     if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
     if (call) touched.push({ path: file, ...kept, location, call, copy });
   }
-  const isInRow = findRows(touched.filter(({ location, call }) => !isNamed(location, call)));
+  const isInRow = await findRows(touched, ({ location, call }) => !isNamed(location, call));
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
     // Of what git ignores no lines are shown, which would be stored with the turn: it may be a secret.
@@ -338,11 +338,19 @@ export async function findChangedFiles(
 }
 
 /** Nobody saves two files in one second, and a program that makes a letter for each guest names none of them. */
-function findRows(files: readonly Pick<FoundFile, "location">[]): (location: string) => boolean {
-  const times = new Map(files.map(({ location }) => [location, lastChangeOf(location)]));
+async function findRows<File extends Pick<FoundFile, "location">>(
+  files: readonly File[],
+  isUnnamed: (file: File) => boolean,
+): Promise<(location: string) => boolean> {
+  const times = new Map<string, number>();
+  for (const [index, file] of files.entries()) {
+    if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
+    if (isUnnamed(file)) times.set(file.location, lastChangeOf(file.location));
+  }
+  const all = [...times.values()];
   return (location) => {
     const own = times.get(location) ?? Number.NaN;
-    return [...times.values()].filter((time) => Math.abs(time - own) < MOMENT_MS).length > 1;
+    return all.filter((time) => Math.abs(time - own) < MOMENT_MS).length > 1;
   };
 }
 
