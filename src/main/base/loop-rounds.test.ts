@@ -1,18 +1,26 @@
 import { setImmediate as nextRound } from "node:timers/promises";
-import { beforeEach, expect, it, onTestFinished } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { LoopRounds } from "./loop-rounds.ts";
 
 let rounds: LoopRounds;
 let round: number;
+/** So many rounds have much to read. */
+let longRounds: number;
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["performance"] });
   rounds = new LoopRounds();
   round = 0;
+  longRounds = 0;
   let ticker = setImmediate(function count() {
     round += 1;
+    if (round <= longRounds) vi.advanceTimersByTime(20);
     ticker = setImmediate(count);
   });
-  onTestFinished(() => clearImmediate(ticker));
+  onTestFinished(() => {
+    clearImmediate(ticker);
+    vi.useRealTimers();
+  });
 });
 
 it("gives each work a round of its own, in order, and the next one also after a failure", async () => {
@@ -49,4 +57,13 @@ it("gives work that went on by itself after a wait a round again", async () => {
   const before = round;
   await rounds.giveWay();
   expect(round).toBeGreaterThan(before);
+});
+
+it.each([
+  { long: 0, begins: 1 },
+  { long: 2, begins: 3 },
+  { long: 100, begins: 4 },
+])("puts work off while rounds have much to read, but not for ever: $long", async ({ long, begins }) => {
+  longRounds = long;
+  await rounds.run(async () => expect(round).toBe(begins));
 });

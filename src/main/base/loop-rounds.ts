@@ -1,14 +1,19 @@
 /** Some steps of a plain turn's start. A further round costs next to nothing when nobody else waits for one. */
 const LONG_ROUND_MS = 8;
+/** Under a load that never lets up, work must come to its turn too. */
+const MOST_PUT_OFF = 3;
 
 /**
  * Spreads pieces of heavy work over the rounds of the event loop, one a round and in the order of asking. Each comes
- * after what its round has to read, so that a request of the page waits for one piece at most.
+ * after what its round has to read, so that a request of the page waits for one piece at most. Where reading has taken
+ * long, the piece is put off: the request would wait for both.
  */
 export class LoopRounds {
   readonly #waiting: (() => void)[] = [];
   #isTaken = false;
   #takenAt = 0;
+  #readsSince = 0;
+  #putOff = 0;
 
   run<Result>(work: () => Promise<Result>): Promise<Result> {
     const turn = new Promise<void>((resolve) => this.#waiting.push(resolve));
@@ -34,15 +39,29 @@ export class LoopRounds {
 
   /** An immediate that is asked for by another one belongs to the next round. */
   #passOn(): void {
+    if (!this.#isTaken) this.#readsSince = performance.now();
     this.#isTaken = true;
+    setImmediate(() => this.#takeRound());
+    // Comes after the work of the same round, before the loop reads again.
     setImmediate(() => {
-      const next = this.#waiting.shift();
-      this.#isTaken = next !== undefined;
-      if (!next) return;
-      this.#takenAt = performance.now();
-      this.#passOn();
-      next();
+      this.#readsSince = performance.now();
     });
+  }
+
+  #takeRound(): void {
+    const now = performance.now();
+    if (this.#waiting.length > 0 && now - this.#readsSince > LONG_ROUND_MS && this.#putOff < MOST_PUT_OFF) {
+      this.#putOff += 1;
+      this.#passOn();
+      return;
+    }
+    this.#putOff = 0;
+    const next = this.#waiting.shift();
+    this.#isTaken = next !== undefined;
+    if (!next) return;
+    this.#takenAt = now;
+    this.#passOn();
+    next();
   }
 }
 
