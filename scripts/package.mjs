@@ -39,12 +39,12 @@ const PLATFORM_KEY = `${process.platform}-${process.arch}`;
 const BUNDLE = "bundles/linux-x64";
 
 /**
- * It resolves the link once, so that a running version keeps its own files when an update moves the link. With half of
- * the usual space for young objects, as in `npm start`, the collector holds up the page for half as long.
+ * It resolves the link once, so that a running version keeps its own files when an update moves the link. With a quarter
+ * of the usual space for young objects, as in `npm start`, the collector holds up the page for a quarter of the time.
  */
 const LAUNCHER = `#!/bin/sh
 version=$(readlink -f "$(dirname "$(readlink -f "$0")")/current")
-exec "$version/${BUNDLE}/runtime/node/bin/node" --max-semi-space-size=8 "$version/dist/main/main.js" "$@"
+exec "$version/${BUNDLE}/runtime/node/bin/node" --max-semi-space-size=4 "$version/dist/main/main.js" "$@"
 `;
 
 /** A hard link where the disk allows one, so nothing may write into what is laid out. */

@@ -145,7 +145,7 @@ export function spawnApplication(
 ): ChildProcess {
   const child = spawn(
     launcher ?? process.execPath,
-    launcher ? [] : ["--max-semi-space-size=8", path.join(ROOT, "dist", "main", "main.js")],
+    launcher ? [] : ["--max-semi-space-size=4", path.join(ROOT, "dist", "main", "main.js")],
     {
       cwd: folders.root,
       stdio: ["ignore", "pipe", "pipe"],
