@@ -285,8 +285,21 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
       "This agrees with Ott (2010) and lies above the 4.2 kg of Weber (2016).":
         "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010).",
     },
-    to: "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010)[Ito].",
-    toCheck: [{ note: "Ito, 5.", behind: "(2016) and agrees with Ott (2010)" }],
+    to: "This lies above the 4.2 kg of Weber (2016)[Ito] and agrees with Ott (2010).",
+    toCheck: [{ note: "Ito, 5.", behind: "the 4.2 kg of Weber (2016)" }],
+  },
+  {
+    what: "and are short",
+    from: "甲报告6公斤，乙报告4公斤。^",
+    changes: { "甲报告6公斤，乙报告4公斤。": "乙报告4公斤，甲报告6公斤。" },
+    to: "乙报告4公斤[Ito]，甲报告6公斤。",
+    toCheck: [{ note: "Ito, 5.", behind: "乙报告4公斤" }],
+  },
+  {
+    what: "but are one claim",
+    from: "Bread was dear in winter^.",
+    changes: { "Bread was dear in winter.": "In winter bread was dear." },
+    to: "In winter bread was dear[Ito].",
   },
 ])("a note vouches for no other claim when two in a sentence change places $what", async (one) => {
   const cwd = scratchFolder();

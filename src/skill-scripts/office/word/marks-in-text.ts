@@ -8,6 +8,7 @@ import {
   type ChangesOf,
   type Difference,
   differences,
+  type Kept,
   LEAST_KEPT_LETTERS,
   lettersIn,
   stretchesInBoth,
@@ -177,7 +178,13 @@ export class Places {
     // Its words stand before those of another note now.
     const isOvertaken = others.some((one) => !hasWords(this.#after.slice(one, beside ?? sentence.end)));
     if (isOvertaken && beside !== null) return { place: beside, isCertain };
-    const isClear = isCertain && !isOvertaken && !isRearranged(old.text, sentence.text);
+    const moved = movedParts(
+      this.#before.slice(old.start, at),
+      this.#after.slice(sentence.start, sentence.end),
+    );
+    // It may also speak for both.
+    if (isOfWhole && moved === "claims" && beside !== null) return { place: beside, isCertain: false };
+    const isClear = isCertain && !isOvertaken && !moved;
     if (isIn && !(isOfWhole && hasWords(this.#after.slice(place, sentence.end))))
       return { place, isCertain: isClear };
     const mark = this.#before.slice(at, old.end);
@@ -197,7 +204,8 @@ export class Places {
       if (!first) return null;
       if (second || [...old.text.matchAll(words)].length > 1) continue;
       const place = start + first.index + first[0].length;
-      return this.#after.startsWith(marks, place) ? place + marks.length : place;
+      const isOther = [...marks].findIndex((mark, index) => this.#after[place + index] !== mark);
+      return place + (isOther < 0 ? marks.length : isOther);
     }
     return null;
   }
@@ -221,12 +229,32 @@ export class Places {
   }
 }
 
-/** Whether parts of a sentence have changed places. */
-function isRearranged(old: string, fresh: string): boolean {
-  const parts = stretchesInBoth(old, fresh)
-    .filter(({ from, length }) => lettersIn(old.slice(from, from + length)) >= LEAST_KEPT_LETTERS)
+/** Of the letters of a short sentence. */
+const LEAST_SHARE = 1 / 4;
+
+/**
+ * What became of the parts of a sentence with a note at its end. Two "claims" have changed places where something stands between
+ * them, as in "Ott won, Ito lost". "Bread was dear in winter" is one, wherever its winter stands. Null where the note speaks for
+ * what it did, and "unclear" where the words before it are others.
+ */
+function movedParts(whole: string, wording: string): "claims" | "unclear" | null {
+  // A part may begin the sentence now, and both may end with "kg" by chance. "İ" alone would be longer.
+  const [old, fresh] = [whole, `${wording}\n`].map((text) => text.replaceAll("İ", "I").toLowerCase()) as [
+    string,
+    string,
+  ];
+  const least = Math.min(LEAST_KEPT_LETTERS, lettersIn(old) * LEAST_SHARE);
+  const parts = stretchesInBoth(old, fresh, least)
+    .filter(({ from, length }) => lettersIn(old.slice(from, from + length)) >= least)
     .sort((one, other) => one.from - other.from);
-  return parts.some(({ to }, index) => to < (parts[index - 1]?.to ?? 0));
+  const last = parts.at(-1);
+  if (!last || !parts.some(({ to }, index) => to < (parts[index - 1]?.to ?? 0))) return null;
+  if (hasWords(old.slice(last.from + last.length))) return "unclear";
+  const isApart = (one: Kept) =>
+    one.to > last.to &&
+    /\S/.test(old.slice(one.from + one.length, last.from)) &&
+    /\S/.test(fresh.slice(last.to + last.length, one.to));
+  return parts.some(isApart) ? "claims" : null;
 }
 
 /** As a clause's notes go with it. */
