@@ -8,7 +8,7 @@ import { nearest } from "../templates/paragraphs.ts";
 import { asClause, CAPTION, headingsOf, numberOf, SENTENCE_END, styleOf } from "./captions.ts";
 import { type ClauseNumbers, GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
 import { isInFile } from "./marks-in-text.ts";
-import { NUMBER, nameOf, numbersOf, wordOf } from "./numbered-things.ts";
+import { NUMBER, nameIn, nameOf, numbersOf, wordOf } from "./numbered-things.ts";
 
 type Reading = Parameters<typeof isThere>[1];
 
@@ -31,7 +31,6 @@ interface Text {
   readonly places: ReadonlyMap<Element, number>;
 }
 
-const idOf = (label: string) => nameOf(wordOf(label), numbersOf(label));
 const hasThing = (block: Element) =>
   block.localName === "tbl" || PICTURES.some((name) => elementsIn(block, name).length > 0);
 
@@ -79,18 +78,18 @@ function textOf(text: Document, reading: Reading, headings: ReadonlyMap<string, 
 /** A list of figures has their lines once more, and a word that mostly stands elsewhere counts something else. */
 function captionsIn({ lines }: Text, known: ClauseNumbers): Line[] {
   const words = new Set([...known.values()].map(({ label }) => wordOf(label)));
-  const named = new Set([...known.values()].map(({ label }) => idOf(label)));
-  const near = new Set(lines.flatMap((one) => (one.isNearThing ? idOf(one.label) : [])));
+  const named = new Set([...known.values()].map(({ label }) => nameIn(label)));
+  const near = new Set(lines.flatMap((one) => (one.isNearThing ? nameIn(one.label) : [])));
   const isOfFigures = (word: string) => {
-    const all = new Set(lines.flatMap(({ label }) => (wordOf(label) === word ? idOf(label) : [])));
+    const all = new Set(lines.flatMap(({ label }) => (wordOf(label) === word ? nameIn(label) : [])));
     return words.has(word) || 2 * [...all].filter((one) => near.has(one)).length > all.size;
   };
-  const last = new Map(lines.map((one) => [idOf(one.label), one]));
+  const last = new Map(lines.map((one) => [nameIn(one.label), one]));
   const ofFigures = new Map(
     [...new Set(lines.map(({ label }) => wordOf(label)))].map((one) => [one, isOfFigures(one)]),
   );
   return lines.filter((one) => {
-    const id = idOf(one.label);
+    const id = nameIn(one.label);
     const isOnly = !near.has(id) && !named.has(id) && last.get(id) === one;
     return ofFigures.get(wordOf(one.label)) && (one.isNearThing || isOnly);
   });
@@ -190,8 +189,9 @@ export async function watchCaptionRows(file: OfficePackage): Promise<(counted: C
     const rows = rowsOf(was, (one) => before.places.get(paragraphOf(one)) ?? 0);
     const rowsNow = rowsOf(now, (one) => placeOf.get(one) ?? after.places.get(paragraphOf(one)) ?? 0);
     const timesIn = (labels: ClauseNumbers, id: string) =>
-      [...labels.values()].filter(({ label }) => idOf(label) === id).length;
-    const isUnclear = (label: string) => timesIn(now, idOf(label)) > Math.max(1, timesIn(was, idOf(label)));
+      [...labels.values()].filter(({ label }) => nameIn(label) === id).length;
+    const isUnclear = (label: string) =>
+      timesIn(now, nameIn(label)) > Math.max(1, timesIn(was, nameIn(label)));
     return {
       was,
       now,

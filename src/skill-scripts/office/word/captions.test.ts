@@ -279,18 +279,22 @@ test("a typed caption among those that Word counts is counted too once its numbe
   const { run, lines } = desk({
     "a.docx": await zip.generateAsync({ type: "uint8array" }),
     "c.json": JSON.stringify({ "# Codes": "# Weeks", "# Weeks": "# Codes" }),
+    "none.json": "{}",
   });
   expect(await lines("a.docx")).toContain("Caption: Table 3. Weeks");
-  const { captionsOutOfOrder, clausesOutOfOrder, linesToCheck } = await run(
-    replaceText,
-    "a.docx c.json b.docx",
-  );
-  expect((await lines("b.docx")).filter((line) => line.startsWith("Caption"))).toEqual([
-    "Caption: Table {1}. Weeks",
-    "Caption: Table {2}. Days",
-    "Caption: Table {3}. Codes",
-  ]);
-  expect({ captionsOutOfOrder, clausesOutOfOrder, linesToCheck }).toEqual({ linesToCheck: ["See Table 3."] });
+  for (const option of ["", " --track Ann"]) {
+    const answer = await run(replaceText, `a.docx c.json b.docx${option}`);
+    if (option) await run(replaceText, "b.docx none.json b.docx --accept Ann");
+    expect((await lines("b.docx")).filter((line) => line.startsWith("Caption"))).toEqual([
+      "Caption: Table {1}. Weeks",
+      "Caption: Table {2}. Days",
+      "Caption: Table {3}. Codes",
+    ]);
+    const { captionsOutOfOrder, clausesOutOfOrder, linesToCheck } = answer;
+    expect({ captionsOutOfOrder, clausesOutOfOrder, linesToCheck }).toEqual({
+      linesToCheck: ["See Table 3."],
+    });
+  }
 });
 
 test("formulas move with their section, which no phrase holds, and what stays behind is named", async () => {
@@ -427,7 +431,7 @@ test("captions and formulas that are typed with the number of a chapter follow i
     linesToCheck: [
       "由式（2-1）得，见图2.1和2-2。",
       "文献[3]的图2-1不同。",
-      "3] says, Fig. 2-1 differs.",
+      "says, Fig. 2-1 differs.",
       "样品（2-1）已测。",
       "按式（2-1）计算，见Fig.2–1：",
     ],

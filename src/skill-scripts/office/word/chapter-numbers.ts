@@ -4,7 +4,8 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { openField } from "../templates/moved-blocks.ts";
 import {
   formulaAround,
   linesOfParagraph,
@@ -12,7 +13,7 @@ import {
   piecesAndBreaksOf,
   textOfPiece,
 } from "../templates/paragraphs.ts";
-import type { Tracking } from "../templates/tracked-changes.ts";
+import { runWith, type Tracking } from "../templates/tracked-changes.ts";
 import {
   asClause,
   captionLineOf,
@@ -26,11 +27,9 @@ import {
   otherLanguageOf,
   secondLineOf,
   styleOf,
-  typedLabels,
 } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { fieldsIn, writeAt } from "./fields.ts";
-import { countNewCaptions } from "./new-captions.ts";
 import { typedClausesIn } from "./typed-clauses.ts";
 import { arabicOf, countOn, HAN_NUMBER, JOINT_SIGN, plainNumber, writtenLike } from "./typed-numbers.ts";
 
@@ -235,6 +234,32 @@ function withMistyped(
   return new Map([...all].sort(([, one], [, other]) => placeOf(one) - placeOf(other)));
 }
 
+const instructionOf = (row: readonly { readonly one: Numbered }[]): string =>
+  row
+    .flatMap(({ one }) => fieldsIn(one.paragraph).filter(isSequence))[0]
+    // The first may begin anew there.
+    ?.instruction.replace(/\\r\s*\d+/i, "") ?? "";
+
+/** Its number stays as it is until all of its kind are renewed, so that a tracked change shows what was there. */
+function letWordCount({ paragraph, start, chapter, joint, digits }: Numbered, instruction: string): void {
+  const from = start + `${chapter}${joint}`.length;
+  let end = 0;
+  const runs = piecesAndBreaksOf(paragraph).flatMap((piece) => {
+    const { length } = textOfPiece(piece);
+    const place = from - end;
+    end += length;
+    const isWithin = place < length && place + digits.length > 0;
+    return isWithin ? runWith(piece, Math.max(0, place), Math.min(length, place + digits.length)) : [];
+  });
+  const [first] = runs;
+  if (!first) return;
+  const field = elementLike(first, "fldSimple");
+  field.setAttribute("w:instr", instruction);
+  first.parentNode?.insertBefore(field, first);
+  for (const run of runs) field.appendChild(run);
+  openField(field);
+}
+
 /** To be called before a change of the `file`, and its answer after that. */
 export async function watchChapterNumbers(
   file: OfficePackage,
@@ -297,8 +322,7 @@ export async function watchChapterNumbers(
       const chapter = isFollowing ? writtenLike(was.chapter, one.within) : was.chapter;
       const isCounted = isCountTyped && (was.chapter || areCounted || !isFormula(one));
       const next = isCounted ? counts.get(row)?.get(member) : undefined;
-      const isToCount =
-        isCountTyped && !isFormula(one) && !tracking && isCountedByWord(row) && isAlone(paragraph);
+      const isToCount = isCountTyped && !isFormula(one) && isCountedByWord(row) && isAlone(paragraph);
       const end = start + `${was.chapter}${was.joint}${was.digits}`.length;
       if (isToCount) toCount.set(mark, asClause(linesOfParagraph(paragraph).slice(0, end).trim()));
       else if (next !== undefined && !was.chapter && !isFormula(one)) {
@@ -311,8 +335,8 @@ export async function watchChapterNumbers(
       if (chapter !== was.chapter) changes.push([paragraph, start, was.chapter.length, chapter, tracking]);
     }
     for (const change of changes.sort((one, other) => other[1] - one[1])) writeAt(...change);
-    await countNewCaptions(file, [...toCount.keys()]);
-    for (const paragraph of toCount.keys()) typedLabels.delete(paragraph);
+    for (const { mark, one, row } of places)
+      if (toCount.has(mark)) letWordCount(one, instructionOf(places.filter((each) => each.row === row)));
     const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
       new Map(
         [...all]

@@ -133,18 +133,19 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
 });
 
-test("a line that names a figure is shown before the many that only measure something", async () => {
-  const plots = Array.from({ length: 120 }, (_, index) => `In row ${"ab".repeat(index + 1)} stood plot 3.`);
+test("measures are no figures, and a word that may name one is shown once with its number", async () => {
   const { change } = await desk([
-    "Figure 1 Soil",
-    "Figure 2 Rain",
-    "Figure 3 Wind",
-    ...plots,
-    "See Figure 3.",
+    ...["Figure 1 Soil", "#a", "Figure 2 Rain", "#b", "Figure 3 Wind", "#c", "It held 7.3 kg m−3 on 30 km2."],
+    ...["Figure 1 has CO3 in plot 9 and plot 8, not in plot 3.", "So has Pl. 3.", "See Pl. 2, 3 for more."],
+    ...["Rain fell 5 m above the lake.", "Figure 3 suggests rain.", "As figs. 1 and 3 show, it rains."],
   ]);
-  const answer = await change("a.docx b.docx", { "Figure 2 Rain": "" });
-  expect(answer.linesToCheck[0]).toContain("See Figure 3.");
-  expect(answer.moreLinesToCheck).toMatch(/^21 more/);
+  const answer = await change("a.docx b.docx", { "[Table]\nFigure 2 Rain": "" });
+  expect(answer).toMatchObject({
+    numbersChanged: { "Figure 2": "taken out" },
+    linesToCheck: ["Figure 3 Wind", "Figure 3 suggests rain.", "As figs. 1 and 3 show, it rains."],
+    phrasesToCheck: ["Pl. 3", "Pl. 2", "Pl. 2, 3"],
+  });
+  expect(await change("a.docx b.docx", { "it rains.": "it snows." })).not.toHaveProperty("numbersChanged");
 });
 
 test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {

@@ -28,7 +28,7 @@ import {
   MOST_BESIDE,
   matchesIn,
   OF_FIELD,
-  RELATIVE,
+  relativeIn,
   type Search,
   type State,
   searchIn,
@@ -58,7 +58,13 @@ function articlesRearranged(before: State, now: State): Row[] {
     const [was = "", label = ""] = [before, now].map(({ clauses }) => clauses.get(meant)?.label);
     if (!label || isSameRow(paragraphs, present.get(meant) ?? [])) return [];
     const counts = new Set(paragraphs.map((_, place) => `${place + 1}`));
-    return { word: PARAGRAPH, chapter: [], counts, article: { meant, article: undefined, was, now: label } };
+    return {
+      word: PARAGRAPH,
+      chapter: [],
+      counts,
+      all: counts,
+      article: { meant, article: undefined, was, now: label },
+    };
   });
 }
 
@@ -116,8 +122,7 @@ interface Label {
 const AROUND = 14;
 /** Numbers that stand so close to each other are shown together. */
 const TOGETHER = 24;
-const MOST_LIKELY = 100;
-const MOST_OTHERS = 8;
+const MOST_LISTED = 100;
 const MANY =
   'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
 
@@ -204,8 +209,6 @@ function isShifted({ before, now }: Renumbered, texts: Texts, written: Texts): b
   return left.length < before.size || !isSameRow(left, standing) || [...before].some(isCounted);
 }
 
-type Sets = [Set<string>, Set<string>, Set<string>, Set<string>];
-
 interface Numbers {
   readonly matches: readonly Match[];
   /** Whether somebody has written other ones there than before. */
@@ -252,13 +255,13 @@ function reader(
       ([one]) => one !== article && searchBefore.articleOf.get(one) === article,
     );
     const counts = new Set(items.flatMap(([, { label }]) => numbersOf(label).slice(-1)));
-    return [{ word: "", chapter: [], counts, article: undefined }];
+    return [{ word: "", chapter: [], counts, all: counts, article: undefined }];
   };
   /** Whether each new number stands where the old one stood. */
   const isRenewed = (former: Line, old: readonly Match[], line: Line) => {
     const found = foundIn(former);
     const expected = found.map(({ value }) => value);
-    for (const { start, names } of old.filter((one) => one.isLikely)) {
+    for (const { start, names } of old.filter((one) => one.isNamed)) {
       const { was = [], due = [] } = renamed.get(names[0] ?? "") ?? {};
       const place = found.findIndex((one) => one.start === start);
       expected[place] = due.at(-1) ?? "";
@@ -281,11 +284,9 @@ function reader(
     const old = isChanged ? numbersIn(paragraph, former, searchBefore, labelsBefore) : matches;
     const isFresh = valuesOf(old) !== valuesOf(matches);
     if (isFresh && isRenewed(former, old, line)) return { matches: [], isFresh };
-    const beside = RELATIVE.exec(line.typed);
-    if (beside && !isSameRow(wereBeside(paragraph), areBeside(paragraph))) {
-      const [start, end] = [beside.index, beside.index + beside[0].length];
-      matches.push({ start, end, value: "", names: [], isLikely: true, isNamed: false });
-    }
+    const beside = relativeIn(line, search.captions);
+    if (beside && !isSameRow(wereBeside(paragraph), areBeside(paragraph)))
+      matches.push({ ...beside, value: "", names: [], isNamed: true, phrase: "" });
     return { matches: matches.sort((one, other) => one.start - other.start), isFresh };
   };
 }
@@ -311,57 +312,52 @@ export function linesToCheck(
   const rearranged = text.includes(PARAGRAPH) ? articlesRearranged(before, now) : [];
   if (!renumbered.length && !rearranged.length) return {};
   const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
-  const [likely, others, fresh, short] = Array.from({ length: 4 }, () => new Set<string>()) as Sets;
-  const first = new Set<string>();
+  const [likely, fresh, short, possible] = [
+    new Set<string>(),
+    new Set<string>(),
+    new Set<string>(),
+    new Set<string>(),
+  ];
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
     const { added = "" } = before.texts.get(paragraph) ?? {};
     const counted = matches.length ? countedIn(line) : [];
-    const places: Pick<Match, "start" | "end" | "isLikely" | "isNamed">[] = [];
-    for (const { start, end, isLikely, isNamed } of matches) {
+    const places: Label[] = [];
+    for (const { start, end, isNamed, phrase } of matches) {
       if (isSettled && added.slice(start, end).includes(ADDED)) continue;
+      if (!isNamed) {
+        possible.add(phrase);
+        continue;
+      }
       const last = places.at(-1);
       const isParted = counted.some((one) => last && one.start >= last.end && one.end <= start);
-      if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end, isLikely, isNamed });
-      else
-        places[places.length - 1] = {
-          start: last.start,
-          end: Math.max(end, last.end),
-          isLikely: last.isLikely || isLikely,
-          isNamed: last.isNamed || isNamed,
-        };
+      if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end });
+      else places[places.length - 1] = { start: last.start, end: Math.max(end, last.end) };
     }
-    for (const { start, end, isLikely, isNamed } of places) {
+    for (const { start, end } of places) {
       const phrase = phraseOf(line, [start, end], text);
       const at = line.shown.lastIndexOf(phrase, start);
       const own = { start: at, end: at + phrase.length };
       const isBeside = counted.some((one) => isCloseTo(one, own));
       const shown = isBeside ? amongWords(line.shown, own) : phrase;
-      (!isOnce(phrase, text) ? short : isFresh ? fresh : isLikely ? likely : others).add(shown);
-      if (isNamed && likely.has(shown)) first.add(shown);
+      (!isOnce(phrase, text) ? short : isFresh ? fresh : likely).add(shown);
     }
   }
-  // Where some are left out, those that name something stay.
-  const inOrder = likely.size > MOST_LIKELY ? new Set([...first, ...likely]) : likely;
-  const listed = [...[...inOrder].slice(0, MOST_LIKELY), ...[...others].slice(0, MOST_OTHERS)];
-  const left = [
-    { count: likely.size - MOST_LIKELY, what: MANY },
-    { count: others.size - MOST_OTHERS, what: "more seem to count or measure something." },
-  ].filter(({ count }) => count > 0);
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
   const ofClauses = all.filter((one) => one.before !== before.captions);
   const areMoved = ofClauses.some((one) => isShifted(one, before.texts, written));
   const { phrases, isUnknown } = phrasesToCheck(areMoved ? rowsIn(ofClauses) : [], { before, now, inWords });
-  const unnamed = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
+  const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
+  const unnamed = [...new Set([...possible, ...inWordsAlone])];
   return {
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
-    ...(listed.length > 0 && { linesToCheck: listed }),
-    ...(unnamed.length > 0 && { phrasesToCheck: shortList(unnamed, MOST_LIKELY) }),
+    ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
+    ...(unnamed.length > 0 && { phrasesToCheck: shortList(unnamed, MOST_LISTED) }),
     ...(isUnknown && { numbersInWords: NONE_KNOWN }),
-    ...(short.size > 0 && { shortLinesToCheck: [...short].slice(0, MOST_LIKELY) }),
-    ...(left.length > 0 && { moreLinesToCheck: left.map(({ count, what }) => `${count} ${what}`).join(" ") }),
-    ...(fresh.size > 0 && { newLinesToCheck: [...fresh].slice(0, MOST_LIKELY) }),
+    ...(short.size > 0 && { shortLinesToCheck: [...short].slice(0, MOST_LISTED) }),
+    ...(likely.size > MOST_LISTED && { moreLinesToCheck: `${likely.size - MOST_LISTED} ${MANY}` }),
+    ...(fresh.size > 0 && { newLinesToCheck: [...fresh].slice(0, MOST_LISTED) }),
   };
 }

@@ -93,8 +93,10 @@ export interface Row {
   readonly word: string;
   readonly chapter: readonly string[];
   readonly counts: ReadonlySet<string>;
+  /** With those that keep their number. */
+  readonly all: ReadonlySet<string>;
   readonly article: Thing | undefined;
-  /** One of them as it stands there, such as "图3-4" or "[5]". */
+  /** One of them as it stands there, such as "图3-4" or "[5]". None in a row that is looked for in its article alone. */
   readonly written?: string;
 }
 
@@ -103,14 +105,24 @@ export function rowsIn(all: readonly Renumbered[]): Row[] {
   const byElement = new Map(things.map((thing) => [thing.meant, thing]));
   const rows = new Map<string, Row & { counts: Set<string> }>();
   const articles = [...new Set(things.map(({ article }) => article))];
+  const countsOf = new Map<string, Set<string>>();
   for (const { was, now, article } of things) {
-    if (was === now) continue;
     const numbers = numbersOf(was);
     const [word, chapter] = [wordOf(was), numbers.slice(0, -1)];
+    const all = countsOf.get(word) ?? new Set();
+    countsOf.set(word, all.add(numbers.at(-1) ?? ""));
+    if (was === now) continue;
     // What holds the number of its article is known by that alone.
     const around = article && !chapter.length ? byElement.get(article) : undefined;
     const id = [word, chapter, around ? articles.indexOf(article) : ""].join("\n");
-    const row = rows.get(id) ?? { word, chapter, article: around, counts: new Set<string>(), written: was };
+    const row = rows.get(id) ?? {
+      word,
+      chapter,
+      article: around,
+      counts: new Set<string>(),
+      all,
+      written: was,
+    };
     rows.set(id, row);
     row.counts.add(numbers.at(-1) ?? "");
   }
@@ -123,6 +135,8 @@ export function rowsIn(all: readonly Renumbered[]): Row[] {
 }
 
 export const nameOf = (word: string, numbers: readonly string[]) => word + numbers.join(".");
+/** "图 3-4" and "图3.4" name one thing. */
+export const nameIn = (label: string) => nameOf(wordOf(label), numbersOf(label));
 
 /**
  * The numbers as they stand there, however that came about: each row, such as that of "第…条", in which one is there

@@ -45,7 +45,7 @@ const BEHIND_MEASURE = /(?:\p{Nd}[.:：]|\p{Sc}\s?)$/u;
 /** "一" also begins "一致". */
 const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd})$/u;
 /** "前款", "上述条款" and "the preceding clause" name whatever stands beside them. */
-export const RELATIVE =
+const RELATIVE =
   /[前上下后後][^\p{P}\p{N}\s]{0,3}?[条條款項项图圖表節节章]|(?<!\p{L})(?:(?:preceding|previous|foregoing|following|next|above|below|السابقة?|التالية?)(?!\p{L})|anterior|siguiente|seguinte|seguente|preceden|précédent|suivant|vorstehend|vorherig|nachstehend|folgend|vorig|volgend)/iu;
 
 /** As sources are. "(2)" may also be called "paragraph 2". */
@@ -53,27 +53,58 @@ export const isInSquareBrackets = ({ written = "" }: Pick<Row, "written">): bool
   /^\s*[[［【〔].*[\]］】〕]\s*$/u.test(written);
 const WITHIN_SQUARE_BRACKETS = /[[［【〔][^\p{L}\]］】〕]*$/u;
 
+/** Whether a text says the word of a label, as "figs." and "Fig." do that of "Figure 3". */
+const isSaid = (word: string, text: string) =>
+  word !== "" && text.toLowerCase().includes(word.slice(0, 3).toLowerCase());
+
+/** So many words may stand between "preceding" and what that is. */
+const MOST_BETWEEN = 2;
+
+/** Where a line names what stands beside it. "Above 30 kg" and "the next day" name nothing numbered. */
+export function relativeIn(
+  { typed }: Line,
+  captions: ReadonlySet<string>,
+): { start: number; end: number } | undefined {
+  const wordsOf = (text: string) => text.match(/(?<!\p{L})\p{L}+/gu) ?? [];
+  for (const { 0: found, index: start } of typed.matchAll(new RegExp(RELATIVE, "giu"))) {
+    const end = start + found.length;
+    const rest = typed.slice(end).replace(/^\p{L}+/u, "");
+    const beside = [
+      ...wordsOf(typed.slice(0, start)).slice(-MOST_BETWEEN),
+      ...wordsOf(rest).slice(0, MOST_BETWEEN),
+    ];
+    const isName = (word: string) => isClauseWord(word) || [...captions].some((label) => isSaid(label, word));
+    if (/\p{sc=Han}/u.test(found) || beside.some(isName)) return { start, end };
+  }
+  return undefined;
+}
+
 /** So many articles or paragraphs away. */
 export const MOST_BESIDE = 2;
 
 /** The "V" of "Ann V. Lee" is none. */
 const BEFORE_NEXT = new RegExp(
-  String.raw`(?<!\p{L})(\p{L}+)\.?\s+\p{Ps}?(?=(${ROMAN_NUMBER}(?!\.?\s*\p{Lu}|\p{L})|\p{N})|\p{L})`,
+  String.raw`(?<!\p{L})(\p{L}+)\.?\s+\p{Ps}?(?=(${ROMAN_NUMBER}(?!\.?\s*\p{Lu}|\p{L})|\p{N}+)|\p{L})`,
   "gu",
 );
 
-/** Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. */
-export function wordsForNames(lines: Iterable<Line>): (word: string) => boolean {
-  const followers = new Map<string, { numbers: number; words: number }>();
+/**
+ * Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. Where `all` numbers of a row
+ * are given, it is mostly one of these: a text with four figures and "plot 17" names no figure by "plot".
+ */
+export function wordsForNames(lines: Iterable<Line>): (word: string, all?: ReadonlySet<string>) => boolean {
+  const followers = new Map<string, { readonly numbers: string[]; words: number }>();
   for (const { shown } of lines)
     for (const [, word = "", number] of shown.matchAll(BEFORE_NEXT)) {
-      const known = followers.get(word.toLowerCase()) ?? { numbers: 0, words: 0 };
+      const known = followers.get(word.toLowerCase()) ?? { numbers: [], words: 0 };
       followers.set(word.toLowerCase(), known);
-      known[number ? "numbers" : "words"] += 1;
+      if (number) known.numbers.push(arabicText(number));
+      else known.words += 1;
     }
-  return (word) => {
-    const { numbers = 0, words = 0 } = followers.get(word.toLowerCase()) ?? {};
-    return numbers > 0 && words <= 2 * numbers;
+  return (word, all) => {
+    const { numbers = [], words = 0 } = followers.get(word.toLowerCase()) ?? {};
+    const others = all ? numbers.filter((number) => !all.has(number)) : [];
+    return numbers.length > 0 && words <= 2 * numbers.length && 2 * others.length < numbers.length;
   };
 }
 
@@ -102,9 +133,10 @@ export interface Match {
   readonly value: string;
   /** What may be meant, such as "图3.4". */
   readonly names: readonly string[];
-  readonly isLikely: boolean;
-  /** Whether a word for it says so, and not only one that this text often has before a number, as "plot" may be. */
+  /** Else no word for it says so, but one that this text has before such numbers, as it may have "Fig." and "plot". */
   readonly isNamed: boolean;
+  /** With that word. */
+  readonly phrase: string;
 }
 
 export interface Search {
@@ -114,13 +146,16 @@ export interface Search {
   readonly articles: readonly Element[];
   /** What stands above the sources, such as "References". */
   readonly titleOfSources: string;
-  readonly isNaming: (word: string) => boolean;
+  readonly isNaming: ReturnType<typeof wordsForNames>;
+  /** What the text calls its figures, tables and formulas. */
+  readonly captions: ReadonlySet<string>;
 }
 
 export const searchIn = (state: State, rows: readonly Row[], isNaming: Search["isNaming"]): Search => {
   const articleOf = articlesAround(state);
   const articles = [...new Set(articleOf.values())];
-  return { rows, articleOf, articles, titleOfSources: titleOfSources(state), isNaming };
+  const captions = new Set([...state.captions.values()].map(({ label }) => wordOf(label)).filter(Boolean));
+  return { rows, articleOf, articles, titleOfSources: titleOfSources(state), isNaming, captions };
 };
 
 function titleOfSources({ texts, clauses }: State): string {
@@ -214,28 +249,52 @@ function isInArticle(
   return own === other || isBeside || near.some(({ value }) => names.includes(value));
 }
 
-/** Null where none in the row can be meant, and else how much the words around the number speak for it. */
-function signOf(spot: Spot, row: Row, search: Search): "named" | "likely" | "possible" | null {
+/** "m2", "CO2" and "s−1" are words of their own. */
+const JOINED_WORD = /((?:(?!\p{sc=Han})\p{L})+)[\p{Pd}−]?$/u;
+const WORD_BEFORE = /(\p{L}+)\.?\s+\p{Ps}?$/u;
+
+/** The word before a number that the text uses for such ones, also where that stands in a list, as in "Pl. 3, 4 and 5". */
+function wordByUse(
+  { shown, before, number }: Spot,
+  { chapter, all }: Row,
+  { isNaming }: Search,
+): number | null {
+  let { start } = number;
+  for (const one of [...before.toReversed(), undefined]) {
+    const word = WORD_BEFORE.exec(shown.slice(0, start));
+    if (word?.[1] && isNaming(word[1], chapter.length ? undefined : all)) return word.index;
+    const between = one && shown.slice(one.end, start);
+    if (between === undefined || !(JOINT.test(between) || ONE_MORE.test(between))) return null;
+    start = one?.start ?? 0;
+  }
+  return null;
+}
+
+/** Null where none in the row can be meant. Else "named", or the place of a word that the text has before such numbers. */
+function signOf(spot: Spot, row: Row, search: Search): "named" | number | null {
   const { word, chapter, counts, article } = row;
   const { shown, lead, rest, number } = spot;
   if (isInSquareBrackets(row))
     return counts.has(number.value) && isOfSource(spot, search.titleOfSources) ? "named" : null;
   const names = Array.from(lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu), ([, name = ""]) => name);
-  const isOfClause = names.some(isClauseWord);
-  const isNamed = isOfClause || names.some(search.isNaming);
-  if (!counts.has(number.value) || isOther(spot, row, isNamed)) return null;
+  const [, joined = ""] = (!chapter.length && JOINED_WORD.exec(lead)) || [];
+  const isOfClause = !search.captions.has(word) && (joined ? [joined] : names).some(isClauseWord);
+  if (!counts.has(number.value)) return null;
+  const byUse = joined ? null : wordByUse(spot, row, search);
+  if (isOther(spot, row, isOfClause || byUse !== null)) return null;
   if (chapter.length && !isOfChapter(spot, chapter)) return null;
   if (article && !isInArticle(spot, article, search)) return null;
   const isNear = /\p{sc=Han}/u.test(word)
-    ? [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
-    : word !== "" && lead.toLowerCase().includes(word.slice(0, 3).toLowerCase());
+    ? !joined &&
+      [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
+    : isSaid(word, joined || lead);
   // "The fifth clause"
   if (isNear || isOfClause || isClauseWord(rest.trimStart())) return "named";
-  if (isNamed) return "likely";
-  // "Three" may begin any list, or count days.
-  if (word || isInWords(shown.slice(number.start)))
-    return chapter.length && isJoinedLike(spot, row) ? "possible" : null;
-  return /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead) ? "named" : "possible";
+  // Where it is of a certain article, the number is known by that.
+  if (byUse !== null) return article || !row.written ? "named" : byUse;
+  if (joined || word || isInWords(shown.slice(number.start))) return null;
+  const isMarked = /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
+  return isMarked || (chapter.length && isJoinedLike(spot, row)) ? "named" : null;
 }
 
 /** The numbers of a line that may name something in one of these rows. */
@@ -249,11 +308,13 @@ export function matchesIn(line: Line, paragraph: Element, search: Search): Match
     const spot = { number, shown, before: found.slice(0, index), lead: before.at(-1) ?? "", rest, paragraph };
     const meant = (isTyped ? search.rows : []).flatMap((row) => {
       const sign = signOf(spot, row, search);
-      return sign ? [{ sign, name: nameOf(row.word, [...row.chapter, value]) }] : [];
+      return sign === null ? [] : [{ sign, name: nameOf(row.word, [...row.chapter, value]) }];
     });
-    const likely = meant.filter(({ sign }) => sign !== "possible");
-    const isNamed = likely.some(({ sign }) => sign === "named");
-    const names = (likely.length ? likely : meant).map(({ name }) => name);
-    return meant.length ? [{ start, end, value, names, isLikely: likely.length > 0, isNamed }] : [];
+    const [one] = meant;
+    if (!one) return [];
+    const named = meant.filter(({ sign }) => sign === "named");
+    const names = (named.length ? named : meant).map(({ name }) => name);
+    const phrase = line.shown.slice(one.sign === "named" ? start : one.sign, end);
+    return [{ start, end, value, names, isNamed: named.length > 0, phrase }];
   });
 }

@@ -34,13 +34,13 @@ import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./f
 import { clausesInWords, headingsToRenew } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
-import { brokenRows, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
+import { brokenRows, nameIn, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
 import { subClausesDue } from "./sub-clauses.ts";
-import { asBefore, countedOn, typedClausesIn } from "./typed-clauses.ts";
+import { asBefore, countedOn, type TypedClause, typedClausesIn } from "./typed-clauses.ts";
 
 const MAX_LISTED = 30;
 
@@ -290,13 +290,15 @@ export async function watchReferences(
       after.clauses,
       new Map([...clausesTyped].map(([one, clause]) => [places.get(one) ?? one, clause])),
     );
-    const typedNow = asBefore(typedHere, wasAt);
     const rows = compareRows({
       was: new Map([...captions.was, ...ofChapters.was]),
       now: new Map([...captions.now, ...ofChapters.now()]),
     });
     const { was, now: counted } = rows;
-    const typedClauses = new Map([...clausesTyped].filter(([one]) => !was.has(one)));
+    // "Figure 3 suggests…" is a sentence where a caption has that name, and was one while the caption had it.
+    const typedClauses = withoutNames(clausesTyped, was);
+    const isSentence = (one: Element) => clausesTyped.has(one) && !typedClauses.has(one);
+    const typedNow = withoutNames(asBefore(typedHere, wasAt), counted, isSentence);
     const clausesBefore = (first || before).clauses;
     const standing = byFormer(after.clauses);
     const areBack = isRefusal && after.counts.length === 1;
@@ -352,8 +354,7 @@ export async function watchReferences(
       ]),
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
-    const typedAlone = new Map([...typedNow].filter(([one]) => !counted.has(one)));
-    const clausesBroken = brokenRows(typedClauses, typedAlone, paragraphs);
+    const clausesBroken = brokenRows(typedClauses, typedNow, paragraphs);
     const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
@@ -370,6 +371,16 @@ export async function watchReferences(
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
+}
+
+/** Without those that begin with the name of a caption, as that itself does. */
+function withoutNames(
+  clauses: ReadonlyMap<Element, TypedClause>,
+  captions: ClauseNumbers,
+  isOther: (paragraph: Element) => boolean = () => false,
+): Map<Element, TypedClause> {
+  const names = new Set([...captions.values()].map(({ label }) => nameIn(label)));
+  return new Map([...clauses].filter(([one, { label }]) => !isOther(one) && !names.has(nameIn(label))));
 }
 
 /** One that somebody's changes had renewed may be back: nobody is to decide on a change from 3 to 3. */
