@@ -9,7 +9,7 @@ import { replaceText } from "./replace-text.ts";
 /** "*" begins what is set in bold, "_" what has a line below it, and "|" the rest. */
 const PARTS = /[*_|][^*_|]*/g;
 
-async function changed(lines: readonly string[], changes: Record<string, string>): Promise<string[]> {
+async function changedWith(lines: readonly string[], changes: Record<string, string>) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   const children = lines.map((line) => {
@@ -21,17 +21,20 @@ async function changed(lines: readonly string[], changes: Record<string, string>
   });
   writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
   writeFileSync(at("c.json"), JSON.stringify(changes));
-  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  const { stdout } = await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
   const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
   const signOf = (run: Parameters<typeof elementsIn>[0]) =>
     elementsIn(run, "b").length ? "*" : elementsIn(run, "u").length ? "_" : "|";
-  return elementsIn(await file.part("word/document.xml"), "p").map((paragraph) =>
+  const texts = elementsIn(await file.part("word/document.xml"), "p").map((paragraph) =>
     elementsIn(paragraph, "r")
       .map((run) => signOf(run) + run.textContent)
       .join("")
       .replace(/(?<=([*_|])[^*_|]*)\1/g, ""),
   );
+  return { texts, answer: JSON.parse(stdout) };
 }
+
+const changed = async (...given: Parameters<typeof changedWith>) => (await changedWith(...given)).texts;
 
 test("a new article has a heading and texts like its neighbours, also where their headings end in a full stop", async () => {
   const lease = [
@@ -44,6 +47,36 @@ test("a new article has a heading and texts like its neighbours, also where thei
     const place = lease.indexOf(`*${heading}`);
     expect(await changed(lease, { [heading]: text })).toEqual(lease.toSpliced(place, 0, ...added));
   }
+});
+
+const NOTICE = [
+  ...["|各站：", "*一、时间", "|周六上午。", "*二、地点", "|三楼大厅。"],
+  ...["*三、要求", "_（一）早到。各站派一人。", "_（二）签到。各站自带笔。", "|文化馆"],
+];
+
+test.each([
+  ["above a heading that counts on", { "三、要求": "三、人员\n各站站长。\n四、要求" }, "*四、要求"],
+  ["above one in other words", { "三、要求": "三、人员\n各站站长。\n四、会议要求" }, "*四、会议要求"],
+  ["above one in none of its words", { "三、要求": "三、人员\n各站站长。\n四、注意" }, "*四、注意"],
+  ["below a text", { "三楼大厅。": "三楼大厅。\n三、人员\n各站站长。", "三、要求": "四、要求" }, "*四、要求"],
+  ["told to be one", { "三、要求": "# 三、人员\n各站站长。\n# 四、要求" }, "*四、要求"],
+])(
+  "a new section of a notice that counts by hand has the looks of the others: %s",
+  async (_, changes, next) => {
+    const expected = NOTICE.toSpliced(5, 1, "*三、人员", "|各站站长。", next);
+    expect(await changedWith(NOTICE, changes)).toEqual({
+      texts: expected,
+      answer: expect.not.objectContaining({ newLinesLookLike: expect.anything() }),
+    });
+  },
+);
+
+test("a new line of which nothing tells what it is gets named, and is a heading when it is told to be one", async () => {
+  const last = "（二）签到。各站自带笔。";
+  const { answer } = await changedWith(NOTICE, { [last]: `${last}\n会场纪律\n五、其他\n不吸烟。` });
+  expect(answer.newLinesLookLike).toEqual({ 会场纪律: last });
+  const told = await changed(NOTICE, { [last]: `${last}\n# 会场纪律\n不吸烟。` });
+  expect(told.slice(-4)).toEqual([`_${last}`, "*会场纪律", "|不吸烟。", "|文化馆"]);
 });
 
 test("the text of a letter has paragraphs below its greeting, and an address stays one", async () => {

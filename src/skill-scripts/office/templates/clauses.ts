@@ -4,12 +4,21 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
 import { nameOf } from "../word/changed-figures.ts";
 import { textIn } from "../word/clause-numbers.ts";
-import { facesIn, lookOfLine } from "../word/faces.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
+import { kindOfNumber } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
+import {
+  isSentence,
+  modelsAbove,
+  modelsBelow,
+  paragraphBeside,
+  textsAround,
+  type UnclearLooks,
+} from "./models-of-lines.ts";
 import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";
+import { hasHeading } from "./new-headings.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   childOf,
@@ -32,8 +41,6 @@ import {
 
 const oneSpaced = (text: string) => text.replace(SIGNS, "").replace(/\s+/g, " ").trim();
 const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
-/** A letter for private use holds the place of a footnote. */
-const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
 
 function isMostlyIn(line: string, phrase: string): boolean {
   const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
@@ -49,9 +56,19 @@ interface Parted {
   readonly below: readonly string[];
 }
 
+/** How many pairs of letters stand in both. */
+function likeness(line: string, phrase: string): number {
+  const pairsOf = (text: string) => Array.from(text, (_, at) => text.slice(at, at + 2)).filter(isWordPair);
+  const known = new Set(pairsOf(phrase));
+  return pairsOf(line).filter((pair) => known.has(pair)).length;
+}
+
+const isWordPair = (pair: string) => /^\p{L}{2}$/u.test(pair);
+
 /**
  * The line that the old paragraph becomes, with its notes and the references to it. It may have another number, as
- * "§ 4 Term" in place of "§ 3 Term". A sentence between that only has the heading's word in it is not that heading.
+ * "§ 4 Term" in place of "§ 3 Term", and other words. A sentence between that only has the heading's word in it is not that
+ * heading.
  */
 function ownLineOf(lines: readonly string[], phrase: string): number {
   const same = lines.findIndex((line) => oneSpaced(line) === oneSpaced(phrase));
@@ -60,14 +77,22 @@ function ownLineOf(lines: readonly string[], phrase: string): number {
     (line) => withoutNumbers(line) === withoutNumbers(phrase) || isSameHeading(line, phrase),
   );
   if (counted >= 0) return counted;
+  const kind = kindOfNumber(phrase);
+  const ofKind = lines.filter((line) => kind && kindOfNumber(oneSpaced(line)) === kind);
+  const [likest] = ofKind.toSorted((one, other) => likeness(other, phrase) - likeness(one, phrase));
+  if (likest !== undefined) return lines.indexOf(likest);
   const [first = "", last = ""] = [lines[0], lines.at(-1)];
   const isLast = !first.includes(phrase) && last.includes(phrase) && isSentence(last) === isSentence(phrase);
   return isLast ? lines.length - 1 : 0;
 }
 
-/** That of a letter begins with a line such as "Dear Emily,". An address has no sentence. */
-const isWholeText = (lines: readonly string[]) =>
-  lines.every(isSentence) || (/[,:،，：]\s*$/u.test(lines[0] ?? "") && isSentence(lines[1] ?? ""));
+/**
+ * That of a letter begins with a line such as "Dear Emily,", and that of a chapter with its heading. An address has no
+ * sentence.
+ */
+const isWholeText = (lines: readonly string[], isChapter: boolean) =>
+  lines.every(isSentence) ||
+  ((isChapter || /[,:،，：]\s*$/u.test(lines[0] ?? "")) && isSentence(lines[1] ?? ""));
 
 /**
  * A line more at the start or the end of a paragraph is a paragraph like it. An address goes on in its own, and what takes
@@ -92,8 +117,13 @@ export function partLines(
   const isLast = !input.slice(index + phrase.length).trim();
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase)) || isSameHeading(words, phrase);
   // "(to be added)" is none, and what takes its place may be a text.
-  const isReplaced = input.trim() === phrase.trim() && isWholeText(lines.filter((line) => line.trim()));
-  const goesOn = isStill || isReplaced || (isSentence(words) && isSentence(phrase));
+  const isReplaced =
+    input.trim() === phrase.trim() &&
+    isWholeText(
+      lines.filter((line) => line.trim()),
+      textsAround(paragraph).length > 0,
+    );
+  const goesOn = isStill || isReplaced || below.some(hasHeading) || (isSentence(words) && isSentence(phrase));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
   const added = below.filter((line) => line.trim());
   // Its own words, which only go into two paragraphs, keep their notes and their look.
@@ -107,22 +137,30 @@ export function partLines(
   return { above, words: isEntry || isText ? parted : rest, below: [] };
 }
 
-/** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
-function addParagraph(before: Element, text: string, tracking: Tracking | null, next?: Element): Element {
-  const paragraph = elementLike(before, "p");
-  before.parentNode?.insertBefore(paragraph, next ?? before.nextSibling);
-  const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
+/** Right below `place` or above it, and `like` another one, so that a new clause gets the next number. */
+function addParagraph(
+  place: Element,
+  text: string,
+  tracking: Tracking | null,
+  { like = place, isAbove = false }: { readonly like?: Element | undefined; readonly isAbove?: boolean },
+): Element {
+  const paragraph = elementLike(place, "p");
+  place.parentNode?.insertBefore(paragraph, isAbove ? place : place.nextSibling);
+  const format = childOf(like, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
   // The last paragraph of a section ends it, often with the page.
-  const section = next ? [] : elementsIn(before, "sectPr");
+  const section = isAbove ? [] : elementsIn(place, "sectPr");
   remove(...section);
-  if (tracking) markEnd(section.length ? before : paragraph, "ins", tracking);
-  for (const one of section) childOf(paragraph, "pPr")?.appendChild(one);
-  const mark = tracking ? paragraph.appendChild(markLike(before, "ins", tracking)) : paragraph;
-  for (const [part, look] of inLooksOf(before, text)) {
-    const [run, words] = [elementLike(before, "r"), elementLike(before, "t")];
+  if (tracking) markEnd(section.length ? place : paragraph, "ins", tracking);
+  for (const one of section)
+    (
+      childOf(paragraph, "pPr") ?? paragraph.insertBefore(elementLike(place, "pPr"), paragraph.firstChild)
+    ).appendChild(one);
+  const mark = tracking ? paragraph.appendChild(markLike(place, "ins", tracking)) : paragraph;
+  for (const [part, look] of inLooksOf(like, text)) {
+    const [run, words] = [elementLike(place, "r"), elementLike(place, "t")];
     mark.appendChild(run);
     if (look) run.appendChild(look.cloneNode(true));
     run.appendChild(words);
@@ -130,56 +168,6 @@ function addParagraph(before: Element, text: string, tracking: Tracking | null, 
   }
   closeTabs(paragraph);
   return paragraph;
-}
-
-const faceOf = facesIn(null);
-const lookOf = (paragraph: Element) => lookOfLine(paragraph, faceOf);
-
-function paragraphBeside(paragraph: Element, side: "previousSibling" | "nextSibling"): Element | null {
-  let other = besideIt(paragraph, side);
-  while (other?.localName === "p" && !textOfParagraph(other)) other = besideIt(other, side);
-  return other?.localName === "p" ? other : null;
-}
-
-/** As many paragraphs to each side show what is a heading here. */
-const NEAR = 12;
-
-/**
- * A heading may end in a full stop, too. Then others like it stand among longer texts, and no two of them below each other.
- */
-function isAmongTexts(heading: Element, text: Element): boolean {
-  const beside = (side: "previousSibling" | "nextSibling") => {
-    const found: Element[] = [];
-    for (
-      let one = paragraphBeside(heading, side);
-      one && found.length < NEAR;
-      one = paragraphBeside(one, side)
-    )
-      found.push(one);
-    return found;
-  };
-  const near = [...beside("previousSibling").toReversed(), heading, ...beside("nextSibling")];
-  const looks = near.map(lookOf);
-  const [own, other] = [heading, text].map(lookOf);
-  const isAlone = looks.every((look, index) => look !== own || looks[index + 1] !== own);
-  const lengthOf = (wanted: string | undefined) => {
-    const same = near.filter((_, index) => looks[index] === wanted);
-    return same.reduce((sum, one) => sum + textOfParagraph(one).length, 0) / same.length;
-  };
-  return isAlone && looks.filter((look) => look === own).length > 1 && lengthOf(own) < lengthOf(other);
-}
-
-/** The text above and below a heading. Nothing for a paragraph that is none. */
-function textsAround(heading: Element): Element[] {
-  const [above, below] = [
-    paragraphBeside(heading, "previousSibling"),
-    paragraphBeside(heading, "nextSibling"),
-  ];
-  const isOther = (one: Element | null): one is Element => one !== null && lookOf(one) !== lookOf(heading);
-  const texts = [above, below].filter(isOther);
-  const text = texts.at(-1);
-  const isHeading = !/\p{Po}\s*$/u.test(textOfParagraph(heading)) || (text && isAmongTexts(heading, text));
-  return isHeading && (!above || isOther(above)) ? texts : [];
 }
 
 /** A bookmark may begin right before its paragraph, and would lead to what comes between them. */
@@ -193,24 +181,31 @@ export function takeBookmarksBefore(paragraph: Element): void {
 /** Each line with the paragraph that it became. */
 type Added = [line: string, paragraph: Element][];
 
-/** A new article looks like the next one: its heading like that heading, and its clauses like those below. */
-export function addAbove(next: Element, lines: readonly string[], tracking: Tracking | null): Added {
+export function addAbove(
+  next: Element,
+  lines: readonly string[],
+  tracking: Tracking | null,
+  unclear: UnclearLooks,
+): Added {
   takeBookmarksBefore(next);
-  const clause = textsAround(next).at(-1);
-  return lines.map((line, index) => [line, addParagraph((index && clause) || next, line, tracking, next)]);
+  const models = modelsAbove(next, lines, unclear);
+  return lines.map((line, index) => [
+    line,
+    addParagraph(next, line, tracking, { like: models[index], isAbove: true }),
+  ]);
 }
 
-export function addBelow(paragraph: Element, lines: readonly string[], tracking: Tracking | null): Added {
-  const below = paragraphBeside(paragraph, "nextSibling");
-  const clause = textsAround(paragraph).find((one) => one === below);
+export function addBelow(
+  paragraph: Element,
+  lines: readonly string[],
+  tracking: Tracking | null,
+  unclear: UnclearLooks,
+): Added {
+  const models = modelsBelow(paragraph, lines, unclear);
   return lines
+    .map((line, index) => [line, models[index]] as const)
     .toReversed()
-    .map((line) => [
-      line,
-      clause && isSentence(line)
-        ? addParagraph(clause, line, tracking, paragraph.nextSibling as Element)
-        : addParagraph(paragraph, line, tracking),
-    ]);
+    .map(([line, like]) => [line, addParagraph(paragraph, line, tracking, { like })]);
 }
 
 const MAX_TITLE = 80;

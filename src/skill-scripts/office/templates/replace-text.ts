@@ -55,6 +55,7 @@ import { plainChanges } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
+import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
@@ -203,6 +204,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     moved,
     leftBehind,
     unsure,
+    unclear,
   } = replacePhrases(all, changes, {
     ...{ tracking, clauses },
     subClauses: canHaveNotes ? await subClausesOf(file, clauses) : new Set(),
@@ -309,6 +311,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(leftBehind.length > 0 && { leftInOldPlace: leftBehind }),
     ...looksToCheck,
+    ...(unclear.size > 0 && { newLinesLookLike: Object.fromEntries(unclear) }),
     ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
@@ -409,6 +412,7 @@ interface Replaced {
   readonly leftBehind: string[];
   /** Marks of footnotes and comments that may stand at the wrong words now. */
   readonly unsure: ReadonlySet<Element>;
+  readonly unclear: UnclearLooks;
 }
 
 export function replacePhrases(
@@ -424,7 +428,10 @@ export function replacePhrases(
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   const unsure = new Set<Element>();
   if (!longestFirst.length)
-    return { places: new Map(), leftInNumbers: [], missing: [], moved: [], leftBehind: [], unsure };
+    return {
+      ...{ places: new Map(), leftInNumbers: [], missing: [] },
+      ...{ moved: [], leftBehind: [], unsure, unclear: new Map() },
+    };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
@@ -459,6 +466,7 @@ export function replacePhrases(
     return wordingFor(match);
   };
   const moved = new Map<Element, string>();
+  const unclear: UnclearLooks = new Map();
   const bookmarks = placesIn([...new Set(paragraphs.flatMap(({ ownerDocument }) => ownerDocument ?? []))]);
   const hasTabs = longestFirst.some((phrase) => phrase.includes("\t"));
   const asBefore = new Map(paragraphs.map((paragraph) => [paragraph, textOfParagraph(paragraph)]));
@@ -498,14 +506,17 @@ export function replacePhrases(
     beside?.release(marks);
     fields?.release(marks);
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
+    // What is new in a list of Word's looks like its other entries.
+    const looks = clauses.has(paragraph) ? new Map() : unclear;
     for (const added of [
-      ...(below.length ? addBelow(paragraph, below, marks) : []),
-      ...(above.length ? addAbove(paragraph, above, marks) : []),
+      ...(below.length ? addBelow(paragraph, below, marks, looks) : []),
+      ...(above.length ? addAbove(paragraph, above, marks, looks) : []),
     ]) {
       const clause = clauseFor(added, moving, marks);
       const phrase = clause && moving.get(clause);
       if (!phrase || moved.has(clause)) continue;
       moveClause(clause, added[1], clauses.has(clause), marks);
+      unclear.delete(added[0]);
       moved.set(clause, phrase);
       places.set(phrase, [placeOf(phrase, 0, phrase.length)]);
     }
@@ -521,6 +532,6 @@ export function replacePhrases(
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
   return {
     ...{ places, leftInNumbers: [...leftInNumbers], missing, unsure },
-    ...{ moved: [...moved.values()], leftBehind: nameLeft() },
+    ...{ moved: [...moved.values()], leftBehind: nameLeft(), unclear },
   };
 }

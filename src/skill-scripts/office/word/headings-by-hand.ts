@@ -20,7 +20,12 @@ const isNumbered = (paragraph: Element) => {
   return Boolean(format && childOf(format, "numPr"));
 };
 
-function mostOf<One, Key>(all: readonly One[], keyOf: (one: One) => Key, lengthOf: (one: One) => number) {
+/** The key that stands for the greatest length. */
+export function mostOf<One, Key>(
+  all: readonly One[],
+  keyOf: (one: One) => Key,
+  lengthOf: (one: One) => number,
+) {
   const lengths = new Map<Key, number>();
   for (const one of all) lengths.set(keyOf(one), (lengths.get(keyOf(one)) ?? 0) + lengthOf(one));
   return [...lengths].sort(([, one], [, other]) => other - one)[0]?.[0];

@@ -56,8 +56,7 @@ export const wordsBehindNumber = (line: string): string =>
   line.slice((NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length).replace(/[^\p{L}\p{N}]+/gu, "");
 
 /** Null for a line that is no clause. */
-function numberOf(paragraph: Element) {
-  const line = textWithTabs(paragraph);
+function numberOf(line: string) {
   const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line) ?? [];
   const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
   if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
@@ -85,6 +84,10 @@ function numberOf(paragraph: Element) {
       }
     : null;
 }
+
+/** What lines of one rank begin with, whatever their numbers are, as "三、" and "十、" do. Empty for a line without a number. */
+export const kindOfNumber = (line: string): string =>
+  (numberOf(line)?.kind ?? "").normalize("NFKC").replace(/\p{N}+/gu, "0");
 
 type Lines = ReadonlyMap<Element, NonNullable<ReturnType<typeof numberOf>>>;
 
@@ -120,7 +123,8 @@ export function typedClausesIn(
 ): Map<Element, TypedClause> {
   const lines = new Map(
     elementsIn(text, "p").flatMap((paragraph) => {
-      const line = counted.has(paragraph) || nearest(paragraph, ["p", "tbl"]) ? null : numberOf(paragraph);
+      const line =
+        counted.has(paragraph) || nearest(paragraph, ["p", "tbl"]) ? null : numberOf(textWithTabs(paragraph));
       return line ? [[paragraph, line] as const] : [];
     }),
   );
