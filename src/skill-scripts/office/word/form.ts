@@ -47,12 +47,14 @@ import {
   bodyTextStyle,
   commonLook,
   faceOf,
+  followAddress,
   followHeadings,
   handmadeTitle,
   isHeading,
   isPlainText,
   isRunningText,
   isTextAlone,
+  keepLinesBelowTitle,
   keepLinesTogether,
   keepLookOfNotes,
   keepLookOfSameWords,
@@ -61,6 +63,7 @@ import {
   numberedStyles,
   setApart,
   setHeadingsLike,
+  setNumberedLike,
   typeface,
   useOwnQuotations,
   usualFace,
@@ -228,12 +231,17 @@ export async function putInto(
   const isNumbered = neighbours.some((one) => one && (isListed(one) || numbered.has(styleOf(one))));
   if (between && (!isNumbered || copies.every(isTextAlone(styles))))
     for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
-  if (look) for (const copy of copies) applyLook(copy, look, styles);
+  const ranked = hasHeadings ? new Set() : setNumberedLike(old, copies, styles);
+  const others = copies.filter((copy) => !ranked.has(copy));
+  if (look) for (const copy of others) applyLook(copy, look, styles);
   // One chapter alone begins with its own heading.
   const [opening] = copies;
   const isTitled = Boolean(manuscript.title) || (first?.kind === "heading" && !hasHeadings);
   const titleLook = isTitled ? handmadeTitle(replaced, manuscript.size) : null;
-  if (titleLook && opening) wear(opening, titleLook, []);
+  if (titleLook && opening) {
+    wear(opening, titleLook, []);
+    followAddress(replaced, copies);
+  }
   const oldTables = old.filter(({ localName }) => localName === "tbl");
   const tables = copies.filter(({ localName }) => localName === "tbl");
   const written = manuscript.blocks.flatMap((block) => (block.kind === "table" ? block : []));
@@ -246,7 +254,7 @@ export async function putInto(
     );
   if (!oldTables.length && (await hangsTablesOut(form))) for (const table of tables) keepAtMargin(table);
   const madeByHand = (await headingsByHand(form, old)).filter((line) => !isHeading(line, styles));
-  setHeadingsLike(madeByHand, copies, { styles, look, hasHeadings });
+  setHeadingsLike(madeByHand, others, { styles, look, hasHeadings });
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
   const all = childrenOf(body);
@@ -264,6 +272,7 @@ export async function putInto(
   }
   await keepLinesTogether(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
+  else if (titleLook) keepLinesBelowTitle(replaced, copies);
 
   // A caption belongs to the pictures above those lines, which its readers pass by until it has its number.
   const ofParts = copies.filter(isLineOfParts);

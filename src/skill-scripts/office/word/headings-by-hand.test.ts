@@ -68,6 +68,29 @@ test.each([
   expect(await lines(look)).toEqual(["各站：", "#一、甲", "乙。", "（一）丙", "丁。", "#二、戊", "己。"]);
 });
 
+test("a new letter has the form of the old one: the address at the margin, the line above it, and each rank's typeface", async () => {
+  const [isCentred, isSetIn] = ['<w:jc w:val="center"/>', '<w:ind w:firstLine="640"/>'];
+  const ranks = ['<w:rFonts w:eastAsia="黑体"/>', '<w:rFonts w:eastAsia="楷体"/>'];
+  const text =
+    "我馆定于十月举办公益培训班，请各站通知当地居民，并在九月三十日之前把报名的人的名单报给我们。现将有关事项通知如下：";
+  const { make, lines } = await desk(
+    [
+      paragraph("关于培训的通知", FACE, isCentred) + paragraph("") + paragraph("各文化站："),
+      paragraph(text, FACE, isSetIn) + paragraph("一、要求", ranks[0], isSetIn),
+      paragraph("（一）早到。各站派一人。", ranks[1], isSetIn) + paragraph("谢谢。", FACE, isSetIn),
+    ].join(""),
+  );
+  await make(
+    `---\ntitle: 关于比赛的通知\n---\n各学校：\n\n${text}\n\n# 一、时间\n\n## （一）初赛\n\n周六上午。`,
+  );
+  const expected = ["关于比赛的通知", "", "各学校：", text, "一、时间", "（一）初赛", "周六上午。"];
+  const marked = (...those: number[]) =>
+    expected.map((line, index) => (those.includes(index) ? `#${line}` : line));
+  expect(await lines([isSetIn])).toEqual(marked(3, 4, 5, 6));
+  expect(await lines([ranks[0] ?? ""])).toEqual(marked(4));
+  expect(await lines([ranks[1] ?? ""])).toEqual(marked(5));
+});
+
 test("quotations and a list in another typeface are no headings", async () => {
   const look = ['<w:rFonts w:eastAsia="楷体"/>'];
   const text = [

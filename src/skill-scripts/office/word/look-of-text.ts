@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { hasOtherThanText } from "../templates/paragraphs.ts";
 import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
@@ -16,6 +17,7 @@ import {
   wearFace,
 } from "./dressed-paragraphs.ts";
 import { twips } from "./styles.ts";
+import { kindOfNumber } from "./typed-clauses.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;
@@ -324,6 +326,51 @@ export async function setApart(copies: readonly Element[], form: OfficePackage, 
     spacingOf(settings).setAttribute("w:after", String(twips(size)));
   }
 }
+
+/**
+ * A text that counts by hand gives each rank its own look: a new "（二）" looks like the old ones, also where their text goes on
+ * behind them. Answers those that now do.
+ */
+export function setNumberedLike(
+  old: readonly Element[],
+  copies: readonly Element[],
+  styles: ReadonlyMap<string, string>,
+): ReadonlySet<Element> {
+  const kindOf = (one: Element) => (one.localName === "p" ? kindOfNumber(textOf(one)) : "");
+  const byKind = new Map(old.toReversed().map((one) => [kindOf(one), one]));
+  const numbered = copies.filter(
+    (copy) =>
+      kindOf(copy) && byKind.has(kindOf(copy)) && (isPlainText(copy, styles) || isHeading(copy, styles)),
+  );
+  for (const copy of numbered) wear(copy, lookOf(byKind.get(kindOf(copy)) ?? copy), []);
+  return new Set(numbered);
+}
+
+function openingOf(blocks: readonly Element[]) {
+  const [title, ...others] = blocks.slice(blocks.findIndex((block) => textOf(block).trim()));
+  const end = others.findIndex((block) => textOf(block).trim());
+  return { title, gap: others.slice(0, Math.max(0, end)), next: others[end] };
+}
+
+/** Those who are addressed, as "各科室：", stand at the margin below a title, where the text is set in. */
+export function followAddress(replaced: readonly Element[], copies: readonly Element[]): void {
+  const [old, fresh] = [openingOf(replaced).next, openingOf(copies).next];
+  const signOf = (line: Element | undefined) =>
+    line?.localName === "p" ? /[^\P{Po}\p{STerm}](?=\s*$)/u.exec(textOf(line))?.[0] : undefined;
+  if (old && fresh && signOf(old) && signOf(old) === signOf(fresh)) wear(fresh, lookOf(old), []);
+}
+
+/** Those that somebody has typed there in place of a space. */
+export function keepLinesBelowTitle(replaced: readonly Element[], copies: readonly Element[]): void {
+  const [{ gap }, { title, next }] = [openingOf(replaced), openingOf(copies)];
+  if (title?.nextSibling === next && gap.every(isEmptyLine))
+    for (const line of gap) title?.parentNode?.insertBefore(line.cloneNode(true), next ?? null);
+}
+
+const isEmptyLine = (block: Element) =>
+  block.localName === "p" &&
+  !hasOtherThanText(block) &&
+  !["sectPr", "br"].some((name) => elementsIn(block, name).length);
 
 /** Of a first line that was made a title by hand: centred, or larger than all that follows. */
 export function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | null {
