@@ -11,6 +11,7 @@ import { convertDocument } from "./convert-document.ts";
 import { elementsIn, OfficePackage, remove } from "./office-package.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
+import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { replaceText } from "./templates/replace-text.ts";
 import { commentDocument } from "./word/comments.ts";
 import { makeWordDocument } from "./word/make-document.ts";
@@ -24,7 +25,7 @@ function desk() {
 }
 
 test.skipIf(lacksPrograms("soffice"))(
-  "the rows of a wide table stay whole in its PDF, unless it is to be parted or nobody could read them (needs LibreOffice)",
+  "the rows of a table stay whole in its PDF, unless it is to be parted or nobody could read them (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
     const sheet = async (name: string, columns: number, pageSetup: Partial<ExcelJS.PageSetup> = {}) => {
@@ -36,10 +37,20 @@ test.skipIf(lacksPrograms("soffice"))(
     };
     await sheet("wide.xlsx", 13);
     await sheet("little.xlsx", 8);
+    // In the usual typeface it fits, and where that is missing it does not.
+    await sheet("near.xlsx", 7);
+    const list = {
+      name: "S",
+      heading: "Duties",
+      columns: ["Day", "Name", "Room", "Phone", "Note"].map((header) => ({ header })),
+    };
+    writeFileSync(at("list.json"), JSON.stringify({ sheets: [{ ...list, rows: [["Mo", "Ann"]] }] }));
+    await run(makeWorkbook, "list.json titled.xlsx");
     await sheet("parted.xlsx", 13, { printTitlesColumn: "A:A" });
     await sheet("huge.xlsx", 40);
     writeFileSync(at("list.csv"), Array.from({ length: 16 }, (_, index) => `Heading ${index}`).join());
-    const names = ["wide.xlsx", "little.xlsx", "parted.xlsx", "huge.xlsx", "list.csv"];
+    const whole = ["little.xlsx", "near.xlsx", "titled.xlsx"];
+    const names = ["wide.xlsx", "parted.xlsx", "huge.xlsx", "list.csv", ...whole];
     const before = names.map((name) => readFileSync(at(name)));
     const line = names.map((name) => `${name} ${name}.pdf`).join(" ");
     const { toCheck } = await run(convertDocument, line, process.env);
@@ -49,7 +60,8 @@ test.skipIf(lacksPrograms("soffice"))(
       const { width, height } = pdf.getPage(0).getSize();
       return pdf.getPageCount() > 1 ? "parted" : width > height ? "landscape" : "portrait";
     });
-    expect(await Promise.all(pages)).toEqual(["landscape", "portrait", "parted", "parted", "landscape"]);
+    const [wide, ...others] = ["landscape", "parted", "parted", "landscape"];
+    expect(await Promise.all(pages)).toEqual([wide, ...others, ...whole.map(() => "portrait")]);
     expect(names.map((name) => readFileSync(at(name)))).toEqual(before);
   },
 );

@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "./office-package.ts";
 import { linksOf, targetOf } from "./package-links.ts";
-import { widthBefore } from "./sheets/page-width.ts";
+import { WITH_OTHER_DIGITS, widthBefore } from "./sheets/page-width.ts";
 import {
   attributeOf,
   columnNumber,
@@ -51,7 +51,9 @@ export async function keepRowsWhole(
     const width = to
       ? widthBefore(xml, columnNumber(to) + 1) - widthBefore(xml, columnNumber(from))
       : Math.max(widthBefore(xml, sheet.lastColumn + 1), ...(await endsOfDrawings(workbook, part)));
-    if (TOLERANCE * width * sheet.scale <= sheet.room) continue;
+    // On one page's width nothing changes where it fits, but for a scale or page breaks of its own.
+    const most = sheet.isSetUp ? TOLERANCE : TOLERANCE * WITH_OTHER_DIGITS;
+    if (most * width * sheet.scale <= sheet.room) continue;
     if (SMALLEST * width > sheet.roomTurned) {
       tooWide.push(name);
       continue;
@@ -86,12 +88,14 @@ function readSheet(xml: string) {
   );
   const margins = CM_PER_INCH * sides.reduce((sum, one) => sum + one, 0);
   const isTurned = settingIn("pageSetup", "orientation") === "landscape";
+  const scale = Number(settingIn("pageSetup", "scale") ?? 100) / 100;
   return {
     lastColumn,
+    scale,
+    isSetUp: scale !== 1 || found.has("rowBreaks"),
     isParted: found.has("colBreaks") || /^(?:1|true)$/.test(settingIn("pageSetUpPr", "fitToPage") ?? ""),
     room: (isTurned ? long : short) - margins,
     roomTurned: long - margins,
-    scale: Number(settingIn("pageSetup", "scale") ?? 100) / 100,
     /** LibreOffice does not mind their order. */
     fitted(isToTurn: boolean): string {
       const [worksheet, setup] = [found.get("worksheet"), found.get("pageSetup")];

@@ -5,6 +5,11 @@ import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./
 
 /** Of a column's width in characters. */
 const CM_PER_CHARACTER = 0.19;
+/**
+ * Columns are as wide as the digits of the workbook's typeface, and where that is missing another one takes its place. None has
+ * digits that are so much wider.
+ */
+export const WITH_OTHER_DIGITS = 1.3;
 const USUAL_COLUMN_WIDTH = 9;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
@@ -27,9 +32,13 @@ const LARGEST_SCALE = 200;
 /** In per cent, how large a narrow sheet prints that is to be read from its page: as wide as that, but on no more pages. */
 export function scaleToFillPage(characters: number, points: number): number {
   const room = A4[0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
-  const share = Math.min(room / (TOLERANCE * CM_PER_CHARACTER * characters), UPRIGHT_HEIGHT / points);
-  return Math.min(LARGEST_SCALE, Math.floor(100 * share));
+  const width = surelyWithin(room, CM_PER_CHARACTER * characters);
+  return Math.min(LARGEST_SCALE, width, Math.floor((100 * UPRIGHT_HEIGHT) / points));
 }
+
+/** The scale in which no other typeface makes columns of that width wider than the room. */
+const surelyWithin = (room: number, width: number) =>
+  Math.floor((100 * room) / (TOLERANCE * WITH_OTHER_DIGITS * width));
 
 const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
 
@@ -63,6 +72,7 @@ export async function partsOnePageWide(
 /**
  * Sets those on one page's width that have become wider. Where they still fit, that changes nothing but a scale or page
  * breaks of their own, and a typeface or a text that runs on behind the last column can take more room than is known here.
+ * What prints enlarged, as a list with a heading does, stays so as far as it fits.
  */
 export async function keepOnePageWide(
   workbook: OfficePackage,
@@ -71,7 +81,12 @@ export async function keepOnePageWide(
   for (const [part, before] of parts) {
     const xml = await workbook.text(part);
     const print = printOf(xml);
-    if (print.width > (print.isSetUp ? print.page : before))
+    const scale = surelyWithin(print.room, print.width);
+    const isEnlarged = print.scale > 100;
+    if (isEnlarged && scale > 100 && print.setup) {
+      if (scale < print.scale && print.width > before)
+        workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
+    } else if (print.width > (print.isSetUp && !isEnlarged ? print.page : before))
       workbook.write(part, edited(xml, fittingEdits(print)));
   }
 }
@@ -101,13 +116,16 @@ function printOf(xml: string) {
   );
   const room = paper - CM_PER_INCH * atSides.reduce((sum, one) => sum + one, 0);
   const pageProperties = found.get("pageSetUpPr");
+  const scale = Number(ofSetup("scale") ?? 100);
   return {
+    room,
+    scale,
     /** Somebody has said how it is to be parted. */
     isFixed: found.has("colBreaks") || isOn(pageProperties && attributeOf(pageProperties, "fitToPage")),
     /** It has what a fitted page would lose. */
-    isSetUp: found.has("rowBreaks") || Number(ofSetup("scale") ?? 100) !== 100,
+    isSetUp: found.has("rowBreaks") || scale !== 100,
     width: widthBefore(xml, last + 1),
-    page: (room * 100) / Number(ofSetup("scale") ?? 100),
+    page: (room * 100) / scale,
     ...{ setup, pageProperties, sheetProperties: found.get("sheetPr"), worksheet: found.get("worksheet") },
     ...{ prefix, end },
   };
@@ -118,6 +136,12 @@ const FITTING = /\sfitTo(?:Page|Width|Height)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 /** What stands before a sheet's page setup. Excel refuses another order. */
 const BEFORE_SETUP =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins)$/;
+
+const scaledEdit = ({ start, end, tag, head }: SheetElement, scale: number): Edit => ({
+  start,
+  end,
+  text: `<${tag}${head.replace(/(?<=\sscale\s*=\s*["'])\d+/, `${scale}`)}>`,
+});
 
 function fittingEdits(print: ReturnType<typeof printOf>): Edit[] {
   const { setup, pageProperties, sheetProperties, worksheet, prefix, end } = print;
