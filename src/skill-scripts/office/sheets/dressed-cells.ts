@@ -127,7 +127,8 @@ export function dressColumn(
     return [{ start: own.start, end: own.contentStart, text: `<${own.tag} s="${style}"${head}>` }];
   });
   const dressed = edited(xml, edits);
-  const width = columnWidths(dressed)(like);
+  // What was written has made its own room.
+  const width = written.size ? Infinity : columnWidths(dressed)(like);
   const wider = Number.isFinite(width) ? widerColumns(dressed, new Map([[column, width]])) : [];
   return { xml: edited(dressed, wider), count: edits.length };
 }

@@ -144,6 +144,31 @@ export function withHeadsMerged(
   return merged === xml ? xml : merged.replace(COUNT, "$1");
 }
 
+/** A title stands alone in its row, over all of its table, and so over a `column` that has come behind it. */
+export function withTitleOver(xml: string, column: number): string {
+  const [lengths, filled] = [new Map<number, number>(), new Set<number>()];
+  scanSheet(xml, {
+    cell: ({ row, isBlank, ...cell }) => {
+      if (isBlank) return;
+      lengths.set(row, (lengths.get(row) ?? 0) + 1);
+      if (cell.column === column) filled.add(row);
+    },
+  });
+  const isInTableBelow = (title: number) => {
+    let row = title + 1;
+    while (lengths.has(row) && !filled.has(row)) row += 1;
+    return filled.has(row);
+  };
+  return xml.replace(MERGED, (element, _name, cells: string) => {
+    const { fromColumn = 0, toColumn = 0, fromRow = 0, toRow = 0 } = readRange(cells) ?? {};
+    const isBeside = fromColumn < toColumn && toColumn === column - 1;
+    const isTitle = isBeside && lengths.get(fromRow) === 1 && isInTableBelow(toRow);
+    return isTitle
+      ? element.replace(cells, `${cellName(fromColumn, fromRow)}:${cellName(column, toRow)}`)
+      : element;
+  });
+}
+
 /** The nearest column before a new one whose formulas read the same cells from where they stand. */
 export function columnOfItsKind(
   xml: string,

@@ -53,6 +53,7 @@ import {
   isGoingOnRight,
   placesLike,
   withHeadsMerged,
+  withTitleOver,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
@@ -214,7 +215,7 @@ async function changeAll(
       if (newColumns.some((one) => one.sheet === sheet && one.start === look[0])) continue;
       const rows = ofSheet.flatMap(({ column, row }) => (column === look[0] ? row : []));
       const dressed = dressColumn(await workbook.text(part), look, new Set(rows), styles);
-      workbook.write(part, dressed.xml);
+      workbook.write(part, rows.length ? withTitleOver(dressed.xml, look[0]) : dressed.xml);
       looksChanged += dressed.count;
     }
     looksChanged += await dressCells(workbook, part, areas, styles);

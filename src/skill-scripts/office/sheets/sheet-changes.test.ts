@@ -470,6 +470,23 @@ test("a new column of long texts in somebody's table is set in lines that its ro
   expect(heights?.map((row) => Number(/ht="(\d+)"/.exec(row)?.[1] ?? 0) > 40)).toEqual([false, true, false]);
 });
 
+test("a title goes on over a column that comes behind its table, and a group's heading does not", async () => {
+  const titled = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Risks"], ["", "Found"], ["No", "Place", "Remark"], [1, "Hall", "Boxes"]]);
+    for (const cells of ["A1:C1", "B2:C2"]) sheet.mergeCells(cells);
+    sheet.getCell("A2").value = "2027";
+    sheet.getColumn(3).width = 50;
+  };
+  const { cell, parts } = await changedBook(
+    { S: titled },
+    { "S!D3": [["Who"], ["Ann"]], "S!D": { like: "C" } },
+  );
+  const xml = (await parts.file("xl/worksheets/sheet1.xml")?.async("string")) ?? "";
+  expect(xml.match(/(?<=<mergeCell ref=")[^"]+/g)).toEqual(["A1:D1", "B2:C2"]);
+  // The room for long remarks would make the whole page smaller.
+  expect(cell("D3").worksheet.getColumn(4).width).toBe(13);
+});
+
 test("a new column goes on with the colour of a heading that it has nothing beside", async () => {
   const withStaff = (sheet: ExcelJS.Worksheet) => {
     bill(sheet);

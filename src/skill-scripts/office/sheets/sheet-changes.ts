@@ -777,8 +777,8 @@ export class Sheet {
   }
 
   /**
-   * A new column is as wide as the one that it looks like, and wider where its cells need that: a figure that is too wide
-   * shows as "###".
+   * A new column is as wide as the one that it looks like, but for the room of a long text there, and wider where its cells need
+   * that: a figure that is too wide shows as "###".
    */
   #newWidths(): Edit[] {
     const needed = new Map<number, number>();
@@ -802,7 +802,9 @@ export class Sheet {
           return [];
         const before = this.#columns.findLast(({ last }) => last < column)?.element;
         const at = before ? before.end : (this.#columns[0]?.element.start ?? this.#data?.start ?? 0);
-        const widest = Math.max(width, Number((model && attributeOf(model, "width")) ?? 0));
+        const beside = Number((model && attributeOf(model, "width")) ?? 0);
+        const own = Math.max(width, RESULT_WIDTH);
+        const widest = width && beside > 2 * own ? own : Math.max(width, beside);
         const style = model && attributeOf(model, "style");
         const text =
           `<${this.#prefix}col min="${column}" max="${column}" width="${widest}" customWidth="1"` +
