@@ -153,7 +153,7 @@ function describeUnclear(folder: string, files: readonly string[]): string {
   const folders = distinct(files.map((file) => path.relative(folder, path.dirname(file)) || "."));
   return (
     "[Tovix: other work went on in the workspace while this ran, and either may have made the new files in " +
-    `${firstNames(folders.map((one) => JSON.stringify(one)))}. The user is shown those that your answer names: name the ` +
-    "results of this command there, each with its path in backticks.]"
+    `${firstNames(folders.map((one) => JSON.stringify(one)))}. Only those that your answer names are shown to the user as ` +
+    "results: name the results of this command there, each with its path in backticks.]"
   );
 }

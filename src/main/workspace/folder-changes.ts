@@ -69,12 +69,10 @@ export class FolderChanges {
     };
     const callOf: Search["callOf"] = (location, { wasThere, movedTo }) => {
       const changedAt = lastChangeOf(location);
-      const isJobs = isOfJob(location, changedAt);
       const maker = this.#parts.makers.of(location, calls);
       const isAlone = hasRunAlone(location);
-      if (isJobs || isAlone === false || (maker && maker !== turnId)) return undefined;
-      // What a job may have changed too is kept, and the user is asked: only a new file would be lost with the turn's.
-      if ((isJobs === null && !wasThere) || isAlone === null || maker === null) return null;
+      if (isOfJob(location, changedAt) || isAlone === false || (maker && maker !== turnId)) return undefined;
+      if (isAlone === null || maker === null) return null;
       // Of a command that was still at work when another turn could not tell, its own end can.
       if (maker === UNCLEAR && !isRunning) return null;
       // Of a file that is gone only its folder tells, and there the user may have worked since.
@@ -149,7 +147,11 @@ export class FolderChanges {
         change,
       );
     };
-    const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
+    const mayBeOfJob = (location: string) => isOfJob(location, lastChangeOf(location)) === null;
+    const take = (file: FoundFile) => {
+      if (!file.wasThere && mayBeOfJob(file.location)) unclear.push(file.location);
+      this.take(sessionId, turnId, file, { heldAgainst, isRunning });
+    };
     const rest = await findChangedFiles(this.#parts.versions, folder, {
       ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
       ...{
@@ -160,7 +162,7 @@ export class FolderChanges {
         compareAgain,
         callOf,
         isNamed,
-        mayBeOfJob: (location) => isOfJob(location, lastChangeOf(location)) === null,
+        mayBeOfJob,
         leave,
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),

@@ -4,13 +4,12 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
+import { findUsersParts, type MarkedChange, markChange } from "./alike-changes.ts";
 import {
   type ChangingCall,
   callThatBrought,
   type FolderWork,
   isOlderThan,
-  lastChangeOf,
-  MOMENT_MS,
   usersPartIn,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
@@ -227,7 +226,16 @@ export async function findChangedFiles(
     if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
     if (call) touched.push({ path: file, ...kept, location, call, copy });
   }
-  const isInRow = await findRows(touched, ({ location, call }) => !isNamed(location, call));
+  const readEarlier = (files: readonly string[]) =>
+    versions.readFiles(folder, revision, files).catch((error) => {
+      getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
+      return new Map<string, EarlierFile>();
+    });
+  const unnamed = touched.filter(
+    ({ location, call, movedTo }) =>
+      !movedTo && !isNamed(location, call) && usersPartIn(call, location, false),
+  );
+  const usersParts = findUsersParts(await markChanges(unnamed.slice(0, NAMED_FILES), readEarlier));
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
     // Of what git ignores no lines are shown, which would be stored with the turn: it may be a secret.
@@ -241,10 +249,7 @@ export async function findChangedFiles(
     )
     .slice(0, COMPARED_FILES);
   const read = [...compared, ...again.flatMap((file) => (file.isKept && !file.copy ? file.path : []))];
-  const earlier = await versions.readFiles(folder, revision, read).catch((error) => {
-    getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
-    return new Map<string, EarlierFile>();
-  });
+  const earlier = await readEarlier(read);
   for (const { path: file, heldAs, copy } of [...touched.slice(0, COMPARED_FILES), ...again])
     if (heldAs && copy)
       for (const [name, content] of await versions.readFiles(folder, copy, [file]))
@@ -300,13 +305,14 @@ export async function findChangedFiles(
     const isBack = file.isBack && !wasThere && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
-    const mayBeUsers = after !== null && (!isMoved || isEdited);
     const isOwn = isEdited || isNamed(location, call);
-    // A job writes at any moment, and into several files at once.
-    const isUnclear = !isOwn && mayBeOfJob(location);
-    const users = isUnclear ? "unclear" : usersPartIn(call, location, isOwn || isInRow(location));
+    // A job works at any moment, and on several files at once. One that it may have moved is told by its new place.
+    const isUnclear = !isOwn && mayBeOfJob(movedTo ?? location);
+    const mayBeUsers = after !== null && (!isMoved || isEdited);
+    const users = isOwn ? usersPartIn(call, location, true) : usersParts.get(location);
     // A new file that a call speaks of is that call's.
-    const userWork = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
+    const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
+    const userWork = isUnclear ? "unclear" : perhapsUsers;
     const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
     // What comes back from a stash does so while no call runs.
     if (isRunning && mayWait && !file.readWhole) continue;
@@ -337,21 +343,27 @@ export async function findChangedFiles(
   return rest;
 }
 
-/** Nobody saves two files in one second, and a program that makes a letter for each guest names none of them. */
-async function findRows<File extends Pick<FoundFile, "location">>(
-  files: readonly File[],
-  isUnnamed: (file: File) => boolean,
-): Promise<(location: string) => boolean> {
-  const times = new Map<string, number>();
-  for (const [index, file] of files.entries()) {
-    if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
-    if (isUnnamed(file)) times.set(file.location, lastChangeOf(file.location));
+const isShort = (content: FileContent | undefined): boolean =>
+  (content?.length ?? Number.POSITIVE_INFINITY) <= MAX_TEXT_BYTES;
+
+/** Reads no more at once than the memory holds. */
+async function markChanges(
+  files: readonly (TouchedFile & Pick<FoundFile, "location">)[],
+  readEarlier: (files: readonly string[]) => Promise<ReadonlyMap<string, EarlierFile>>,
+): Promise<readonly MarkedChange[]> {
+  const marked: MarkedChange[] = [];
+  for (let at = 0; at < files.length; at += COMPARED_FILES) {
+    const some = files.slice(at, at + COMPARED_FILES);
+    const kept = some.flatMap((file) => (file.isKept && !file.copy ? file.path : []));
+    const earlier = await readEarlier(kept);
+    for (const { path: relative, location, wasThere } of some) {
+      await nextRound();
+      const before = wasThere ? earlier.get(relative)?.content : null;
+      const after = isShort(before) ? contentIfReadable(location) : undefined;
+      marked.push(markChange(location, before, isShort(after) ? after : undefined));
+    }
   }
-  const all = [...times.values()];
-  return (location) => {
-    const own = times.get(location) ?? Number.NaN;
-    return all.filter((time) => Math.abs(time - own) < MOMENT_MS).length > 1;
-  };
+  return marked;
 }
 
 /** The turn has given it another name, and written to it. */

@@ -1029,16 +1029,16 @@ it("takes for a turn's work no file that the user, another conversation or a job
   const namesOf = (...turn: [string, string]) => changes.getDiffsForTurn(...turn).map((one) => one.fileName);
   expect([namesOf("s2", "t2"), namesOf("s1", "t1").sort()]).toEqual([
     [],
-    ["invoice.pdf", "named.png", "rules.md"],
+    ["frame-1.png", "invoice.pdf", "named.png", "rules.md"],
   ]);
 });
 
 it.each([
   ["names the list that it keeps", ["post book.csv"], []],
-  ["names nothing", [], [["post book.csv", "unclear"]]],
+  ["names nothing", [], ["post book.csv"]],
 ])(
-  "leaves to a job what that files and notes while a command runs that speaks of none of it: one that %s",
-  async (_kind, outputs, perhapsUsers) => {
+  "lists apart what a job may have filed and noted while a command ran that speaks of none of it: one that %s",
+  async (_kind, outputs, noted) => {
     for (const name of ["Post in", "Invoices"]) mkdirSync(at(name));
     put("Post in/first.pdf", "pay 41.00");
     put("post book.csv", "Received,File\n");
@@ -1063,8 +1063,18 @@ it.each([
       ...{ turnId: "t1", baseline: () => baseline, calls },
       names: (name) => name === "ideas.txt",
     });
-    const listed = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
-    expect(listed.sort()).toEqual([["ideas.txt", undefined], ...perhapsUsers]);
+    const listed = changes.openChanges("s1");
+    const own = listed.filter(({ userWork }) => userWork !== "unclear");
+    expect(own.map(({ fileName }) => fileName)).toEqual(["ideas.txt"]);
+    const apart = listed.flatMap((one) => (one.userWork && !one.movedTo ? one.fileName : []));
+    expect(apart.sort()).toEqual(["first.pdf", ...noted, "second.pdf", "third.pdf"]);
+    await changes.revertTurnChanges("s1", "t1", anywhere);
+    const present = () => ["ideas.txt", "Invoices/first.pdf", "Invoices/second.pdf"].map(read);
+    expect(present()).toEqual([null, "pay 41.00", "pay second"]);
+    // The user means these very files.
+    const meant = ["Invoices/first.pdf", "Invoices/second.pdf"].map(at);
+    await changes.rejectChanges("s1", meant, anywhere);
+    expect([...present(), read("Post in/first.pdf")]).toEqual([null, null, null, "pay 41.00"]);
   },
 );
 
@@ -2597,6 +2607,54 @@ it("leaves to the user what they may have saved while a command ran that does no
   expect(present()).toEqual(["new", "new", "old", null, null]);
   await changes.rejectChange("s1", at("budget.csv"), anywhere);
   expect(present()).toEqual(["new", null, "old", null, null]);
+});
+
+describe("of files that changed in one moment while a command ran that names none, it leaves to the user", () => {
+  const parts = Array.from({ length: 8 }, (_, number) => `part${number}.ts`);
+  const codes = (code: (name: string) => string) =>
+    Object.fromEntries(parts.map((name) => [name, code(name)]));
+  const old = codes((name) => `use("${name}");\n`);
+  const saved = {
+    "zones.ts": `// Parcels\nuse("zones");\nadd("Sylt");\n`,
+    "api.md": "GET /holidays\n",
+    "holidays.ts": "add(1);\n",
+  };
+  it.each([
+    [
+      "what they saved beside a script that did the same to many",
+      codes((name) => `// Parcels\n${old[name]}`),
+      saved,
+      saved,
+    ],
+    ["all that an editor saved at once", {}, saved, saved],
+    [
+      "nothing where a program has put something else into each of many",
+      codes((name) => `made ${name.toUpperCase()}`),
+      {},
+      {},
+      true,
+    ],
+    ["nothing of several new files of a kind", { "Ada.docx": "Dear Ada", "Bo.docx": "Dear Bo" }, {}, {}],
+  ])("%s", async (_, made, alsoSaved, apart, mayHoldMore = false) => {
+    for (const [name, text] of Object.entries({ ...old, "zones.ts": `use("zones");\n`, "api.md": "" }))
+      put(name, text);
+    const baseline = await versions.captureBaseline(folder);
+    await pause(20);
+    for (const [name, text] of Object.entries({ ...made, ...alsoSaved })) put(name, text);
+    const calls = [{ id: "bash", startedAt: Date.now() - 60_000, endedAt: Date.now() + 10 }];
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
+    const listed = changes.openChanges("s1");
+    expect(listed).toHaveLength(Object.keys({ ...made, ...alsoSaved }).length);
+    const namesOf = (part: string) =>
+      listed.flatMap(({ fileName, userWork }) => (userWork === part ? fileName : [])).sort();
+    expect(namesOf("unclear")).toEqual(Object.keys(apart).sort());
+    expect(namesOf("perhaps")).toEqual(mayHoldMore ? parts : []);
+  });
 });
 
 it("says that a file was left as it is where nothing of the assistant's change was in it any more", async () => {

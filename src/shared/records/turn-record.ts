@@ -92,8 +92,8 @@ export type FileChange = {
   /**
    * "between": somebody else has written to the file between two changes of the turn, and taking it back would take
    * that along. "perhaps": the file changed while a command ran that speaks of it, and the user may have saved something there
-   * too. "unclear": the command does not, so the change may be the user's altogether. It is no result, and goes back only when
-   * the user means that very file.
+   * too. "unclear": the command does not, so the change may be the user's altogether, or a background job's. It is no result, and
+   * goes back only when the user means that very file.
    */
   userWork?: "between" | "perhaps" | "unclear";
 };

@@ -176,7 +176,7 @@ test("the user is asked before a file goes back that they may have changed thems
   await change("budget.csv", { userWork: "perhaps" });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("anything that you saved there");
+  await expect.poll(question).toContain("something that you saved there");
   expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
@@ -190,18 +190,20 @@ test("what the user may have saved while a command ran stands apart, and rejecti
   await inPage(({ pushEvents }) =>
     pushEvents("a", "t1", ["turn.completed", { record: { turnId: "t1", terminal: "turn.completed" } }]),
   );
-  const told = bench.page.getByText("2 files changed · 2 files changed meanwhile, perhaps by you");
+  const told = bench.page.getByText(
+    "2 files changed · 2 files changed meanwhile, perhaps by you or another task",
+  );
   await expect.poll(() => told.count()).toBe(1);
   await press("Reject all");
   await expect
     .poll(question)
-    .toContain("perhaps by you, and left as it is: plan.xlsx, budget.xlsx, notes.md");
+    .toContain("by you or another task, and left as it is:\nplan.xlsx, budget.xlsx, notes.md");
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/report.xlsx"], null]]);
 
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject these");
-  await expect.poll(question).toContain("anything that you saved there");
+  await expect.poll(question).toContain("something that you saved there");
   await change("report.xlsx", { isUndone: true });
   await expect.poll(() => bench.page.locator("#diffRejectAllBtn").isVisible()).toBe(false);
 });
@@ -317,7 +319,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     .poll(() => textsOf(".diff-fate"))
     .toEqual([
       `${before(nuts)}:\n2024.jpg\nThe old name and folder come back too.`,
-      `${before(nuts)}:\nletter.md`,
+      `${before(nuts)}:\nletter.md\nThis may include something that you saved there while a command ran.`,
       "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
       `To the trash, created in “${nuts}…”:\na.docx`,
       "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
@@ -330,7 +332,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
       expect.stringMatching(/^“git rebase” has begun here and is still open/),
       "May still be staged in Git. Look before the next commit: /ws/key.txt",
-      "What the files hold now stays in “Versions”, with anything that you saved there while the assistant worked.",
+      "What the files hold now stays in “Versions”.",
       "More new files stay, since it is not known which conversation made them: 17.",
     ]);
 });

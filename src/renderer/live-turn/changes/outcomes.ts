@@ -151,6 +151,8 @@ export function nameTask(turnId: string | undefined, unnamed = "diff.otherTask")
   return words ? t("diff.task", { words }) : t(unnamed);
 }
 
+const mayHoldYours = ({ userWork }: NamedFile): boolean => userWork === "perhaps" || userWork === "unclear";
+
 /** What becomes of a file in one sentence, and then whatever else there is to say. `going` are the changes that go. */
 function fateOf(
   { ok, error = "", became, isStaged, isCommitted }: RevertedFile,
@@ -159,11 +161,14 @@ function fateOf(
   // A stop behind the names would stand alone.
   if (!ok) return t(REASONS[error] ?? "diff.rejectFailed").replace(/\s*\{files\}[.。]?\s*/, "\n");
   const [first] = going;
-  const text = first?.userWork === "between" ? "diff.fateBetween" : FATES[became ?? "restored"];
+  const isPerhapsYours = became === "removed" && first?.userWork === "unclear";
+  const fate = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
+  const text = first?.userWork === "between" ? "diff.fateBetween" : fate;
   return [
     // It may be the same request, answered again and stopped.
     t(text, { task: nameTask(first?.turnId, "diff.theseChanges") }),
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
+    ...(became !== "removed" && going.some(mayHoldYours) ? [t("diff.fateYours")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
     ...(isCommitted ? [t("diff.rejectCommitted")] : []),
   ].join("\n");
@@ -181,6 +186,10 @@ function drawFate(fate: string, files: readonly NamedFile[]): HTMLElement {
   part.append(el("span", "diff-fate-files", { textContent: inOneLine(names) }), more.join("\n"));
   return part;
 }
+
+/** Those that "Reject all" does not mean. The user has to see each of them. */
+export const drawStaying = (files: readonly NamedFile[]): HTMLElement[] =>
+  files.length > 0 ? [drawFate(t("diff.perhapsYoursStay"), files)] : [];
 
 export const drawNote = (textContent: string): HTMLElement => el("span", "diff-fate", { textContent });
 
@@ -205,7 +214,6 @@ export function foretell(
   const allHistories = historiesOf(open);
   const fates = new Map<string, readonly NamedFile[]>();
   const unusual: boolean[] = [];
-  let mayBeYours = false;
   for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
     const { filePath, ok, became, turns, isStaged, isCommitted } = result;
     const named = files.filter((file) => file.filePath === filePath);
@@ -215,10 +223,8 @@ export function foretell(
     const fate = fateOf(result, going);
     fates.set(fate, [...(fates.get(fate) ?? []), ...named]);
     if (!ok) continue;
-    const isPerhapsYours = going.some(({ userWork }) => userWork && userWork !== "between");
     const staysInPart = became === "partly" || (allHistories.get(filePath)?.length ?? 0) > history.length;
-    mayBeYours ||= isPerhapsYours;
-    unusual.push(isPerhapsYours || staysInPart || Boolean(isStaged || isCommitted));
+    unusual.push(going.some(mayHoldYours) || staysInPart || Boolean(isStaged || isCommitted));
   }
   const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
   const tasksOf = (isGoing: boolean) =>
@@ -238,7 +244,7 @@ export function foretell(
       ...[...fates].map(([fate, named]) => drawFate(fate, named)),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
-      ...(isKept ? [drawNote(t(mayBeYours ? "diff.rejectKeptYours" : "diff.rejectKept"))] : []),
+      ...(isKept ? [drawNote(t("diff.rejectKept"))] : []),
     ],
     hasMore: unusual.includes(true) || inGit.length > 0,
   };

@@ -4,7 +4,7 @@ import { client, confirmDialog, showActionToast, showToast, store, t } from "../
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { drawNote, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
+import { drawNote, drawStaying, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -154,7 +154,7 @@ async function confirmReject(
   // Whoever prints the folder next would have some of the old letters among the new.
   const message = [
     ...details,
-    ...(staying.length > 0 ? [drawNote(tellOf("diff.perhapsYoursStay", staying))] : []),
+    ...drawStaying(staying),
     ...(unclear > 0 ? [drawNote(t("diff.unclearStay", { count: unclear }))] : []),
   ];
   return confirmDialog({ title: t("diff.rejectTitle"), message, confirmText: name, danger: true });

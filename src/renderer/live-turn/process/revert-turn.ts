@@ -3,12 +3,11 @@ import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
 import {
   type ChangedFile,
-  drawNote,
+  drawStaying,
   endTurnReview,
   foretell,
   listFiles,
   tellLeftInGit,
-  tellOf,
 } from "../changes/index.ts";
 
 interface Turn {
@@ -63,11 +62,7 @@ async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise
   const count = t("timeline.revertTurnConfirmMessage", { count: changes.length });
   return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message: [
-      count,
-      ...details,
-      ...(yours.length > 0 ? [drawNote(tellOf("diff.perhapsYoursStay", yours))] : []),
-    ],
+    message: [count, ...details, ...drawStaying(yours)],
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });
