@@ -1,5 +1,5 @@
 import type { TimelineEntry } from "../../../shared/records/index.ts";
-import { t } from "../../base/index.ts";
+import { getLocale, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { hasPendingPrompts, isOutcomeUnknown } from "../model/index.ts";
 import { formatTokenCount, summarizeTurnUsage } from "./usage.ts";
@@ -47,7 +47,9 @@ export function buildLiveStatusText(turn: LiveTurn, now = Date.now()): string {
   if (seconds < 1) return activity;
   const total = usageOf(turn)?.total ?? 0;
   return [
-    t("turn.status.live", { seconds, activity }),
+    ...(seconds < IN_MINUTES_FROM
+      ? [t("turn.status.live", { seconds, activity })]
+      : [activity, inMinutes(seconds)]),
     total > 0 && t("turn.footer.tokens", { count: formatTokenCount(total) }),
     t("turn.status.escHint"),
   ]
@@ -84,8 +86,22 @@ export function buildStatusFooterText(turn: LiveTurn): string {
   const end = turn.final?.payload;
   const duration = Number(turn.durationMs ?? end?.durationMs ?? end?.record?.durationMs ?? 0);
   const seconds = Math.max(1, Math.round(duration / 1000));
-  const took = Number.isFinite(duration) && duration > 0 ? t("turn.footer.duration", { seconds }) : "";
-  return [took, usageText(turn)].filter(Boolean).join(SEPARATOR);
+  const took =
+    seconds < IN_MINUTES_FROM
+      ? t("turn.footer.duration", { seconds })
+      : t("turn.footer.longDuration", { time: inMinutes(seconds) });
+  return [Number.isFinite(duration) && duration > 0 && took, usageText(turn)].filter(Boolean).join(SEPARATOR);
+}
+
+/** A turn that waited overnight for an answer took hours, which nobody reads in seconds. */
+const IN_MINUTES_FROM = 600;
+
+function inMinutes(seconds: number): string {
+  const minutes = Math.round(seconds / 60);
+  return [[Math.floor(minutes / 60), "hour"] as const, [minutes % 60, "minute"] as const]
+    .filter(([count]) => count > 0)
+    .map(([count, unit]) => count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "short" }))
+    .join(" ");
 }
 
 function usageText(turn: LiveTurn): string {

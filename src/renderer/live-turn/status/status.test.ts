@@ -45,6 +45,7 @@ test.each<[string, Partial<LiveTurn>, number, string]>([
   ["an unknown tool", { tools: running("weather") }, 0, "Using a tool"],
   ["prose after a thought", { phase: "streaming", thinkingText: "Hm" }, 0, "Thinking"],
   ["paused with a tool left running", { phase: "paused", tools: running("bash") }, 0, "Paused"],
+  ["for hours", { phase: "streaming" }, 7_380_000, "Working on the answer · 2 hr 3 min · Esc to stop"],
   ["asking", { phase: "awaiting_user" }, 90_000, "Waiting for you"],
   ["stopping", { phase: "stopping" }, 90_000, "Stopping…"],
 ])("the status line of a live turn: %s", (_name, changes, after, text) => {
@@ -63,6 +64,7 @@ test.each<[string, Partial<LiveTurn>, string]>([
     },
     "Done in 61 s · Tokens: 1.5k read, 20 written",
   ],
+  ["after a night", { final: end("turn.completed"), durationMs: 46_393_000 }, "Done in 12 hr 53 min"],
   ["interrupted", { final: end("turn.interrupted"), durationMs: 9_000 }, "Stopped"],
 ])("the status line of a finished turn: %s", (_name, changes, text) => {
   expect(buildStatusText(turn(changes), { sealed: true })).toBe(text);
