@@ -372,7 +372,7 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   });
   const hidden = new docx.Paragraph({ children: [new docx.TextRun({ text: "Down to 80", vanish: true })] });
   const sections = [{ children: [new docx.Paragraph("Dear Li"), hidden] }];
-  const offer = wordFile({ subject: "Li takes 90", sections });
+  const offer = wordFile({ title: "Dear Li", subject: "Li takes 90", sections });
   expect(await contentsOf("offer.docx", offer)).toEqual({ hasHiddenText: true, properties: ["Li takes 90"] });
   expect(await contentsOf("plain.docx", wordFile({ sections: [{ children: [] }] }))).toEqual({});
   const chart = { series: { name: "Sales", labels: ["May"], values: [3] }, notes: "Say nothing of June" };
@@ -392,6 +392,12 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   );
   expect(await contentsOf("commented.pdf", commented)).toEqual({
     ...{ pages: 1, comments: { count: 1, authors: ["Ann"] }, properties: ["margin 31"] },
+  });
+  const titled = (text: string) =>
+    pdfFile((pdf) => pdf.text(text), { info: { Title: "Power for Tom Gray" } });
+  expect(await contentsOf("own.pdf", titled("POWER for Tom\u00A0Gray"))).toEqual({ pages: 1 });
+  expect(await contentsOf("old.pdf", titled("Power for Ann Gray"))).toMatchObject({
+    properties: ["Power for Tom Gray"],
   });
   const guests =
     'sep=;\nName;"E-mail; private";Diet\nLi;li@a.test;"No nuts,\n""none"""\n\nWu;wu@a.test;Fish, eggs\n';

@@ -37,8 +37,10 @@ async function compoundKind(filePath: string) {
 }
 
 async function readPdf(filePath: string): Promise<FileContents> {
-  const { pages, comments, title, typed } = await (await import("./pdf.ts")).lookBesideText(filePath);
-  return { pages, ...tellComments(comments), ...tellProperties(title, typed) };
+  const { pages, comments, title, typed, beginning } = await (await import("./pdf.ts")).lookBesideText(
+    filePath,
+  );
+  return { pages, ...tellComments(comments), ...tellProperties(title, typed, beginning) };
 }
 
 const readOffice = (filePath: string): Promise<FileContents> =>
@@ -53,7 +55,10 @@ const readOffice = (filePath: string): Promise<FileContents> =>
     const [title] = await office.elements(about, "title");
     const typed: string[] = [];
     await office.eachElement(about, TYPED_PROPERTIES, ({ text }) => typed.push(text));
-    return { ...contents, ...tellComments(comments), ...tellProperties(title?.text ?? "", typed) };
+    // Of a letter. Programs that make slides and sheets often title them by their own name.
+    const texts = title?.text ? await office.elements(mainPart, "t") : [];
+    const seen = texts.map(({ text }) => text).join("");
+    return { ...contents, ...tellComments(comments), ...tellProperties(title?.text ?? "", typed, seen) };
   });
 
 async function letterContents(office: OfficePackage, document: string) {
@@ -76,9 +81,22 @@ function tellComments(all: readonly Comment[]): Pick<FileContents, "comments"> {
   return comments.length > 0 ? { comments: { count: comments.length, authors } } : {};
 }
 
-/** Programs that make slides often repeat the title as their subject. */
-function tellProperties(title: string, typed: readonly string[]): Pick<FileContents, "properties"> {
-  const texts = distinct(typed.map(oneLine)).filter((text) => text && text !== oneLine(title));
+/**
+ * Programs that make slides often repeat the title as their subject. A title with words that stand nowhere in the text was
+ * mostly left by an earlier file, and may name somebody else: whoever opens a PDF reads it above the window.
+ */
+function tellProperties(
+  title: string,
+  typed: readonly string[],
+  seen: string,
+): Pick<FileContents, "properties"> {
+  // Letters that are spread over a line come apart.
+  const text = seen.toLowerCase().replace(/\s/g, "");
+  const isTold = text !== "" && !wordsIn(title).every((word) => text.includes(word));
+  const others = typed.map(oneLine).filter((text) => text !== oneLine(title));
+  const texts = distinct([...(isTold ? [oneLine(title)] : []), ...others]).filter(Boolean);
   const properties = texts.map((text) => cutWithMark(text, MAX_PROPERTY));
   return properties.length > 0 ? { properties } : {};
 }
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

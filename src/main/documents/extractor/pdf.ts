@@ -58,17 +58,23 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
 }
 
 /** Without the pages' own texts, which take longer. */
+/** Where what a document is called mostly stands. */
+const TITLE_PAGES = 3;
+
 export async function lookBesideText(filePath: string) {
   const document = await openPdf(filePath, { maxImageSize: 0 });
   const comments: Comment[] = [];
+  let beginning = "";
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     comments.push(...(await readAdditions(page, [])).comments);
+    if (number <= TITLE_PAGES)
+      for (const item of (await page.getTextContent()).items) if ("str" in item) beginning += item.str;
     page.cleanup();
   }
   const { Title, Subject, Keywords } = fieldsOf((await document.getMetadata()).info);
   const typed = [textOf(Subject), textOf(Keywords)];
-  return { pages: document.numPages, comments, title: textOf(Title), typed };
+  return { pages: document.numPages, comments, title: textOf(Title), typed, beginning };
 }
 
 export async function readPdf(filePath: string): Promise<Reading> {
