@@ -1,16 +1,16 @@
 #!/bin/sh
-# The engine as tests start it. Most of theirs live for seconds, so they get their memory in large pages, clean it up
-# with one thread, compile only what runs very often, and nothing for a long run, which spares a good part of each
-# start's processor time. Users have the engine without this, since its answers come a little sooner then; that is what
-# benchmarks measure.
-export MIMALLOC_ALLOW_THP=1 BUN_JSC_numberOfGCMarkers=1 BUN_JSC_useFTLJIT=0
-export BUN_JSC_thresholdForJITAfterWarmUp=3000 BUN_JSC_thresholdForOptimizeAfterWarmUp=10000
+# The engine as tests start it. Most of theirs live for seconds, so they clean up their memory only when much of it is
+# used, not after each pause, and compile only what runs very often, which spares a sixth of their processor time. Users
+# have the engine without this, since its answers come a little sooner then and long work takes less memory; that is
+# what benchmarks measure.
+own=
+for setting in BUN_GC_TIMER_DISABLE=1 BUN_JSC_largeHeapSize=250000000 \
+  BUN_JSC_thresholdForJITAfterWarmUp=3000 BUN_JSC_thresholdForOptimizeAfterWarmUp=10000; do
+  export "${setting?}"
+  own="$own\"${setting%%=*}\":null,"
+done
 # What the engine takes away again before a command or a tool server sees it.
 case ${TOVIX_USER_ENVIRONMENT-} in
-'{"'*)
-  own='"MIMALLOC_ALLOW_THP":null,"BUN_JSC_numberOfGCMarkers":null,"BUN_JSC_useFTLJIT":null'
-  own=$own',"BUN_JSC_thresholdForJITAfterWarmUp":null,"BUN_JSC_thresholdForOptimizeAfterWarmUp":null'
-  export TOVIX_USER_ENVIRONMENT="{$own,${TOVIX_USER_ENVIRONMENT#?}"
-  ;;
+'{"'*) export TOVIX_USER_ENVIRONMENT="{$own${TOVIX_USER_ENVIRONMENT#?}" ;;
 esac
 exec "${0%/*}/../../bundles/linux-x64/opencode/bin/opencode" "$@"
