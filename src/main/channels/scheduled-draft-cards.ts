@@ -1,7 +1,7 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
 import { taskIdOfCard } from "../../shared/turn/index.ts";
-import { fieldsOfCard, type ScheduledTaskManager } from "../schedules/index.ts";
+import { fieldsOfCard, overtakenChange, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { turnIdOf } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -17,6 +17,7 @@ interface CardChoice {
 }
 
 const NOT_PENDING: Refusal = { ok: false, error: "DRAFT_NOT_PENDING" };
+const TASK_IS_NEWER: Refusal = { ok: false, error: "TASK_NEWER_THAN_CARD" };
 
 /** Cards whose text is on its way to the agent. Not stored: an end in between would leave them so for ever. */
 const rejecting = new Set<string>();
@@ -53,6 +54,12 @@ export function createFromCard(
     return { ok: true, alreadyCreated: true, task, conversation: newestPage(sessions, sessionId) };
   }
   if (!found.isPending) return NOT_PENDING;
+  const standing = scheduler.list({}).find(({ id }) => id === card.change?.taskId);
+  const change = standing && overtakenChange(card, standing);
+  if (change) {
+    found.update({ change });
+    return TASK_IS_NEWER;
+  }
   const done = confirm(scheduler, card, choice);
   if (!done.ok) return done;
   const { id, title, scheduleText, nextRunAt } = done.task;

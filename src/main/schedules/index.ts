@@ -3,6 +3,7 @@ export {
   cardOfProposal,
   createProposalObserver,
   fieldsOfCard,
+  overtakenChange,
   taskOfWithdrawal,
 } from "./drafts/proposed-cards.ts";
 export { looksLikeScheduledTaskIntent } from "./grammar/index.ts";

@@ -34,7 +34,15 @@ export type ScheduledDraftCard = {
    * The task that the card changes or removes. It makes one without this. Of the draft only `fields` are changed: what
    * else stands there may have another value by now. Cards of earlier versions change them all.
    */
-  change?: { taskId: string; fields?: readonly TaskField[]; removes?: true };
+  change?: {
+    taskId: string;
+    fields?: readonly TaskField[];
+    removes?: true;
+    /** What the task held of these fields when the user was last shown the card. Missing in cards of earlier versions. */
+    before?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
+    /** The user has pressed the card, but `before` no longer held. It is the task's newer state since. */
+    isOvertaken?: true;
+  };
   draft: ScheduledTaskDraft;
   createdAt: string;
   updatedAt?: string;

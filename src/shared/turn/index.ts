@@ -15,6 +15,7 @@ export { REMEMBER_TOOL } from "./remember-tool.ts";
 export {
   isScheduleCardTool,
   SCHEDULE_CARD_TOOL,
+  SCHEDULE_LIST_TOOL,
   type ScheduleProposal,
   taskIdOfCard,
 } from "./schedule-card-tool.ts";

@@ -4,6 +4,9 @@ import { ownToolOf } from "./own-tool-servers.ts";
 /** The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. */
 export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
 
+/** The tool that lists the user's tasks for the agent. */
+export const SCHEDULE_LIST_TOOL = "tovix_schedule_list";
+
 export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.tool === SCHEDULE_CARD_TOOL;
 
 /**

@@ -56,6 +56,10 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
   const later = { ...daily, hour: 9, minute: 15 };
   const { proposal } = await call("tovix_schedule_card", { taskId: "sum", schedule: later });
   expect(proposal).toEqual({ taskId: "sum", schedule: later });
+  const unconditional = { ...later, onlyIf: "" };
+  expect(await call("tovix_schedule_card", { taskId: "sum", schedule: unconditional })).toMatchObject({
+    ...{ insteadOf: "Daily at 08:30", proposal: { schedule: unconditional } },
+  });
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
   expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({
     when: "Daily at 09:15",
@@ -88,7 +92,7 @@ test("a task without its conversation is told as one that runs again when it is 
 test("a task can run while its conversation is there and not archived", async () => {
   const folder = dataFolderForTest();
   const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
-  const time = { lastRunAt: null, createdAt: "", updatedAt: "" };
+  const time = { lastRunAt: null, timeZone: "", createdAt: "", updatedAt: "" };
   const task = {
     ...summary,
     ...time,

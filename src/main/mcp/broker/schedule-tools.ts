@@ -9,7 +9,7 @@ import {
 } from "../../../shared/calendar/index.ts";
 import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 import type { ScheduleSpec } from "../../../shared/records/index.ts";
-import { SCHEDULE_CARD_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
+import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import type { StoredTask } from "../../store/index.ts";
@@ -19,8 +19,6 @@ import { brokerTool } from "./definition.ts";
 /** Every stored task, whoever owns it, and whether its conversation is still there to run it. */
 export type ReadTasks = () => Promise<readonly (StoredTask & { readonly hasConversation: boolean })[]>;
 
-const LIST_TOOL = "tovix_schedule_list";
-
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
@@ -29,7 +27,7 @@ const CARD_DESCRIPTION = [
   "Only changes in a folder outside the workspace can be allowed beforehand. If the task needs them, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
 ].join(" ");
 
-const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
+const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
@@ -56,7 +54,7 @@ type OwnTask = Awaited<ReturnType<typeof ownTasks>>[number];
 
 export const scheduleTools = (readTasks: ReadTasks) => [
   brokerTool({
-    name: LIST_TOOL,
+    name: SCHEDULE_LIST_TOOL,
     group: "schedules",
     description: "List the user's scheduled tasks and reminders, with the taskId that a change needs.",
     inputSchema: {},
@@ -96,12 +94,17 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .describe(
           "true for a reminder: when it is due, you only tell the user, who does it themselves. The card then says so. false when you are to look up, write or do anything for them",
         ),
-      schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
+      schedule: z
+        .looseObject({ type: z.string() })
+        .optional()
+        .describe(
+          `one of:\n${SCHEDULE_SHAPES}\nThat of a change takes the place of all former days and times, so repeat those that stay. The former "onlyIf" stays unless you give another; an empty one removes it.`,
+        ),
       taskId: z
         .string()
         .optional()
         .describe(
-          `of ${LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt, reminds and schedule again`,
+          `of ${SCHEDULE_LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt, reminds and schedule again`,
         ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
@@ -120,7 +123,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       // It may be that of a card which is still open: then the main process puts the new card in its place.
       const isWhole = Boolean(given.prompt?.trim() && given.schedule);
       if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
-      const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : null;
+      const rhythm = given.schedule ? normalizeScheduleSpec(given.schedule) : null;
+      // Where it is to go, the empty condition has to reach the card.
+      const schedule = rhythm && { ...rhythm, ...(given.schedule?.onlyIf === "" && { onlyIf: "" }) };
       if (!schedule && (given.schedule || !task))
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
       const due = schedule ?? task?.schedule;
@@ -149,6 +154,8 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ok: true,
         proposal,
         ...(schedule && { when: describeScheduleToModel(schedule) }),
+        ...(schedule && task && { insteadOf: describeScheduleToModel(task.schedule) }),
+        ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
         note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
-import { cardOfProposal, createProposalObserver, fieldsOfCard } from "./proposed-cards.ts";
+import { cardOfProposal, createProposalObserver, fieldsOfCard, overtakenChange } from "./proposed-cards.ts";
 
 const call = (id: string, name: string, result: unknown) =>
   [
@@ -87,4 +87,34 @@ it("changes of a task what was asked for since the last click, and nothing that 
   expect(changes({ prompt: "Folder!" }, { open: removal })).toEqual({ prompt: "Folder!" });
   // It runs again, so the card names all of it.
   expect(changes({ title: "He" }, { task: { hasConversation: false } })).toEqual({ ...task, title: "He" });
+});
+
+it("keeps a condition with a new time, until an empty one takes it away", () => {
+  const onlyIf = "it is no holiday";
+  const conditional = { schedule: { ...daily(15), onlyIf } };
+  const due = (schedule: object, given: Parameters<typeof cardOf>[1]) =>
+    cardOf({ taskId: "t", schedule }, given)?.draft.schedule;
+  expect(due(daily(7), { task: conditional })).toEqual({ ...daily(7), onlyIf });
+  expect(due({ ...daily(7), onlyIf: "" }, { task: conditional })).toEqual(daily(7));
+  const open = cardOf({ taskId: "t", ...conditional }) ?? undefined;
+  expect(due(daily(7), { open })).toEqual({ ...daily(7), onlyIf });
+  const ofNew = cardOf({ prompt: "List the lessons", ...conditional }) ?? undefined;
+  const again = { taskId: "open", prompt: "List the lessons", schedule: daily(7) };
+  expect(cardOf(again, { open: ofNew })?.draft.schedule).toEqual({ ...daily(7), onlyIf });
+});
+
+it("finds what a card would undo, also when a newer card has taken it in, and offers it anew once", () => {
+  const card = cardOf({ taskId: "t", prompt: "He comes, without Ann" });
+  const newer = { ...task, prompt: "He comes to room 9" };
+  const next = cardOf({ taskId: "t", schedule: daily(10) }, { task: newer, open: card ?? undefined });
+  if (!card || !next) throw new Error("no card");
+  expect(overtakenChange(card, { ...task, schedule: daily(8), title: "He" })).toBeNull();
+  expect(overtakenChange(card, { ...task, prompt: "He comes, without Ann" })).toBeNull();
+  for (const stale of [card, next]) {
+    const change = overtakenChange(stale, newer);
+    expect(change).toMatchObject({ isOvertaken: true, before: { prompt: newer.prompt } });
+    expect(change && overtakenChange({ ...stale, change }, newer)).toBeNull();
+  }
+  const aware = cardOf({ taskId: "t", prompt: "To room 9, without Ann" }, { task: newer, open: card });
+  expect(aware && overtakenChange(aware, newer)).toBeNull();
 });

@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
 import { normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
 import type { ListedTask } from "../../../shared/channels/index.ts";
-import type { ScheduledDraftCard, ScheduledTaskDraft, TaskField } from "../../../shared/records/index.ts";
+import type {
+  ScheduledDraftCard,
+  ScheduledTaskDraft,
+  ScheduleSpec,
+  TaskField,
+} from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { isScheduleCardTool } from "../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
@@ -63,15 +68,21 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   const taskId = textOf(fields.taskId);
   const task = taskId ? scope.findTask(taskId) : undefined;
   const open = taskId ? scope.takeOpenCard(taskId) : undefined;
-  const given = fieldsIn(fields);
+  const ofOpen = open && !open.change?.removes ? fieldsOfCard(open) : {};
+  // What the user has asked for already, and not confirmed.
+  const taken = open?.change ? ofOpen : {};
+  const given = fieldsIn(fields, task ? { ...task, ...taken }.schedule : ofOpen.schedule);
   const createdAt = new Date(now).toISOString();
   const card = { status: "pending", source: "agent", originalText: "", createdAt } as const;
   if (task) {
     if (removes === true)
       return { ...card, change: { taskId, removes }, draft: draftOf(scope, task.schedule, task, now) };
-    const asked = { ...changesOf(open), ...given };
+    const asked = { ...taken, ...given };
     const wanted = { ...task, ...asked };
-    const change = { taskId, fields: changedFields(asked, task) };
+    const changed = changedFields(asked, task);
+    const earlier = changed.filter((field) => !(field in given));
+    const before = { ...fieldsFrom(task, changed), ...fieldsFrom(open?.change?.before ?? {}, earlier) };
+    const change = { taskId, fields: changed, before };
     return { ...card, change, draft: draftOf(scope, wanted.schedule, wanted, now) };
   }
   const newTaskId = taskId ? "" : textOf(fields.newTaskId);
@@ -86,8 +97,13 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   };
 }
 
-function fieldsIn({ title, prompt, reminds, schedule: given }: LooseRecord): TaskFields {
-  const schedule = normalizeScheduleSpec(given);
+/** A new time leaves the condition: it is a wish of its own, which only an empty one takes back. */
+function fieldsIn(
+  { title, prompt, reminds, schedule: given }: LooseRecord,
+  standing: ScheduleSpec | undefined,
+): TaskFields {
+  const wanted = fieldsOf(given);
+  const schedule = normalizeScheduleSpec({ ...wanted, onlyIf: wanted.onlyIf ?? standing?.onlyIf });
   return {
     ...(textOf(title).trim() && { title: titleOf(title) }),
     ...(promptOf(textOf(prompt)) && { prompt: promptOf(prompt) }),
@@ -96,15 +112,27 @@ function fieldsIn({ title, prompt, reminds, schedule: given }: LooseRecord): Tas
   };
 }
 
-/** What the user has asked for already. */
-function changesOf(open: ScheduledDraftCard | undefined): TaskFields {
-  if (!open?.change || open.change.removes) return {};
-  return fieldsOfCard(open);
-}
+const fieldsFrom = (holder: TaskFields, fields: readonly TaskField[]): TaskFields =>
+  Object.fromEntries(fields.filter((field) => field in holder).map((field) => [field, holder[field]]));
 
 /** What the button of a card that changes a task is to change, and nothing else. */
 export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskFields =>
   Object.fromEntries((change?.fields ?? TASK_FIELDS).map((field) => [field, draft[field]]));
+
+/**
+ * The change that a card offers anew, since what it would write over is newer than the card. Null while the task holds what
+ * the user was shown.
+ */
+export function overtakenChange(
+  { change, draft }: ScheduledDraftCard,
+  task: TaskFields,
+): ScheduledDraftCard["change"] | null {
+  const { fields = [], before = {} } = change ?? {};
+  const isNewer = (field: TaskField) =>
+    field in before && ![before[field], draft[field]].some((known) => isDeepStrictEqual(known, task[field]));
+  if (!change || !fields.some(isNewer)) return null;
+  return { ...change, before: fieldsFrom(task, fields), isOvertaken: true };
+}
 
 /** The agent also names what stays. A task without its conversation runs again with the change, so all of it is news. */
 function changedFields(asked: TaskFields, task: ListedTask): TaskField[] {

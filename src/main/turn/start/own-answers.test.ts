@@ -29,17 +29,25 @@ it("tells the model of what was answered without it since its last turn, and how
 
 it("tells of an older card that the user has pressed since the last turn began", () => {
   const at = (minute: number) => `2026-12-28T09:0${minute}:00.000Z`;
-  const pressed = (turnId: string, updatedAt: string) => {
+  const pressed = (turnId: string, updatedAt: string, state: object = {}) => {
     const { meta, ...message } = card(turnId, "created");
-    return { ...message, meta: { ...meta, scheduledDraft: { ...meta?.scheduledDraft, updatedAt } } };
+    return {
+      ...message,
+      meta: { ...meta, scheduledDraft: { ...meta?.scheduledDraft, updatedAt, ...state } },
+    };
   };
+  const overtaken = { status: "pending", change: { taskId: "sched_old", isOvertaken: true } };
   const told = tellOwnAnswers([
     pressed("1", at(1)),
     pressed("2", at(4)),
+    pressed("2", at(4), overtaken),
     { ...said("user", "3", "Yes, please"), timestamp: at(2) },
     { ...said("assistant", "3", "Press the button.", { engine: {} }), timestamp: at(3) },
   ] as ConversationMessage[]).split("\n");
-  expect(told.slice(1)).toEqual([expect.stringMatching(/sched_assistant-2\..* confirmed/)]);
+  expect(told.slice(1)).toEqual([
+    expect.stringMatching(/sched_assistant-2\..* confirmed/),
+    expect.stringMatching(/sched_old\..* nothing was saved.*holds both/),
+  ]);
 });
 
 it("names the day of a card so that no country reads another one", () => {

@@ -1,6 +1,6 @@
 import { describeScheduleToModel } from "../../../shared/calendar/index.ts";
 import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
-import { taskIdOfCard } from "../../../shared/turn/index.ts";
+import { SCHEDULE_LIST_TOOL, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../shared/values/index.ts";
 
 const MAX_CHARS = 300;
@@ -18,7 +18,9 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
   const recent = messages.slice(last + 1);
   const lastTurn = messages.find(({ turnId }) => turnId === messages[last]?.turnId);
   const pressedSince = ({ meta }: ConversationMessage) =>
-    (meta?.scheduledDraft?.status === "created" || meta?.scheduledDraft?.status === "rejected") &&
+    (meta?.scheduledDraft?.status === "created" ||
+      meta?.scheduledDraft?.status === "rejected" ||
+      meta?.scheduledDraft?.change?.isOvertaken) &&
     timeOf(meta.scheduledDraft.updatedAt) > timeOf(lastTurn?.timestamp);
   const older = messages.slice(0, Math.max(last, 0)).filter(pressedSince);
   const lines = [...older, ...recent].filter(isOwnAnswer).map((answer) => {
@@ -46,7 +48,9 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     rejected: "The user has declined it.",
     withdrawn: "You have taken it back.",
     replaced: "A newer card has taken its place.",
-    pending: "The user has not pressed its button yet, so nothing has happened.",
+    pending: change?.isOvertaken
+      ? `The user has pressed its button, but nothing was saved, since the task was changed after you had put the card up. If they want both, read the task with ${SCHEDULE_LIST_TOOL} and put up a card that holds both.`
+      : "The user has not pressed its button yet, so nothing has happened.",
   };
   return [
     `a card to ${deed} the ${draft.reminds ? "reminder" : "task"} ${quoted(draft.title)} (${describeScheduleToModel(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,

@@ -1,5 +1,5 @@
 import { hasPassed } from "../../../shared/calendar/index.ts";
-import type { ConversationMessage, TaskField } from "../../../shared/records/index.ts";
+import type { ConversationMessage, ScheduledDraftCard, TaskField } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
@@ -62,12 +62,26 @@ export interface ScheduledDraftPreview {
   prompt: string;
   scheduleText: string;
   nextRunAt: string;
+  /** The condition that the change takes away. */
+  droppedCondition?: string;
+  /** What the task says where the card would write over something newer. */
+  present?: string[];
+}
+
+type Card = Pick<ScheduledDraftCard, "change" | "draft">;
+
+function presentWords({ change, draft }: Card): string[] {
+  const { title = "", prompt = "", schedule } = change?.before ?? {};
+  const when = schedule ? scheduleInWords({ schedule }) : "";
+  const offered = [draft.title, draft.prompt, scheduleInWords(draft)];
+  return [title, prompt, when].filter((words, index) => words && words !== offered[index]);
 }
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
   const { status, draft, task, change, source } = meta?.scheduledDraft ?? {};
   // Whatever else the task said when the card was made, it may say something else by now.
   const shows = (field: TaskField) => change?.fields?.includes(field) ?? true;
+  const condition = draft?.schedule.onlyIf ? "" : change?.before?.schedule?.onlyIf;
   return {
     messageId: id || "",
     action: change?.removes ? "remove" : change ? "change" : "create",
@@ -90,5 +104,7 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
       !shows("schedule") || draft?.schedule.type === "once" || draft?.schedule.onlyIf
         ? ""
         : task?.nextRunAt || draft?.nextRunAt || "",
+    ...(condition && { droppedCondition: condition }),
+    ...(status === "pending" && change?.isOvertaken && draft && { present: presentWords({ change, draft }) }),
   };
 }

@@ -1,7 +1,8 @@
 import type { Refusal } from "../../../shared/channels/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { client, refusalSentence, showToast, t } from "../../base/index.ts";
-import { takeNewestMessages } from "../chrome/conversation-pages.ts";
+import { loadNewestPage, takeNewestMessages } from "../chrome/conversation-pages.ts";
+import { whileShown } from "../chrome/switches.ts";
 import { renderConversation } from "../view/index.ts";
 
 export interface CardChoice {
@@ -39,6 +40,7 @@ export async function createScheduledDrafts(
     else takeNewestMessages(sessionId, answer.conversation);
   }
   for (const button of buttons) button.disabled = false;
+  if (refusals[0]) await loadNewestPage(sessionId, whileShown(sessionId));
   renderConversation(sessionId, { force: true });
   if (refusals[0]) showToast(refusalSentence(refusals[0], t("scheduled.createFailed")), "error");
 }
@@ -65,8 +67,12 @@ async function decide(
   const answer = await ask({ sessionId, messageId }).catch(failed);
   for (const each of buttons) each.disabled = false;
   button.textContent = label;
-  if (!answer.ok) showToast(refusalSentence(answer, t(texts.failed)), "error");
-  else if (answer.conversation) {
+  if (!answer.ok) {
+    showToast(refusalSentence(answer, t(texts.failed)), "error");
+    // The card may stand otherwise by now.
+    await loadNewestPage(sessionId, whileShown(sessionId));
+    renderConversation(sessionId);
+  } else if (answer.conversation) {
     takeNewestMessages(sessionId, answer.conversation);
     renderConversation(sessionId, { force: true, forceScrollBottom });
   }

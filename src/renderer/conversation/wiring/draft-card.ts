@@ -33,6 +33,7 @@ export function appendScheduledDraftArticle(
     refreshTaskCards();
   }
   followTaskCards();
+  const hindrance = preview.isLate ? "scheduled.late" : preview.present ? "scheduled.cardOvertaken" : "";
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),
@@ -41,8 +42,8 @@ export function appendScheduledDraftArticle(
       : [
           labelled(
             "p",
-            preview.isLate ? "scheduled-draft-note is-late" : "scheduled-draft-note",
-            preview.isLate ? "scheduled.late" : textsOf(preview).whileOpen,
+            hindrance ? "scheduled-draft-note is-late" : "scheduled-draft-note",
+            hindrance || textsOf(preview).whileOpen,
           ),
         ]),
     buildActions(sessionId, preview),
@@ -141,9 +142,15 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   const when = own(scheduleText);
   when.dataset.when = "";
   add("scheduled.previewSchedule", when);
+  add("scheduled.cardNoCondition", own(preview.droppedCondition ?? ""));
   const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";
   if (action !== "remove") add(texts.next, next);
+  for (const text of preview.present ?? []) {
+    const words = el("div", "scheduled-draft-prompt", { dir: "auto" });
+    writeWords(words, text);
+    add("scheduled.cardNow", words);
+  }
   // A task stays in its own conversation, wherever it is changed.
   if (action === "create")
     add("scheduled.previewScope", labelled("strong", "is-shared", "scheduled.previewScopeValue"));
