@@ -28,6 +28,15 @@ const asked = (words: string) => gateway.turns().filter(({ userText }) => userTe
 const modelDrafts = (prompt: string, schedule: object) =>
   gateway.replyAside(JSON.stringify({ prompt, schedule }));
 
+/** By a double click, as many people do: the question opens once, and names the task. */
+async function remove(title: string): Promise<void> {
+  const item = app.page.locator(".scheduled-task-item", { hasText: title });
+  await item.locator("[data-action=remove]").dblclick();
+  const question = app.page.getByRole("alertdialog", { name: title });
+  await question.getByRole("button", { name: "Remove" }).click();
+  await item.waitFor({ state: "detached" });
+}
+
 async function tasks() {
   const answer = await app.client("listScheduledTasks", {});
   return answer.ok ? answer.tasks : [];
@@ -120,8 +129,7 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   const [task] = made;
   expect(task).toMatchObject({ prompt: "Send the packing list", nextRunAt: at });
   await app.page.locator("#scheduledTaskBtn").click();
-  const item = app.page.locator(`.scheduled-task-item[data-task-id="${task?.id}"]`);
-  await item.locator("[data-action=remove]").click();
+  await remove("Packing for Rome");
   await app.page.keyboard.press("Escape");
   await card().getByText("This task was removed").waitFor();
 });
@@ -172,6 +180,25 @@ test("cards change only what was asked: the newer one takes in the older, and le
   });
   const itsCards = app.page.locator(".scheduled-draft-article", { hasText: "Inspector" });
   expect([await itsCards.count(), await itsCards.locator("button").count()]).toEqual([2, 0]);
+
+  await change("Without Ann", { prompt: "The inspector comes, without Ann" });
+  await card().getByText("without Ann").waitFor();
+  const newer = "The inspector comes to room 9";
+  await app.client("changeScheduledTask", {
+    ...{ sessionId, projectId, taskId, draft: { prompt: newer } as ScheduledTaskDraft },
+  });
+  const promptNow = async () => (await tasks()).find(({ id }) => id === taskId)?.prompt;
+  await card().locator(".button-primary").click();
+  await app.page.getByText("Nothing was saved: this has changed since the card was made.").waitFor();
+  await card().getByText(newer).waitFor();
+  expect(await promptNow()).toBe(newer);
+  gateway.reply("I will put up a card with both.");
+  await app.say("I want both");
+  await shown("I will put up a card with both.");
+  expect(asked("I want both")[0]?.userText).toContain("put up a card that holds both");
+  await card().locator(".button-primary").click();
+  await card().getByRole("heading", { name: "The task is changed" }).waitFor();
+  expect(await promptNow()).toBe("The inspector comes, without Ann");
   await app.client("removeScheduledTask", taskId, { sessionId });
 });
 
@@ -213,8 +240,7 @@ test("the dialog makes what its preview showed, runs it by hand, and removes it"
   await item.locator("[data-action=run]").click();
   await item.getByText("Last run").waitFor();
   expect([asked("Task content:\nLook at the build").length, (await tasks()).length]).toEqual([1, 2]);
-  await item.locator("[data-action=remove]").click();
-  await item.waitFor({ state: "detached" });
+  await remove("Look at the build");
   await app.page.keyboard.press("Escape");
   expect(await app.page.locator("#promptInput").inputValue()).toBe("");
 });
@@ -305,6 +331,5 @@ test("a run that cannot begin waits, the list says why, and a pause withdraws it
   await item.getByText("Waiting for its turn · The workspace's folder cannot be reached.").waitFor();
   await item.locator("[data-action=toggle]").click();
   await item.getByText("The last run did not finish").waitFor();
-  await item.locator("[data-action=remove]").click();
-  await item.waitFor({ state: "detached" });
+  await remove("Count the files");
 });

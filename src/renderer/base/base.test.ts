@@ -148,6 +148,27 @@ test("a double click on what opens a dialog or a menu leaves it open, with its f
   expect(await page.locator(".modal-card input").inputValue()).toBe("typed at once");
 });
 
+test("the second click of a double click goes to no button that the first has brought there", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    const { bindDocument, el } = globalThis.base;
+    bindDocument();
+    const list = el("div", "", { id: "closesUp" });
+    for (const name of ["Ann", "Ben", "Cem"]) {
+      const row = el("div");
+      row.append(el("button", "", { textContent: `Remove ${name}`, onClick: () => row.remove() }));
+      list.append(row);
+    }
+    let count = 0;
+    const more = el("button", "", { textContent: "More", onClick: () => (more.value = String(++count)) });
+    document.getElementById("page")?.append(more, list);
+  });
+  await page.getByRole("button", { name: "Remove Ann" }).dblclick();
+  expect(await page.locator("#closesUp button").allInnerTexts()).toEqual(["Remove Ben", "Remove Cem"]);
+  await page.getByRole("button", { name: "More" }).dblclick();
+  expect(await page.getByRole("button", { name: "More" }).getAttribute("value")).toBe("2");
+});
+
 test("a toast shows its message as text; a failed action can be tried again", async () => {
   const { page } = bench;
   await page.evaluate(() => {

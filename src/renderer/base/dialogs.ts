@@ -9,6 +9,8 @@ export interface ConfirmOptions {
   cancelText?: string;
   /** The confirm button shows that something is lost. */
   danger?: boolean;
+  /** The question comes from the open dialog, and stands above it. */
+  isAbove?: boolean;
 }
 
 export interface Choice<Value extends string> {
@@ -28,14 +30,17 @@ export interface DialogOptions<Answer> {
   onEnter?(answer: (value: Answer) => void): void;
   /** The answer of Escape, of a click beside the card, and of another dialog that takes the place. */
   dismissed: Answer;
+  /** Leaves the open dialog below it. */
+  isAbove?: boolean | undefined;
 }
 
 let nextId = 1;
 let dismissOpenDialog: (() => void) | null = null;
 
-/** Opens a dialog over the whole page. At most one is open: the next one dismisses it. */
+/** Opens a dialog over the whole page. The next one dismisses it, unless that is its own question. */
 export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answer> {
-  dismissOpenDialog?.();
+  while (dismissOpenDialog && !options.isAbove) dismissOpenDialog();
+  const dismissBelow = dismissOpenDialog;
   return new Promise((resolve) => {
     const overlay = el("section", `modal-panel ${options.className}`);
     const card = el("div", `modal-card ${options.cardClass}`, {
@@ -45,7 +50,7 @@ export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answ
     });
     const answer = (value: Answer) => {
       if (!layer.isOpen) return;
-      dismissOpenDialog = null;
+      dismissOpenDialog = dismissBelow;
       layer.close();
       overlay.remove();
       resolve(value);
@@ -90,6 +95,7 @@ export function confirmDialog(options: ConfirmOptions = {}): Promise<boolean> {
     cardClass: "name-prompt-card",
     role: options.danger ? "alertdialog" : "dialog",
     dismissed: false,
+    isAbove: options.isAbove,
     onEnter: (answer) => answer(true),
     fill(card, answer) {
       const title = options.title ?? t("confirm.defaultTitle");

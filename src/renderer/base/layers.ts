@@ -45,6 +45,8 @@ const stack: OpenLayer[] = [];
 let escapedAt = Number.NEGATIVE_INFINITY;
 let pressBeganOutside = false;
 let hasOpenedSinceClick = false;
+/** The button that got the first click of a double click. */
+let pressedButton: Element | null = null;
 
 export function hasOpenLayer(options: { modal?: boolean } = {}): boolean {
   return stack.some((layer) => !options.modal || layer.modal);
@@ -100,7 +102,8 @@ function restEverythingBelow(): void {
 
 let isBound = false;
 
-function bindDocument(): void {
+/** For the whole page, and from its start: also a list in no layer may close up under the pointer. */
+export function bindDocument(): void {
   if (isBound) return;
   isBound = true;
   // Before the listeners of the page's own controls: what lies below a layer must not act on its keys.
@@ -117,10 +120,18 @@ export function dropRestOfDoubleClick(): void {
   hasOpenedSinceClick = true;
 }
 
-/** Of a double click on what opens a layer, the second would close it again, or press what it has put there. */
+/**
+ * Of a double click on what opens a layer, the second would close it again, or press what it has put there. Where the
+ * first has taken a row away, the second would meet the same button of the next row.
+ */
 function dropSecondClick(event: MouseEvent): void {
-  if (event.type === "mousedown" && event.detail === 1) hasOpenedSinceClick = false;
-  if (event.detail < 2 || !hasOpenedSinceClick) return;
+  const button = event.target instanceof Element ? event.target.closest("button") : null;
+  if (event.type === "mousedown" && event.detail === 1) {
+    hasOpenedSinceClick = false;
+    pressedButton = button;
+  }
+  const isOther = button !== null && button !== pressedButton;
+  if (event.detail < 2 || !(hasOpenedSinceClick || isOther)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }

@@ -4,6 +4,7 @@ import "./styles/notices.css";
 import {
   $,
   applyDomI18n,
+  bindDocument,
   client,
   createLatest,
   initAppearance,
@@ -53,6 +54,7 @@ function wireLocaleRefresh(): void {
 /** Everything that listens is there before the first state is read, so that it reaches all of it. */
 const start: Step[] = [
   { name: "icons", run: drawFrameIcons },
+  { name: "clicks", run: bindDocument },
   { name: "theme", run: initAppearance },
   { name: "language", run: initI18n },
   { name: "heartbeat", run: () => initRendererHeartbeat(client.sendRendererHeartbeat) },

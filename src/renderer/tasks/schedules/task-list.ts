@@ -3,6 +3,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { ListedTask, Refusal, RestingTasks } from "../../../shared/channels/index.ts";
 import {
   client,
+  confirmDialog,
   createLatest,
   drawWords,
   hasText,
@@ -141,7 +142,15 @@ export class TaskList {
       html`<button type="button" class="btn" data-action=${action} ?disabled=${isOff} @click=${act}>${t(key)}</button>`;
     const run = () => this.#act(task, () => client.runScheduledTaskNow(id, scope), "scheduled.runQueued");
     const toggle = () => this.#act(task, () => client.setScheduledTaskEnabled(id, !enabled, scope));
-    const remove = () => this.#act(task, () => client.removeScheduledTask(id, scope));
+    const remove = async () => {
+      const question = {
+        title: t("scheduled.removeTitle", { title: task.title }),
+        message: `${scheduleInWords(task)}\n${t("scheduled.removeMessage")}`,
+        confirmText: t("scheduled.remove"),
+      };
+      if (await confirmDialog({ ...question, danger: true, isAbove: true }))
+        await this.#act(task, () => client.removeScheduledTask(id, scope));
+    };
     const kind = task.reminds ? [t("message.reminder")] : [];
     return html`<article class="scheduled-task-item" data-task-id=${id}>
       <h4 title=${task.prompt}><bdi>${drawWords(task.title)}</bdi></h4>
