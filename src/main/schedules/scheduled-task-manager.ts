@@ -285,8 +285,13 @@ export class ScheduledTaskManager {
     const timeZone = currentTimeZone();
     if (timeZone === this.#timeZone) return;
     for (const task of this.#tasks()) {
-      const nextRunAt = task.nextRunAt && replannedRunAt(task.schedule, task.nextRunAt, this.#context.now());
-      if (nextRunAt !== task.nextRunAt) this.#attempt(() => this.#book.save({ ...task, nextRunAt }));
+      const { schedule, nextRunAt: plannedAt } = task;
+      if (!plannedAt || task.timeZone === timeZone) continue;
+      this.#attempt(() => {
+        const planned = { plannedAt, timeZone: task.timeZone };
+        const nextRunAt = replannedRunAt(schedule, planned, this.#context.now());
+        if (nextRunAt !== plannedAt) this.#book.save({ ...task, nextRunAt });
+      });
     }
     this.#timeZone = timeZone;
   }

@@ -185,7 +185,9 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   const id = create(EVERY_5);
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
-  earlier.exec("ALTER TABLE scheduled_tasks DROP COLUMN reminds; PRAGMA user_version = 3");
+  earlier.exec(
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; PRAGMA user_version = 3",
+  );
   earlier.close();
   crashFor(0);
   const kindAfter = async (change: TaskChanges) => {
@@ -246,6 +248,21 @@ it("keeps to the clock on the wall when the computer travels, and to the count o
   vi.stubEnv("TZ", "Europe/Berlin");
   await pass(MINUTE);
   expect([planned()[0], sends]).toEqual(["2026-12-22T08:00:00.000Z", []]);
+});
+
+it("runs once for a day that was missed at home and has not come to its hour farther west", async () => {
+  vi.stubEnv("TZ", "Europe/Warsaw");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  create({ type: "weekly", weekday: 2, hour: 10 });
+  scheduler.stop();
+  vi.setSystemTime(Date.parse("2026-12-22T09:20Z"));
+  vi.stubEnv("TZ", "Europe/London");
+  crashFor(0);
+  await pass(2 * 60 * MINUTE);
+  expect(sends.map(({ text }) => readTaskPrompt(text))).toMatchObject([
+    { dueAt: expect.stringContaining("T10:00:00+00:00") },
+  ]);
+  expect(sends[0]?.text).not.toContain("Due again");
 });
 
 it.each([false, true])(

@@ -7,6 +7,7 @@ import { getLogger, readJsonFile } from "../base/index.ts";
 import { ownerScopeFromPrincipal } from "../identity/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
+import { currentTimeZone } from "./time-zone.ts";
 
 const log = getLogger("scheduled-tasks");
 
@@ -26,6 +27,7 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
   if (!ownerScopeFromPrincipal(ownerPrincipal) || !projectId || !sessionId || !prompt || !schedule)
     return null;
   const enabled = given.enabled !== false;
+  const plannedAt = isoOrNull(given.nextRunAt);
   return {
     id: textOf(given.id).trim() || `sched_${randomUUID()}`,
     ownerPrincipal,
@@ -39,7 +41,9 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
     enabled,
     status: statusOf(enabled, null),
     lastRunAt: isoOrNull(given.lastRunAt),
-    nextRunAt: enabled ? (isoOrNull(given.nextRunAt) ?? computeNextRunAt(schedule, now)) : null,
+    nextRunAt: enabled ? (plannedAt ?? computeNextRunAt(schedule, now)) : null,
+    // Earlier versions did not store it.
+    timeZone: (plannedAt && textOf(given.timeZone)) || currentTimeZone(),
     createdAt: isoOrNull(given.createdAt) ?? isoOf(now),
     updatedAt: isoOrNull(given.updatedAt) ?? isoOf(now),
   };
@@ -85,7 +89,9 @@ export class TaskBook {
   }
 
   save(task: ScheduledTask): ScheduledTask {
-    const saved = { ...this.#withStatus(task), updatedAt: isoOf(this.#now()) };
+    const isPlannedAnew = task.nextRunAt !== this.store.findTask(task.id)?.nextRunAt;
+    const timeZone = isPlannedAnew ? currentTimeZone() : task.timeZone;
+    const saved = { ...this.#withStatus(task), timeZone, updatedAt: isoOf(this.#now()) };
     this.store.saveTask(saved);
     return saved;
   }

@@ -63,15 +63,21 @@ it.each([
     "America/New_York",
   ],
   [{ type: "daily", hour: 9 }, "2027-03-17T12:00Z", "2027-03-18T09:00-04:00", "America/New_York"],
+  // It was missed in Berlin, and nine o'clock is still to come in London, or has passed there as well.
+  [{ type: "daily", hour: 9 }, "2027-03-18T08:20Z", "2027-03-18T09:00Z", "Europe/London"],
+  [{ type: "weekly", weekday: 4, hour: 9 }, "2027-03-18T20:00Z", "2027-03-18T09:00Z", "Europe/London"],
+  [WORKDAYS, "2027-03-19T20:00Z", "2027-03-19T10:00+01:00", "Europe/Helsinki"],
   // It is eleven in Tokyo, and this day has had no run.
   [{ type: "daily", hour: 9 }, "2027-03-18T02:00Z", "2027-03-18T09:00+01:00"],
 ])("%j, planned in Berlin, is due elsewhere after %s at %s", (given, from, next, zone = "Asia/Tokyo") => {
   const schedule = normalizeScheduleSpec(given);
   if (!schedule) throw new Error("refused");
-  const planned = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z"));
+  const plannedAt = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z"));
   vi.stubEnv("TZ", zone);
   onTestFinished(() => void vi.stubEnv("TZ", "Europe/Berlin"));
-  expect(replannedRunAt(schedule, planned, Date.parse(from))).toBe(new Date(next).toISOString());
+  expect(replannedRunAt(schedule, { plannedAt, timeZone: "Europe/Berlin" }, Date.parse(from))).toBe(
+    new Date(next).toISOString(),
+  );
 });
 
 it.each([
@@ -90,10 +96,10 @@ it.each([
   const atHome = computeNextRunAt(schedule, now);
   const [day, back] = [shown(atHome), now + 60_000];
   vi.stubEnv("TZ", "America/New_York");
-  const abroad = replannedRunAt(schedule, atHome, now);
+  const abroad = replannedRunAt(schedule, { plannedAt: atHome, timeZone: "Asia/Shanghai" }, now);
   expect(shown(abroad)).toBe(day);
   vi.stubEnv("TZ", "Asia/Shanghai");
-  expect(replannedRunAt(schedule, abroad, back)).toBe(atHome);
+  expect(replannedRunAt(schedule, { plannedAt: abroad, timeZone: "America/New_York" }, back)).toBe(atHome);
 });
 
 it.each([

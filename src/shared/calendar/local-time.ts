@@ -9,6 +9,10 @@ function localIsoTime(date: Date): string {
 /** As its clock shows it, without an offset: read again, it is the same time of day in any zone. */
 export const wallClockOf = (date: Date): string => localIsoTime(date).slice(0, 19);
 
+/** As `wallClockOf`, by the clocks of another zone. Swedish writes a date as ISO 8601 does. */
+export const wallClockIn = (timeZone: string, date: Date): string =>
+  date.toLocaleString("sv-SE", { timeZone }).replace(" ", "T");
+
 /** The calendar day of this machine as "YYYY-MM-DD", which sorts as text. */
 export const localDay = (date = new Date()): string => localIsoTime(date).slice(0, 10);
 

@@ -1,4 +1,5 @@
 import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { wallClockIn } from "./local-time.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
 const MISSED_GRACE_MS = 5_000;
@@ -8,9 +9,6 @@ const PAST_MS = 60_000;
 const NEAR_MS = 10 * 60_000;
 const NEAR_PART = 0.1;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
-/** How far the clocks of the earth are from UTC. */
-const WESTERNMOST_MS = -12 * UNIT_MS.hour;
-const EASTERNMOST_MS = 14 * UNIT_MS.hour;
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
@@ -27,20 +25,19 @@ export const hasPassed = (schedule: ScheduleSpec, now: number): boolean =>
   schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS;
 
 /**
- * Where the time zone has changed, a time of day comes at another moment than was planned. What is counted from the run
- * before, as every two hours, stays as it was.
+ * Where the time zone has changed since the next run was planned, its time of day comes at another moment, and one that was
+ * missed in the old zone may still lie ahead. What is counted from the run before, as every two hours, stays as it was.
  */
-export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: number): string {
-  const isCounted =
-    schedule.type === "interval" ? !isByDays(schedule) : "every" in schedule && schedule.every > 1;
-  if (isCounted || !isPending(new Date(planned), new Date(now))) return planned;
-  const at = new Date(planned);
-  // Wherever it was planned, clocks showed a time between these two, and the same time is meant here.
-  const inUtc = at.getTime() + at.getTimezoneOffset() * UNIT_MS.minute;
-  const [earliest, latest] = [inUtc + WESTERNMOST_MS, inUtc + EASTERNMOST_MS];
-  const next = computeNextRunAt(schedule, Math.max(now, earliest));
-  // Farther east the clock has jumped over the hour of a day that has had no run yet.
-  return Date.parse(next) > latest ? planned : next;
+export function replannedRunAt(
+  schedule: ScheduleSpec,
+  { plannedAt, timeZone }: { readonly plannedAt: string; readonly timeZone: string },
+  now: number,
+): string {
+  const isCounted = schedule.type === "interval" ? !isByDays(schedule) : schedule.type === "hourly";
+  if (isCounted || schedule.type === "once") return plannedAt;
+  const here = new Date(wallClockIn(timeZone, new Date(plannedAt)));
+  // Farther east the clock may have jumped over the hour of a day that has had no run yet.
+  return here.getTime() < Math.min(now, Date.parse(plannedAt)) ? plannedAt : here.toISOString();
 }
 
 /**

@@ -51,6 +51,8 @@ export type ScheduledTask = {
   lastRunAt: string | null;
   /** The next occurrence to claim. Null while paused. */
   nextRunAt: string | null;
+  /** That of the computer when `nextRunAt` was planned. */
+  timeZone: string;
   createdAt: string;
   updatedAt: string;
 };

@@ -20,7 +20,7 @@ type RunRow = Omit<ScheduledTaskRun, "manual"> & { manual: number };
 const TASKS = `
   SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, title, prompt, reminds,
     schedule_json AS schedule, schedule_text AS scheduleText, enabled, status, last_run_at AS lastRunAt,
-    next_run_at AS nextRunAt, created_at AS createdAt, updated_at AS updatedAt
+    next_run_at AS nextRunAt, time_zone AS timeZone, created_at AS createdAt, updated_at AS updatedAt
   FROM scheduled_tasks`;
 
 const RUNS = `
@@ -77,12 +77,13 @@ export class ScheduledTaskStore {
   saveTask(task: ScheduledTask): void {
     this.#db.run(
       `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id, title,
-         prompt, reminds, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, created_at, updated_at,
-         permission_mode, overlap_policy, missed_run_policy)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
+         prompt, reminds, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone, created_at,
+         updated_at, permission_mode, overlap_policy, missed_run_policy)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
        ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
          schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
          status = excluded.status, last_run_at = excluded.last_run_at, next_run_at = excluded.next_run_at,
+         time_zone = excluded.time_zone,
          updated_at = excluded.updated_at`,
       ...[
         task.id,
@@ -95,7 +96,7 @@ export class ScheduledTaskStore {
       ],
       Number(task.reminds),
       ...[JSON.stringify(task.schedule), task.scheduleText, Number(task.enabled), task.status],
-      ...[task.lastRunAt, task.nextRunAt, task.createdAt, task.updatedAt],
+      ...[task.lastRunAt, task.nextRunAt, task.timeZone, task.createdAt, task.updatedAt],
     );
   }
 

@@ -58,4 +58,5 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
   // A task that runs every minute gathers half a million runs a year, and its last is found without reading them.
   (db) => db.exec("CREATE INDEX scheduled_runs_of_task ON scheduled_task_runs (task_id)"),
   (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN reminds INTEGER NOT NULL DEFAULT 0"),
+  (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN time_zone TEXT NOT NULL DEFAULT ''"),
 ];
