@@ -77,9 +77,9 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
       return listed(manager, filter);
     })(named);
   });
-  serve(channels, assistantMembers.parseScheduledTaskDraft, [fields({ ...scope, text })]).with(
-    inScope((request) => context.scheduleDrafts.parseDraftSmart(request)),
-  );
+  serve(channels, assistantMembers.parseScheduledTaskDraft, [
+    fields({ ...scope, text, title: z.string().optional() }),
+  ]).with(inScope((request) => context.scheduleDrafts.parseDraftSmart(request)));
   serve(channels, assistantMembers.createScheduledTask, [newTask]).with(
     inScope((request, manager) => manager.create(request)),
   );

@@ -1,5 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
+import { buildTaskPrompt } from "../../shared/conversation/index.ts";
 import { anArtifact } from "../../shared/records/records-fixture.ts";
 import { cpuMsOf } from "../../shared/testing/cpu-time.ts";
 import { startupProblems } from "../base/index.ts";
@@ -253,6 +254,10 @@ describe("conversations", () => {
       return session.title;
     };
     const say = (id: string) => manager.nameAfterMessage(id);
+    const run = manager.create("p", "");
+    manager.pushMessageTo(run.id, "user", buildTaskPrompt({ title: "Fees", prompt: "Write the reminders" }));
+    say(run.id);
+    expect(run.title).toBe("Fees");
     const answer = (id: string) => manager.nameUnnamed(id, "Beds and bushes");
     const rename = (id: string) => manager.rename(id, "Mine");
     const sayNothing = (id: string) => manager.nameUnnamed(id, "New conversation");

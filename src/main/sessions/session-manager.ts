@@ -1,4 +1,5 @@
 import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
+import { readTaskPrompt } from "../../shared/conversation/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
 import { shorten } from "../../shared/values/index.ts";
@@ -235,7 +236,9 @@ export class SessionManager {
     const session = this.findById(sessionId);
     if (!session || !isDefaultTitle(session.title) || this.#firstWords.has(sessionId)) return;
     const said = this.getFirstUserMessage(sessionId);
-    const words = said && shorten(messageText(said).trim(), FIRST_WORDS_CHARS);
+    const text = said ? messageText(said) : "";
+    // Around the request of a scheduled run stands what only the model is to read.
+    const words = shorten((readTaskPrompt(text)?.title ?? text).trim(), FIRST_WORDS_CHARS);
     if (!words) return;
     this.#giveTitle(session, words);
     this.#firstWords.set(sessionId, session.title);

@@ -38,7 +38,7 @@ export const scheduledTaskMembers = {
     IpcResult<{ tasks: ListedTask[]; resting: RestingTasks }, ScopeError>
   >("scheduled-tasks:list", plainOrEmpty),
   parseScheduledTaskDraft: call<
-    [request?: TaskScope & { text: string }],
+    [request?: TaskScope & { text: string; title?: string | undefined }],
     IpcResult<{ draft: ScheduledTaskDraft; source: "model" | "local_fallback" }>
   >("scheduled-tasks:parse-draft", plainOrEmpty),
   createScheduledTask: call<

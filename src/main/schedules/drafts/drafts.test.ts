@@ -8,7 +8,7 @@ afterAll(() => vi.unstubAllEnvs());
 let asked: ModelQuestion | undefined;
 
 /** Without an answer the model cannot be reached. */
-const parse = (text: string, answer: string | null) =>
+const parse = (text: string, answer: string | null, title?: string) =>
   parseDraftSmart(
     {
       now: () => Date.parse("2026-12-21T02:20:00Z"),
@@ -17,7 +17,7 @@ const parse = (text: string, answer: string | null) =>
         return answer === null ? { ok: false, error: "HTTP_401" } : { ok: true, texts: [answer] };
       },
     },
-    { text, sessionId: "chat", projectId: "desk" },
+    { text, title, sessionId: "chat", projectId: "desk" },
   );
 
 const once = (at: string) =>
@@ -31,6 +31,8 @@ it("tells the model the local time, and keeps the words of its prompt", async ()
     draft: { prompt: "Chart the daily users at 9:30", nextRunAt: "2026-12-21T02:50:00.000Z" },
   });
   expect(asked?.user).toBe("Now: 2026-12-21T10:20:00+08:00, Monday\nUser request: in half an hour");
+  await parse("daily at nine: cello 80", "{}", "Fees");
+  expect(asked?.user).toMatch(/with this title, which stays as long as it fits: Fees\nUser request: daily/);
 });
 
 it.each([

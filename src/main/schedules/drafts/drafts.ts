@@ -19,6 +19,8 @@ export interface DraftRequest {
   readonly text: string;
   readonly sessionId: string;
   readonly projectId: string;
+  /** What the task is called that the text changes. */
+  readonly title?: string | undefined;
   /** Gives the question to the model up. */
   readonly signal?: AbortSignal;
 }
@@ -40,9 +42,12 @@ const INVALID_SCHEDULE = "AI_DRAFT_INVALID_SCHEDULE";
 export async function draftByModel(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
+  const called = request.title
+    ? [`The request changes a task with this title, which stays as long as it fits: ${request.title}`]
+    : [];
   const answer = await services.askModel(request.sessionId, {
     system: INSTRUCTION,
-    user: `Now: ${localTimeOf(services.now())}\nUser request: ${request.text}`,
+    user: [`Now: ${localTimeOf(services.now())}`, ...called, `User request: ${request.text}`].join("\n"),
     timeoutMs: MODEL_TIMEOUT_MS,
     signal: request.signal,
   });

@@ -81,7 +81,9 @@ export class DraftForm {
       return null;
     }
     this.#show(null, { type: "info", text: t("scheduled.parseThinking") });
-    const answer = await client.parseScheduledTaskDraft({ text, ...scope }).catch(asRefusal);
+    const answer = await client
+      .parseScheduledTaskDraft({ text, title: this.#edited?.title, ...scope })
+      .catch(asRefusal);
     if (!isCurrent()) return null;
     const isUnderstood = answer.ok && answer.source === "model";
     const draft = answer.ok ? this.#withKeptWords(answer.draft) : null;
