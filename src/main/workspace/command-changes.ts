@@ -64,6 +64,7 @@ export class CommandChanges {
     const letGo = await this.#parts.versions
       .holdUnkept(folder, places, starting, {
         othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
+        mayBeOthers: (files) => this.#parts.others.mayHaveSaved({ ...starting, folder }, files),
         noteOutside: (changed) => this.#recordOutside(folder, command, changed),
       })
       .catch((error) => {

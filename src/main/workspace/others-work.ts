@@ -1,11 +1,11 @@
-import { callAt, mayHaveMade } from "./changing-call.ts";
+import { callAt, mayHaveMade, namesFile, namesFolderOf, usersPartIn } from "./changing-call.ts";
 import { type Change, type ChangeFacts, factsOf, withoutChange } from "./file-change.ts";
 import { digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { FileSinceTurn } from "./versions/index.ts";
+import type { FileSinceTurn, SavedFile } from "./versions/index.ts";
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -73,6 +73,29 @@ export class OthersWork {
       this.haveLeft(sessionId, file.absolute, { since: turnStartedAt });
     const unknown = files.filter((file) => !isKnown(file) && !isOwn(file));
     return [...files.filter(isKnown), ...this.#parts.ownFiles.withoutJobs(unknown)];
+  }
+
+  /**
+   * Those that others may have saved as they stand: no tool or job has left them so, and a command that ran then need not have.
+   * It has made what is new and what it speaks of.
+   */
+  mayHaveSaved({ sessionId, turnId, folder }: CommandsTurn, files: readonly SavedFile[]): SavedFile[] {
+    const { makers, records, ownFiles } = this.#parts;
+    const { calls, running } = records.of(sessionId);
+    const ownCalls = calls.filter(({ id }) => !makers.isCommand(id));
+    const inWork = new Set([...running.values()].flat().map(({ location }) => location));
+    const changes = new Map(records.ofTurn(sessionId, turnId).map((change) => [change.location, change]));
+    const isOfTool = ({ absolute, changedAt, isNew }: SavedFile) => {
+      if (inWork.has(absolute) || (isNew && callAt(changedAt, { calls: ownCalls }))) return true;
+      const { toolId, digest } = changes.get(absolute)?.entry ?? {};
+      return toolId && !makers.isCommand(toolId) && digest === digestOf(contentIfReadable(absolute));
+    };
+    const mayBeSaved = ({ absolute, changedAt, isNew }: SavedFile) =>
+      makers.commandsAt(changedAt, folder).every((command) => {
+        if (isNew) return !namesFile(command, absolute) && !namesFolderOf(command, absolute);
+        return !namesFile(command, absolute) || usersPartIn(command, absolute) !== undefined;
+      });
+    return ownFiles.withoutJobs(files.filter((file) => !isOfTool(file) && mayBeSaved(file)));
   }
 
   /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */

@@ -411,3 +411,101 @@ it("finds what is staged in a submodule, wherever it stands and has its index", 
   expect(await reject()).toEqual([]);
   expect(inUi("status", "--porcelain")).toBe("");
 });
+
+describe("what the user saves while a command runs", () => {
+  const open = "The night shift begins at ten, as agreed with Lin\n";
+  const newer = "The handover takes a quarter of an hour from now on\n";
+  let startedAt = 0;
+  beforeEach(async () => {
+    put("notes.md", "Shifts\n");
+    git("add", ".");
+    git("commit", "-qm", "notes");
+    put("notes.md", `Shifts\n${open}`);
+    startedAt = (await versions.captureBaseline(folder)).capturedAt;
+  });
+
+  /** Answers what the model gets beside its result. */
+  async function run(command: string, work: () => void) {
+    const starting = { turnId: "t1", turnStartedAt: startedAt, id: command, input: { command } };
+    const letGo = await changes.holdUnkept(folder, [], { sessionId: "s1", ...starting });
+    const since = Date.now();
+    work();
+    const told = [changes.describeLossSince(folder, since, new Set(), "t1"), letGo()];
+    return (await Promise.all(told)).join("");
+  }
+  const save = (name: string) => () => put(name, `Shifts\n${open}${newer}`);
+
+  it.each([
+    ["git checkout -- notes.md", "notes.md", () => git("checkout", "--", "notes.md")],
+    ["git clean -fdq", "handover.md", () => git("clean", "-fdq")],
+    ["rm *.md", "notes.md", () => rmSync(at("notes.md"))],
+    ["node shifts.js", "notes.md", () => put("notes.md", "day 32\nnight 12\n")],
+  ])("can be had back when the next one, %s, throws it away", async (command, name, work) => {
+    expect(await run("npm test", save(name))).toBe("");
+    const told = await run(command, work);
+    expect(told).toContain(JSON.stringify(name));
+    const [, copying = ""] = /get copies with `(.+?)`/.exec(told) ?? [];
+    execFileSync("/bin/sh", ["-c", copying], { cwd: folder });
+    const [copy = ""] = /\.tovix-work\/lost-files\/[^ ]+/.exec(copying) ?? [];
+    expect(readFileSync(path.join(folder, copy, name), "utf8")).toContain(newer);
+    expect(await run("ls", () => undefined)).toBe("");
+  });
+
+  it("is not mistaken for what that command has made", async () => {
+    const make = "node list.js > list.md";
+    await run(make, save("list.md"));
+    expect(await run("rm list.md", () => rmSync(at("list.md")))).toBe("");
+  });
+
+  it("is told where a stash has the rest of it, too", async () => {
+    await run("git stash -q && npm test", () => {
+      git("stash", "-q");
+      save("notes.md")();
+    });
+    expect(
+      await run("git checkout -- notes.md && git stash pop", () => {
+        git("checkout", "--", "notes.md");
+        git("stash", "pop", "-q");
+      }),
+    ).toContain('"notes.md"');
+  });
+});
+
+it("tells the model once that a commit took in what the user had staged, and how to take it out", async () => {
+  put("mine.ts", "half done\n");
+  git("add", "mine.ts");
+  put("mine.ts", "half done\nand more\n");
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const run = async (work: () => void) => {
+    const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id: String(work), input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    work();
+    return letGo();
+  };
+  const commitOwn = () => {
+    put("price.ts", "14\n");
+    git("add", "price.ts");
+    git("commit", "-qm", "Raise the price");
+  };
+  const told = await run(commitOwn);
+  expect(told).toContain('took in what the user had staged before: "mine.ts". ');
+  const [undo = "", again = ""] = [...told.matchAll(/`git (.+?)`/g)].map(([, words]) => words);
+  expect(
+    await run(() => {
+      git(...undo.split(" "));
+      git(...again.split(" "), "price.ts");
+    }),
+  ).toBe("");
+  expect(git("log", "-1", "--format=%s", "--name-only").split("\n").filter(Boolean)).toEqual([
+    "Raise the price",
+    "price.ts",
+  ]);
+  expect([staged(), git("show", ":mine.ts")]).toEqual([["M\tmine.ts"], "half done\n"]);
+  // What commands have staged themselves is theirs.
+  git("reset", "-q");
+  await run(() => {
+    put("later.ts", "14\n");
+    git("add", "later.ts");
+  });
+  expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
+});

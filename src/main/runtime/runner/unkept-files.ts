@@ -30,8 +30,8 @@ const KEEP_WAIT_MS = 20_000;
 const SHORTEST_WAIT_MS = 8000;
 /** Each costs a command some time. Where more would have to be protected, it is as if nothing were kept. */
 const MOST_PROTECTED = 100;
-/** A command's result waits so long for what it has cost. */
-const LOOK_WAIT_MS = 3000;
+/** A command's result waits so long for what it has cost. A busy machine takes seconds, and what is late is told to nobody. */
+const LOOK_WAIT_MS = 10_000;
 
 export const NOBODY_AGREES =
   "No saved version holds all of the files here, so nothing would bring back what a command changes, and " +

@@ -35,16 +35,35 @@ export async function takeLetGo(
   const gone = new Set(letGo.map(recordOf));
   const others = past.filter((record) => !gone.has(record));
   writePast(store, "excused", others);
-  const touched = new Set<string>();
   const found = await mapFew(distinct(letGo.map(({ version }) => version)), async (id) => {
     const { stored } = await store.filesOf(id);
-    const files = await store.touchedSince(id);
-    for (const file of files) touched.add(file);
     const isMeant = (file: string) => letGo.some((one) => one.version === id && one.file === file);
-    return findRewritten(store, root, { id, stored }, files, isMeant);
+    return findRewritten(store, root, { id, stored }, await store.touchedSince(id), isMeant);
   });
-  const missing = found.flat();
+  return findWorkLost(store, root, found.flat(), { ask, isUsers: true });
+}
+
+/**
+ * Those of the files with which lines are gone that stand nowhere else, because something older stands there again, or nothing.
+ * Where they were the user's for certain (`isUsers`), also because they were written over.
+ */
+export async function findWorkLost(
+  store: VersionStore,
+  root: string,
+  missing: readonly RewrittenFile[],
+  {
+    ask,
+    isUsers,
+    isOlder: isKnownOlder = () => false,
+  }: {
+    readonly ask: AskRepositories;
+    readonly isUsers: boolean;
+    readonly isOlder?: (one: RewrittenFile) => boolean;
+  },
+): Promise<RewrittenFile[]> {
   if (missing.length === 0) return [];
+  const versions = distinct(missing.map(({ version }) => version.id));
+  const touched = new Set((await mapFew(versions, (id) => store.touchedSince(id))).flat());
   for (const { file } of missing) touched.delete(file);
   const committed: Buffer[] = [];
   await ask(missing, async (project, own) => {
@@ -61,9 +80,9 @@ export async function takeLetGo(
   const isLost = await mapFew(missing, async (one) => {
     const { file, now } = one;
     // What git has there was no work on the text that has gone.
-    const isOlder = !now || held.some((other) => other.file === file);
+    const isOlder = !now || held.some((other) => other.file === file) || isKnownOlder(one);
     const content = await contentOf(`${root}/${file}`);
-    const text = { before: before.get(one), now: content, found: undefined, isOlder, isUsers: true };
+    const text = { before: before.get(one), now: content, found: undefined, isOlder, isUsers };
     return isWorkLost(text, known);
   });
   return missing.filter((_, index) => isLost[index]);

@@ -9,5 +9,10 @@ export type { LastLook, Standing } from "./repository.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
 export type { UnfinishedWork } from "./unfinished.ts";
-export { type FileSinceTurn, type TurnOfCommand, WorkspaceVersionService } from "./version-service.ts";
+export {
+  type FileSinceTurn,
+  type SavedFile,
+  type TurnOfCommand,
+  WorkspaceVersionService,
+} from "./version-service.ts";
 export { dateBack } from "./written-time.ts";

@@ -479,6 +479,13 @@ const LOSSES = {
       'what has taken its place, and that to reject these files under "File changes" undoes that, unless the user has ' +
       "asked for just this",
   },
+  /** What others may have saved, or a command: nobody but the model can tell. */
+  thrownAway: {
+    what: "this command has thrown away what was saved in these files while you were at work",
+    why: "The user may have saved it, and no commit, no stash and no other file has it.",
+    putBack: "put back what your own commands had not written, and tell the user",
+    otherwise: "nothing about this",
+  },
   writtenMeanwhile: {
     what: "since this job began, work that stands nowhere else was written over or thrown away, in these files",
     why: "The job may have done that, or the user, or a call of yours, and then it was meant.",
@@ -508,6 +515,28 @@ export function copyingCommand({ store, root, id }: KeptVersion, files: readonly
 export const areVersionsClosed = (root: string, places = findPrivatePlaces(root).places): boolean =>
   SAVED_VERSIONS.some((name) => places.includes(realPathOf(path.join(root, name))));
 
+/** A private file that the user has moved or deleted is theirs alone, and its name may tell something. */
+const withoutPrivate = (root: string, places: readonly string[], files: readonly string[]): string[] =>
+  files.filter((file) => !places.some((place) => isPathIn(place, realPathOf(path.join(root, file)))));
+
+function nameSome(files: readonly string[]): string {
+  const named = files.slice(0, NAMED_FILES).map((file) => JSON.stringify(file));
+  const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
+  return named.join(", ") + more;
+}
+
+/** For the model, which knows whether the user has asked for that. Git's own words keep staged what is not named. */
+export function describeTakenIn(root: string, committed: readonly string[]): string {
+  const files = committed.length > 0 ? withoutPrivate(root, findPrivatePlaces(root).places, committed) : [];
+  if (files.length === 0) return "";
+  return (
+    `[Tovix: a commit that was made while this command ran took in what the user had staged before: ${nameSome(files)}. ` +
+    "If they have not asked for that, and it is your last commit and not pushed, take it out again: " +
+    "`git reset --soft HEAD~1`, then `git commit -C ORIG_HEAD --` with the names of your own files. What the user had " +
+    "staged stays staged. Otherwise say in your answer that the commit has it.]"
+  );
+}
+
 /** For the model, with a command that brings copies of the lost files. */
 export function describeLoss(
   version: KeptVersion,
@@ -515,21 +544,17 @@ export function describeLoss(
   lost: readonly string[],
 ): string {
   const { places } = lost.length > 0 ? findPrivatePlaces(version.root) : { places: [] };
-  // A private file that the user has moved or deleted is theirs alone, and its name may tell something.
-  const isPrivate = (file: string) =>
-    places.some((place) => isPathIn(place, realPathOf(path.join(version.root, file))));
   // The application writes its lists of private files itself, and "Versions" brings none back.
   const isList = (file: string) => path.posix.basename(file) === PASSED_OVER_LIST;
-  const files = lost.filter((file) => !isPrivate(file) && !isList(file));
+  const files = withoutPrivate(version.root, places, lost).filter((file) => !isList(file));
   if (files.length === 0) return "";
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);
-  const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
   const remedy = areVersionsClosed(version.root, places)
     ? 'tell the user that "Versions" brings them back: what is private here closes the saved versions to you'
     : `get copies with \`${copyingCommand(version, named)}\`, and ${putBack}`;
   return (
-    `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
+    `[Tovix: ${what}: ${nameSome(files)}. ${why} If that was not meant, ` +
     `${remedy}. ` +
     `Otherwise say in your answer ${otherwise}.]`
   );

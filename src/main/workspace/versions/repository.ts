@@ -399,6 +399,21 @@ export class RepositoryCopies {
     });
   }
 
+  /** The files of the commits that were made here since this one was the last. */
+  async committedHere(former: string): Promise<ReadonlySet<string>> {
+    const tips = await this.#tips();
+    const latest = former
+      ? tips.slice(
+          0,
+          Math.max(
+            0,
+            tips.findIndex(({ id }) => id === former),
+          ),
+        )
+      : tips;
+    return this.#touchedBy(madeHereSince(latest, 0));
+  }
+
   /**
    * What tells whether git alone has led a file from one commit to the other: those that were made here have `touched` others,
    * and of the first commit, `kept` has what is not lost.

@@ -43,7 +43,7 @@ interface Staging {
 }
 
 /** The repositories as a command finds them, by their place in the workspace. Null stands for one that cannot be read. */
-type Indexes = ReadonlyMap<string, Index | null>;
+export type Indexes = ReadonlyMap<string, Index | null>;
 
 /** A file of a turn that goes back. */
 export interface FileGoingBack {
@@ -136,6 +136,31 @@ export class StagedFiles {
       return stagings;
     });
     await this.#stagings;
+  }
+
+  /**
+   * After `note`: what others had staged before the command, and is staged no more where there is another last commit now, which
+   * may have it. `former` is the one before.
+   */
+  async findUnstaged(
+    earlier: Indexes,
+  ): Promise<readonly { readonly file: string; readonly former: string }[]> {
+    const all = await this.#recall();
+    const found = await mapFew([...earlier], async ([folder, known]) => {
+      // A merge has to be committed with all that is staged.
+      if (!known || known.staged.size === 0 || known.isForOpen) return [];
+      const now = await this.#indexOf(folder);
+      if (!now || now.commit === known.commit) return [];
+      return [...known.staged].flatMap(([file, state]) => {
+        const first = all.find(
+          (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
+        );
+        const isOfCommand = first !== undefined && !isSame(first.before, state);
+        const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
+        return isOfCommand || isOpen ? [] : { file, former: known.commit };
+      });
+    });
+    return found.flat();
   }
 
   /**

@@ -31,7 +31,7 @@ import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
-import { takeLetGo } from "./excused-losses.ts";
+import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { type ChangedOutside, forgetHeldFiles, holdFiles } from "./held-files.ts";
@@ -41,6 +41,7 @@ import {
   COMPARED_BYTES,
   copyingCommand,
   describeLoss,
+  describeTakenIn,
   findLost,
   findOrigins,
   findRewritten,
@@ -89,7 +90,13 @@ import {
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { SavedBesideJobs } from "./saved-beside-jobs.ts";
-import { type FileGoingBack, type LeftInGit, StagedFiles, type StagedInTrial } from "./staged-files.ts";
+import {
+  type FileGoingBack,
+  type Indexes,
+  type LeftInGit,
+  StagedFiles,
+  type StagedInTrial,
+} from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import type { UnfinishedWork } from "./unfinished.ts";
@@ -158,7 +165,16 @@ interface Baseline {
   /** When the files last changed that others have written since. */
   readonly written: Map<string, number>;
   /** What stood in the changed files as each of the latest commands began: what was missing there by then, it has not cost. */
-  texts: readonly { readonly at: number; readonly files: ReadonlyMap<string, Buffer> }[];
+  texts: readonly FoundTexts[];
+  /** What others may have saved while the turn was at work: the version with all of it, and when each file last changed. */
+  readonly saved: { revision: string | null; readonly times: Map<string, number> };
+}
+
+interface FoundTexts {
+  readonly at: number;
+  readonly files: ReadonlyMap<string, Buffer>;
+  /** The files that held by then what others may have saved, and the version that has it. */
+  saved?: { readonly id: string; readonly files: ReadonlySet<string> };
 }
 
 /** Of which there is neither a version nor a copy. */
@@ -173,10 +189,17 @@ export interface FileSinceTurn extends ProtectedFile {
   readonly isGone: boolean;
 }
 
+/** One that has changed since the turn began. */
+export interface SavedFile extends ProtectedFile {
+  readonly isNew: boolean;
+}
+
 type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
 
 interface CommandWatch {
   readonly othersOf?: OthersOf;
+  /** Also of what a command may have written, but the user as well, who could have saved it while that ran. */
+  readonly mayBeOthers?: (files: readonly SavedFile[]) => readonly SavedFile[];
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => void;
 }
 
@@ -198,6 +221,7 @@ const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
 const MOST_TURNS = 50;
+const BEFORE_COMMANDS = "before a command";
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
@@ -316,8 +340,12 @@ export class WorkspaceVersionService {
           return [...held, ...(await this.#findReplaced(store, root, files, foundBy(baseline, since)))];
         });
       const goneWork = gone.length > 0 ? await findGoneWork() : [];
-      const held = goneWork.flatMap((file) => {
-        const one = listing.stored.get(file);
+      const ask = this.#asking(root);
+      const changed = await this.#findSavedSince(store, root, baseline, since).catch(without([]));
+      const latest = new Map(changed.map((one) => [one.file, one]));
+      const missing = changed.flatMap(({ file, now }) => (now ? [] : file));
+      const held = distinct([...goneWork, ...missing]).flatMap((file) => {
+        const one = (latest.get(file)?.version ?? listing).stored.get(file);
         return one ? [[file, one] as const] : [];
       });
       const elsewhere = await findOutside(store, root, new Map(held), { ...outside, since }).catch(
@@ -330,27 +358,39 @@ export class WorkspaceVersionService {
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
         : [];
-      const ask = this.#asking(root);
       const letGo = await takeLetGo(store, root, { since, ask }).catch(without([]));
-      const writtenOver = [...overwritten, ...letGo].filter(
-        ({ file }) => !untold.includes(file) && !meant.has(path.join(folder, file)),
+      const isMeant = (file: string) => meant.has(path.join(folder, file));
+      const writtenOver = [...overwritten.map((one) => latest.get(one.file) ?? one), ...letGo].filter(
+        ({ file }) => !untold.includes(file) && !isMeant(file),
       );
-      const areTold = new Set(writtenOver.map(({ before }) => before));
+      const areOver = new Set(writtenOver.map(({ file }) => file));
+      const open = changed.filter(({ file }) => !areOver.has(file) && !elsewhere.has(file) && !isMeant(file));
+      const then = baseline?.found.revisionId;
+      const found = then && open.length > 0 ? (await filesIn(workspace, store, then)).stored : new Map();
+      const thrownAway = await findWorkLost(store, root, open, {
+        ask,
+        isOlder: ({ file, now }) => found.get(file)?.digest === now,
+        isUsers: false,
+      }).catch(without([]));
+      const areTold = new Set([...writtenOver, ...thrownAway].map(({ before }) => before));
+      const areThrownAway = new Set(thrownAway.map(({ file }) => file));
       const lost = untold.filter((file) => {
         const before = listing.stored.get(file)?.digest ?? "";
-        return !meant.has(path.join(folder, file)) && !areTold.has(before);
+        return !isMeant(file) && !areTold.has(before) && !areThrownAway.has(file);
       });
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
-      const over = tellOnce(writtenOver, listing, workspace.listings);
-      const describeOver = distinct(over.map((one) => one.version.id)).map((id) => {
-        const files = over.flatMap((one) => (one.version.id === id ? one.file : []));
-        return describeLoss(
-          { ...kept, id },
-          turnId === undefined ? "writtenMeanwhile" : "writtenOver",
-          files,
-        );
-      });
+      const describeEach = (files: readonly RewrittenFile[], loss: Parameters<typeof describeLoss>[1]) => {
+        const over = tellOnce(files, listing, workspace.listings);
+        return distinct(over.map((one) => one.version.id)).map((id) => {
+          const names = over.flatMap((one) => (one.version.id === id ? one.file : []));
+          return describeLoss({ ...kept, id }, loss, names);
+        });
+      };
+      const describeOver = [
+        ...describeEach(writtenOver, turnId === undefined ? "writtenMeanwhile" : "writtenOver"),
+        ...describeEach(thrownAway, "thrownAway"),
+      ];
       const others = () => unversionedFiles(store, version.id);
       const ignored = await workspace.ignored
         .describeLossSince(since, others, (changed) =>
@@ -367,15 +407,43 @@ export class WorkspaceVersionService {
       // No job has put it into a commit or a stash.
       const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
       await notePast(store, "excused", aside);
-      const open = back.filter((one) => !aside.includes(one) && !meant.has(path.join(folder, one.file)));
-      const wentBack = distinct(open.map((one) => one.version)).map((id) => {
-        const files = open.flatMap(({ version, file }) => (version === id ? file : []));
+      const goneBack = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
+      const wentBack = distinct(goneBack.map((one) => one.version)).map((id) => {
+        const files = goneBack.flatMap(({ version, file }) => (version === id ? file : []));
         return describeLoss({ ...kept, id }, "goneBack", files);
       });
       return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...wentBack]
         .filter(Boolean)
         .join("\n");
     });
+  }
+
+  /**
+   * The files that held what others may have saved while the turn was at work, and that have changed or gone since the command
+   * began. Not where a commit or a stash has that.
+   */
+  async #findSavedSince(
+    store: VersionStore,
+    root: string,
+    baseline: Pick<Baseline, "texts"> | undefined,
+    since: number,
+  ): Promise<RewrittenFile[]> {
+    const { saved } = baseline?.texts.findLast(({ at }) => at <= since) ?? {};
+    if (!saved) return [];
+    const touched = await store.touchedSince(saved.id);
+    const { stored } = touched.some((file) => saved.files.has(file))
+      ? await store.filesOf(saved.id)
+      : { stored: new Map() };
+    const isMeant = (file: string, present?: ProtectedFile) =>
+      saved.files.has(file) && (!present || present.changedAt >= since);
+    const changed = await findRewritten(store, root, { id: saved.id, stored }, touched, isMeant);
+    const held = await this.#askRepositories(root, changed, (project, own) => project.committedBefore(own));
+    await notePast(
+      store,
+      "excused",
+      held.map(({ file, before }) => ({ file, before, version: saved.id })),
+    );
+    return changed.filter((one) => !held.includes(one));
   }
 
   /**
@@ -491,12 +559,13 @@ export class WorkspaceVersionService {
     folder: string,
     places: readonly string[],
     turn: TurnOfCommand,
-    { othersOf = () => [], noteOutside }: CommandWatch = {},
+    { othersOf = () => [], mayBeOthers, noteOutside }: CommandWatch = {},
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
     const looking = workspace.staged.look(workspace.listings.at(-1)?.projects).catch(without(null));
-    await withinTime(this.takeOthersWork(folder, turn, othersOf), COPY_WAIT_MS, () => undefined);
+    const taking = this.takeOthersWork(folder, turn, othersOf, mayBeOthers);
+    await withinTime(taking, COPY_WAIT_MS, () => undefined);
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
@@ -504,9 +573,24 @@ export class WorkspaceVersionService {
     const endTime = workspace.commandTimes.begin();
     return async () => {
       endTime();
-      const [told] = await Promise.all([letGo(), staged && workspace.staged.note(turnId, staged)]);
-      return told;
+      const findTakenIn = async (indexes: Indexes) => {
+        await workspace.staged.note(turnId, indexes);
+        return this.#findTakenIn(workspace, indexes);
+      };
+      const takenIn = staged ? findTakenIn(staged).catch(without([])) : [];
+      const [told, files] = await Promise.all([letGo(), takenIn]);
+      return [told, describeTakenIn(workspace.root, files)].filter(Boolean).join("\n");
     };
+  }
+
+  /** What the user had staged before a command, and a commit has taken in since. */
+  async #findTakenIn(workspace: Workspace, before: Indexes): Promise<readonly string[]> {
+    const unstaged = await workspace.staged.findUnstaged(before);
+    const takenIn = await this.#askRepositories(workspace.root, unstaged, async (repository, own) => {
+      const committed = await repository.committedHere(own[0]?.former ?? "");
+      return own.filter(({ file }) => committed.has(file));
+    });
+    return takenIn.map(({ file }) => file);
   }
 
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
@@ -533,9 +617,15 @@ export class WorkspaceVersionService {
 
   /**
    * What the user or another conversation has written since a turn began is not the turn's: its changes are held against
-   * that from now on. `othersOf` picks these files. Never throws.
+   * that from now on. `othersOf` picks these files. As a command begins, `mayBeOthers` names what is copied all the same:
+   * the command may destroy it. Never throws.
    */
-  async takeOthersWork(folder: string, turn: TurnOfCommand, othersOf: OthersOf): Promise<void> {
+  async takeOthersWork(
+    folder: string,
+    turn: TurnOfCommand,
+    othersOf: OthersOf,
+    mayBeOthers?: CommandWatch["mayBeOthers"],
+  ): Promise<void> {
     const workspace = this.#workspace(folder);
     const hasRun = workspace.turns.has(turn.turnId);
     const baseline = baselineFor(workspace, turn);
@@ -545,18 +635,16 @@ export class WorkspaceVersionService {
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
       const present = await examineFiles(root, touched);
-      const texts = { files: await readTexts(present), at: Date.now() };
+      const texts: FoundTexts = { files: await readTexts(present), at: Date.now() };
       baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
       if (!store.saveBeside) return;
+      const fitting = present.filter(({ size, isClosed }) => size <= MAX_FILE_BYTES && !isClosed);
+      // Before the others' work is told apart, which changes what is known of the files.
+      if (mayBeOthers) texts.saved = await copySaved(workspace, store, baseline, fitting, mayBeOthers);
       // Of what goes later, nobody knows whether the turn's commands have taken it away.
       const gone = hasRun ? [] : await findGone(root, touched);
-      const files = [...present.map((file) => ({ ...file, isGone: false })), ...gone];
-      const theirs = othersOf(
-        files.filter(
-          ({ relative, changedAt, size, isClosed }) =>
-            written.get(relative) !== changedAt && size <= MAX_FILE_BYTES && !isClosed,
-        ),
-      );
+      const files = [...fitting.map((file) => ({ ...file, isGone: false })), ...gone];
+      const theirs = othersOf(files.filter(({ relative, changedAt }) => written.get(relative) !== changedAt));
       if (theirs.length === 0) return;
       // With the new place of a moved file alone, the old one would be left to the turn, as deleted by it.
       const moved =
@@ -1301,13 +1389,38 @@ function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfComm
   const { baselines, turns } = workspace;
   const distanceOf = ({ capturedAt }: WorkspaceVersionBaseline) => Math.abs(capturedAt - turnStartedAt);
   const [nearest] = baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other));
-  const baseline = turns.get(turnId) ?? (nearest && { found: { ...nearest }, written: new Map(), texts: [] });
+  const saved = { revision: null, times: new Map() };
+  const baseline =
+    turns.get(turnId) ?? (nearest && { found: { ...nearest }, written: new Map(), texts: [], saved });
   if (!baseline) return undefined;
   // The one that has rested longest goes first.
   turns.delete(turnId);
   turns.set(turnId, baseline);
   for (const id of [...turns.keys()].slice(0, -MOST_TURNS)) turns.delete(id);
   return baseline;
+}
+
+/** Copies what others may have saved since the turn began, each state once. */
+async function copySaved(
+  workspace: Workspace,
+  store: VersionStore,
+  { found, saved }: Baseline,
+  files: readonly ProtectedFile[],
+  mayBeOthers: NonNullable<CommandWatch["mayBeOthers"]>,
+): Promise<FoundTexts["saved"]> {
+  const id = saved.revision ?? found.revisionId;
+  if (!id || files.length === 0) return undefined;
+  const isCopied = ({ relative, changedAt }: ProtectedFile) => saved.times.get(relative) === changedAt;
+  const { stored } = await filesIn(workspace, store, found.revisionId ?? id);
+  const unknown = files.filter((file) => !isCopied(file));
+  const fresh = mayBeOthers(unknown.map((file) => ({ ...file, isNew: !stored.has(file.relative) })));
+  if (fresh.length > 0) {
+    const paths = fresh.map(({ relative }) => relative);
+    saved.revision = (await store.saveBeside?.(id, paths, BEFORE_COMMANDS)) ?? null;
+    for (const { relative, changedAt } of fresh) saved.times.set(relative, changedAt);
+  }
+  const names = new Set(files.filter(isCopied).map(({ relative }) => relative));
+  return saved.revision && names.size > 0 ? { id: saved.revision, files: names } : undefined;
 }
 
 /** Those of the paths where nothing stands any more. */
