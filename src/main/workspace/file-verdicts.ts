@@ -19,9 +19,11 @@ const verdictSchema = z.object({
   files: z.array(z.string()),
   /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
   doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string().optional() })).optional(),
-  /** What git has not finished, as in `git merge`, and in which folder. */
+  /** What git has not finished, as in `git merge`, in which folder, and which branch that has left for a single commit. */
   operation: z.string().optional(),
   project: z.string().optional(),
+  branch: z.string().optional(),
+  wayBack: z.string().optional(),
   /** When the version was saved that was restored. */
   savedAt: z.number().optional(),
 });
@@ -100,7 +102,7 @@ export function nameFiles(folder: string, files: readonly string[]): string {
 }
 
 function describe(verdict: FileVerdict): string {
-  const { kind, files, folder, doubtful = [], savedAt = 0, operation = "", project } = verdict;
+  const { kind, files, folder, doubtful = [], savedAt = 0, operation = "", project, branch } = verdict;
   const named = nameFiles(folder, files);
   if (kind === "taken_back")
     return [
@@ -124,11 +126,16 @@ function describe(verdict: FileVerdict): string {
   if (kind === "in_stash")
     return (
       `Your turn was stopped while work of the user's in ${named} lay in a git stash, so they see these files without it. ` +
-      "Look whether it is back. If not, bring it back before you go on, unless they want it aside, and tell them."
+      "Look whether it is back. If not, bring it back with `git stash pop --index` before you go on, unless they want it aside, and tell them."
     );
   if (kind === "unfinished")
     return [
       `Your turn was stopped in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
+      ...(branch
+        ? [
+            `It has gone from the branch ${JSON.stringify(branch)} to a single commit; \`${verdict.wayBack}\` leads back, which must come before any stash or commit.`,
+          ]
+        : []),
       "Look at `git status` before you change or commit anything there. If it is still open, finish or abort it as they wish, and ask them when you can't tell.",
       ...(files.length > 0 ? [`Git has put their open changes in ${named} aside until then.`] : []),
     ].join(" ");

@@ -231,11 +231,15 @@ describe("a merge that the turn has begun", () => {
     git("commit", "-qam", "prices");
     git("checkout", "-qb", "topic");
     put("price.ts", prices(36, 12));
-    for (const name of ["both.ts", "later.ts", "new.ts"]) put(name, `${name} 14\n`);
+    for (const name of ["both.ts", "later.ts"]) put(name, `${name} 14\n`);
+    put("new.ts", prices(1, 2));
+    git("rm", "-q", "gone.ts");
+    git("mv", "moved.ts", "renamed.ts");
     git("add", ".");
     git("commit", "-qm", "theirs");
     git("checkout", "-q", "main");
     put("both.ts", "both.ts 13\n");
+    put("moved.ts", "moved.ts 12\nmine\n");
     git("commit", "-qam", "ours");
     vi.stubEnv("GIT_COMMITTER_DATE", undefined);
   });
@@ -243,16 +247,36 @@ describe("a merge that the turn has begun", () => {
   const edit = () => {
     put("both.ts", "both.ts 15\n");
     put("price.ts", prices(36, 15));
-    git("add", "both.ts", "price.ts");
+    put("new.ts", prices(1, 3));
+    git("add", "both.ts", "price.ts", "new.ts");
   };
 
+  it.each(["merge topic", "cherry-pick topic", "rebase topic", "revert topic"])(
+    "leaves all that `git %s` has brought to git, and the assistant's own file to the review",
+    async (command) => {
+      if (command.startsWith("revert")) {
+        git("checkout", "-q", "topic");
+        put("both.ts", "both.ts 16\n");
+        git("commit", "-qam", "more");
+        command = "revert --no-edit topic~1";
+      }
+      await turn("t1", () => {
+        expect(() => git(...command.split(" "))).toThrow();
+        put("own.ts", "own\n");
+      });
+      const before = git("status", "--porcelain");
+      expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["own.ts"]);
+      await reject();
+      expect(git("status", "--porcelain")).toBe(before.replace("?? own.ts\n", ""));
+    },
+  );
+
   it.each([
-    ["the rejected file alone", "M ", [merge]],
-    ["what was done on top", "M ", [merge, edit]],
+    ["what was done on top", " ", [merge, edit]],
     // Nobody knows what the merge had staged, so all of it stays, and the user is told.
     [
       "a loss, where one command did both",
-      "MM",
+      "M",
       [
         () => {
           merge();
@@ -260,19 +284,23 @@ describe("a merge that the turn has begun", () => {
         },
       ],
     ],
-  ])("goes on without %s", async (_, price, commands) => {
+  ])("goes on without %s", async (_, open, commands) => {
     await turn("t1", ...commands);
     const files = changes.openChanges("s1").map(({ filePath }) => filePath);
     const results = await changes.rejectChanges("s1", files, options);
     expect(results.map(({ ok, unfinished }) => [ok, unfinished])).toEqual(files.map(() => [true, "merge"]));
-    expect(stagedIn(results)).toEqual(price === "MM" ? ["price.ts"] : []);
+    expect(stagedIn(results)).toEqual(open === "M" ? ["new.ts", "price.ts"] : []);
     // Until somebody resolves the conflict, git refuses to commit.
     expect(git("status", "--porcelain").trimEnd().split("\n")).toEqual([
       "UU both.ts",
+      "D  gone.ts",
       "M  later.ts",
-      `${price} price.ts`,
+      `A${open} new.ts`,
+      `M${open} price.ts`,
+      "R  moved.ts -> renamed.ts",
     ]);
     expect(readFileSync(at("price.ts"), "utf8")).toBe(prices(36, 12));
+    expect(readFileSync(at("new.ts"), "utf8")).toBe(prices(1, 2));
   });
 });
 
@@ -352,7 +380,7 @@ it("finds what a stop has left open in git, and what lies aside for that, and th
   const since = Date.now();
   expect(await versions.findUnfinished(folder, since)).toEqual([]);
   expect(() => git("rebase", "--autostash", "topic")).toThrow();
-  const work = { operation: "rebase", project: "", aside: ["mine.ts"] };
+  const work = { operation: "rebase", project: "", aside: ["mine.ts"], wayBack: "git rebase --abort" };
   expect(await versions.findUnfinished(folder, since)).toEqual([work]);
   // What the user has left open before is theirs.
   expect(await versions.findUnfinished(folder, since + 60_000)).toEqual([]);
@@ -368,6 +396,33 @@ it("finds what a stop has left open in git, and what lies aside for that, and th
   verdicts.add({ kind: "unfinished", sessionId: "s1", folder, files: work.aside, operation: "rebase" });
   const told = verdicts.toldSince(0, "s1", folder);
   expect(told).toMatch(/middle of `git merge` in "shop".+\n.+middle of `git rebase`, .+"mine\.ts" aside/);
+});
+
+it("names the branch that a bisect or a look at an older state has left, and what is open in another working tree", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  diverge();
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  const since = Date.now();
+  const left = { project: "", aside: [], branch: "main" };
+  git("checkout", "-q", "main~1");
+  git("checkout", "-q", "topic~0");
+  const checkout = { ...left, operation: "checkout", wayBack: "git checkout main" };
+  expect(await versions.findUnfinished(folder, since)).toEqual([checkout]);
+  git("checkout", "-q", "main");
+  git("bisect", "start", "main", "main~1");
+  git("checkout", "-q", "main~1");
+  const bisect = { ...left, operation: "bisect", wayBack: "git bisect reset" };
+  expect(await versions.findUnfinished(folder, since)).toEqual([bisect]);
+  git("bisect", "reset");
+  const tree = `../${path.basename(folder)} fix`;
+  git("worktree", "add", "-q", tree, "topic");
+  expect(() => git("-C", tree, "cherry-pick", "main")).toThrow();
+  const pick = { operation: "cherry-pick", project: tree, aside: [] };
+  expect(await versions.findUnfinished(folder, since)).toEqual([
+    { ...pick, wayBack: `git -C '${tree}' cherry-pick --abort` },
+  ]);
+  rmSync(at(tree), { recursive: true });
+  expect(await versions.findUnfinished(folder, since)).toEqual([]);
 });
 
 it("finds what is staged where the workspace is a part of a repository, or holds some", async () => {

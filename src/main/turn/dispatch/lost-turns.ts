@@ -22,6 +22,7 @@ import {
   declaredBlocks,
   RESULT_BLOCK_SCHEMA_VERSION,
 } from "../finish/artifacts/index.ts";
+import { noteLeftInGit } from "../finish/terminal/late-git.ts";
 import { partedBySteps } from "../finish/terminal/terminal-narrative.ts";
 import type { TurnCore } from "../model/index.ts";
 import { STEP_EVENT_TYPES, stepsSoFar } from "./steps-so-far.ts";
@@ -181,6 +182,10 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     text = storeAnswer(core, turn, meta, text, { streamed, work });
     takeChangesSoFar(core, turn, work).catch((error) =>
       log.warn("changes of a lost turn left out: turn=%s %s", turnId, errorMessage(error)),
+    );
+    const answer = { turnId, meta, assistantText: text, tools: work.tools ?? [], startedAt: turn.createdAt };
+    noteLeftInGit({ core, sessionId }, answer).catch((error) =>
+      log.warn("what a lost turn has left open in git is not told: turn=%s %s", turnId, errorMessage(error)),
     );
   } catch (error) {
     log.warn(

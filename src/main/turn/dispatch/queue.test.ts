@@ -114,6 +114,13 @@ type Reported = readonly [type: RuntimeEventType, payload: object];
 
 /** The conversation's last answer, when the application died after these events of its turn. */
 async function answerAfterKill(...events: readonly Reported[]) {
+  await killAfter(events);
+  const { core, sessionId } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  return core.services.sessionManager.getLastMessage(sessionId);
+}
+
+async function killAfter(events: readonly Reported[]) {
   const killed = await running(["a"]);
   const turnId = killed.items[0]?.admittedTurnInput?.turnId ?? "";
   killed.core.services.sessionManager.appendRuntimeEvents(
@@ -127,10 +134,26 @@ async function answerAfterKill(...events: readonly Reported[]) {
       payload,
     })),
   );
-  const { core, sessionId } = fixture.launch();
-  core.restorePendingTurns(sessionId);
-  return core.services.sessionManager.getLastMessage(sessionId);
 }
+
+it("after a hard kill says what the turn has left open in git", async () => {
+  await killAfter([["tool.started", { id: "1", name: "bash", input: { command: "git stash; make" } }]]);
+  const { core, events, sessionId } = fixture.launch({
+    projectManager: { find: () => ({ path: "/shop" }) } as never,
+    workspace: { tellLeftInGit: async () => ({ stashed: ["fees.py"], unfinished: [] }) } as never,
+  });
+  const recordLateCheck = vi.fn(() => true);
+  Object.assign(core.transcriptStore, { recordLateCheck });
+  core.restorePendingTurns(sessionId);
+  await settle();
+  const told = lostTurnNote("WORK_BROKEN_OFF", getLocale()).text;
+  const assistant = expect.stringMatching(new RegExp(`^${told}\n\n.+fees\\.py.+git stash pop`));
+  expect(recordLateCheck).toHaveBeenCalledWith(
+    sessionId,
+    expect.objectContaining({ assistantText: assistant }),
+  );
+  expect(events.at(-1)).toMatchObject({ type: "assistant.checked", payload: { assistant } });
+});
 
 it("after a hard kill tells of no doubt where each call had ended, or still waited for its card", async () => {
   const answer = await answerAfterKill(

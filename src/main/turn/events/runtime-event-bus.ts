@@ -160,8 +160,9 @@ export class RuntimeEventBus implements EventBus {
   ): boolean {
     if (!turnId) return false;
     if (endedTurns.has(turnId) && !POST_TERMINAL_ALLOWED.has(type)) return true;
-    // An answer in doubt can be replaced by that of another turn, as one that has ended.
-    if (!closedTurns.has(turnId) || isTerminalType(type) || type === "assistant.supersedes") return false;
+    // An answer in doubt can be replaced by that of another turn, or added to, as one that has ended.
+    const isOfAnswer = type === "assistant.supersedes" || type === "assistant.checked";
+    if (!closedTurns.has(turnId) || isTerminalType(type) || isOfAnswer) return false;
     // The sentence that stands in place of the answer leaves together with the outcome that it explains.
     const unsent = [...(this.#pending.get(sessionId) ?? []), ...accepted];
     const isItsOutcome = (event: RuntimeEvent) =>

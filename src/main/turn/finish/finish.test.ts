@@ -205,7 +205,9 @@ describe("the end of a turn", () => {
 
   it("says what a stop has left open in git, and of the user's work that is aside for that", async () => {
     const { core, sessionId, state, run, answers } = fixture.bench();
-    const unfinished = [{ operation: "rebase", project: "", aside: ["plan.md"] }];
+    const unfinished = [
+      { operation: "rebase", project: "", aside: ["plan.md"], wayBack: "git rebase --abort" },
+    ];
     const tellLeftInGit = async () => ({ stashed: ["fees.py"], unfinished });
     Object.assign(core.services.workspace, { tellLeftInGit });
     run("a");
@@ -215,7 +217,7 @@ describe("the end of a turn", () => {
       .poll(answers)
       .toEqual([
         expect.stringMatching(
-          /^I'll test it\.\n\n.+fees\.py.+stash.+\n\n.+git rebase --abort.+\n\n.+plan\.md/,
+          /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/,
         ),
       ]);
   });

@@ -48,7 +48,7 @@ export interface Transcript {
     supersedingTurnId?: string,
   ): MessageEnvelope | null;
   /** Puts the record's text and verdict where the turn's answer stands. False when there is none any more. */
-  recordLateCheck(sessionId: string, record: TurnRecord): boolean;
+  recordLateCheck(sessionId: string, record: Pick<TurnRecord, "turnId" | "assistantText" | "meta">): boolean;
   /** Puts the end of a step where the turn's answer stands. False when there is none any more. */
   recordStepEnd(sessionId: string, turnId: string, step: StepEnd): boolean;
   getCommittedMessages(sessionId: string): MessageEnvelope[];

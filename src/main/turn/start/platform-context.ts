@@ -95,7 +95,8 @@ function whatTheUserDidToFiles(
 ): string {
   const earlier = committedMessages.filter((message) => message.turnId !== turnId);
   const answered = earlier.findLast(({ role, meta }) => role === "assistant" && meta?.engine);
-  const last = earlier.find((message) => message.turnId === answered?.turnId);
+  // What a first turn has left behind that the application's end broke off is news as well.
+  const last = earlier.find((message) => !answered || message.turnId === answered.turnId);
   if (!project?.path || !last) return "";
   const since = Date.parse(last.timestamp ?? "") || 0;
   return core.services.workspace.fileVerdictsSince(since, session.id, project.path);

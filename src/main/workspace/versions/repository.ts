@@ -10,7 +10,7 @@ import type { GitProgram } from "./find-git.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
-import { findUnfinished, type UnfinishedWork } from "./unfinished.ts";
+import { findUnfinished, type UnfinishedWork, wordInShell } from "./unfinished.ts";
 
 /** Below the work folder. */
 export const COPIES = "version-repositories";
@@ -69,7 +69,7 @@ type Content = Buffer | null | undefined;
 export interface Brought {
   /**
    * It stands as the last commit has it, or as the two sides of a conflict that is to be resolved. "brought" where it went from
-   * one commit to the other without anybody's writing, as by a pull or on another branch.
+   * one commit to the other without anybody's writing, as by a pull or on another branch, or git has it ready for the next one.
    */
   readonly inGit?: "committed" | "conflict" | "brought";
   /** What may have come into it, each as others had found the file and left it. Of what was pulled, the last commit tells. */
@@ -217,11 +217,44 @@ export class RepositoryCopies {
     return files.filter((_, index) => isAside[index]);
   }
 
-  /** What git has begun or gone on with since then and not finished, with the files whose open changes it has put aside for that. */
+  /**
+   * What git has begun or gone on with since then and not finished, with the files whose open changes it has put aside for that.
+   * The way back lacks its first word.
+   */
   async unfinishedSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
     const { operation, at = 0 } = (await findUnfinished(this.#live)) ?? {};
-    if (!operation || at < since - CLOCK_STEP_MS) return null;
-    return { operation, aside: [...(await this.#autostashedSince(0)).keys()] };
+    if (!operation || at < since - CLOCK_STEP_MS) return this.#leftBranchSince(since);
+    const aside = [...(await this.#autostashedSince(0)).keys()];
+    return { operation, aside, wayBack: `${operation} --abort` };
+  }
+
+  /** A bisect, or whoever tries out an older state, leaves the branch. */
+  async #leftBranchSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
+    if (await this.#run(this.#live, ["symbolic-ref", "--quiet", "HEAD"]).catch(() => "")) return null;
+    const moves = (await this.#tips()).filter(({ at }) => at >= Math.floor(since / 1000));
+    const places = moves.flatMap(({ work }) => /^checkout: moving from (\S+) to /.exec(work)?.[1] ?? []);
+    const names = await this.#run(this.#live, ["for-each-ref", "--format=%(refname)", "refs/heads/"]);
+    const branches = new Set(names.split("\n"));
+    // It may have begun on a single commit, and gone from one to the next.
+    const branch = places.find((place) => branches.has(`refs/heads/${place}`));
+    if (!branch) return null;
+    const isBisect = (await examine(path.join(this.#live, "BISECT_START"))) !== null;
+    return isBisect
+      ? { operation: "bisect", branch, aside: [], wayBack: "bisect reset" }
+      : { operation: "checkout", branch, aside: [], wayBack: `checkout ${wordInShell(branch)}` };
+  }
+
+  /** The further ones that it has beside its own. Each has a store with its state, below that of the repository. */
+  async workingTrees(): Promise<{ readonly place: string; readonly repository: RepositoryCopies }[]> {
+    const stores = path.join(this.#live, "worktrees");
+    const names = (await unlessMissing(readdir(stores))) ?? [];
+    const found = await mapFew(names, async (name) => {
+      const link = await contentOf(path.join(stores, name, "gitdir"));
+      const place = link && path.dirname(link.toString().trim());
+      if (!place || !(await examine(place))) return [];
+      return { place, repository: new RepositoryCopies(this.#git, place, path.join(stores, name)) };
+    });
+    return found.flat();
   }
 
   /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
@@ -277,6 +310,10 @@ export class RepositoryCopies {
     const heads = await this.#contentsIn(this.#live, names);
     const elsewhere = await this.#ofMissing(fetched);
     const conflicts = await this.#openConflicts();
+    const merged = await this.#mergedContents(
+      files.map(({ file }) => file),
+      conflicts,
+    );
     return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
       const [former = "", kept = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
       const { file, heldAs } = one;
@@ -284,6 +321,8 @@ export class RepositoryCopies {
       const mayBeGits =
         (former !== last || heldAs) && former === kept && !places.some((place) => moved.touched.has(place));
       if (mayBeGits && (await one.hasGone(former, last))) return { one, inGit: "brought" };
+      const next = merged.get(file) ?? last;
+      if (next !== last && (await one.hasGone(former, next))) return { one, inGit: "brought" };
       const present = one.read();
       const madeIn = (changes: ReadonlyMap<string, readonly Made[]>) =>
         places.flatMap((place) => changes.get(place) ?? []);
@@ -297,8 +336,8 @@ export class RepositoryCopies {
       }
       // With some lines of the other side, it would be neither what it was nor the conflict.
       if (conflicts.has(file)) return { one };
-      const isPulled = made.some(([, after]) => after === last);
-      const pulled: Made[] = isPulled ? [[former, last]] : [];
+      const isPulled = next !== last || made.some(([, after]) => after === last);
+      const pulled: Made[] = isPulled ? [[former, next]] : [];
       const stashed = isCommitted ? [] : madeIn(stashes);
       const texts = [...pulled, ...stashed.slice(0, MOST_MADE), ...made.slice(-MOST_MADE)];
       const readMade = async () => {
@@ -313,6 +352,24 @@ export class RepositoryCopies {
       };
       return texts.length === 0 ? { one } : { one, readMade };
     });
+  }
+
+  /**
+   * What git itself has made of these files for a merge, pick, revert or rebase that is open: the commit to come will have that,
+   * as if it were there already. Not of conflicts, which somebody else settles.
+   */
+  async #mergedContents(
+    files: readonly string[],
+    conflicts: ReadonlySet<string>,
+  ): Promise<ReadonlyMap<string, string>> {
+    if (!(await findUnfinished(this.#live)) || !(await examine(path.join(this.#live, "AUTO_MERGE"))))
+      return new Map();
+    const merged = files.filter((file) => !conflicts.has(file));
+    const ids = await this.#contentsIn(
+      this.#live,
+      merged.map((file) => `AUTO_MERGE:${file}`),
+    );
+    return new Map(merged.map((file, index) => [file, ids[index] ?? ""]));
   }
 
   /** The files of which both sides wait for somebody's commit, settled ones too. */
@@ -515,9 +572,15 @@ export class RepositoryCopies {
    * set the file back to the last commit: what the user had done there is in none.
    */
   async settled<Changed extends ChangedContent>(changed: readonly Changed[]): Promise<Changed[]> {
-    const names = changed.map(({ file }) => `HEAD:${file}`);
-    const ids = await this.#contentsIn(this.#live, names);
-    if (ids.length === 0) return [];
+    const files = changed.map(({ file }) => file);
+    const committed = await this.#contentsIn(
+      this.#live,
+      files.map((file) => `HEAD:${file}`),
+    );
+    // None without a repository.
+    if (committed.length === 0) return [];
+    const merged = await this.#mergedContents(files, await this.#openConflicts());
+    const ids = files.map((file, index) => merged.get(file) ?? committed[index] ?? "");
     const lately: { contents?: Promise<Map<string, Set<string>>> } = {};
     const isSettled = await mapFew([...changed.entries()], async ([index, one]) => {
       const id = ids[index] ?? "";

@@ -11,10 +11,14 @@ const MARKS = {
   REVERT_HEAD: "revert",
 };
 
-/** Somebody has to finish or abort it. */
+/** Somebody has to finish or cancel it. */
 export interface UnfinishedWork {
   /** As in `git merge`. */
   readonly operation: string;
+  /** The branch from which it has gone to a single commit: what is committed there is on none. */
+  readonly branch?: string;
+  /** The command that cancels it. */
+  readonly wayBack: string;
   /** The folder of its repository, from the workspace; empty for the workspace itself. */
   readonly project: string;
   /** The files whose open changes git has put aside until then. */
@@ -27,6 +31,10 @@ interface Unfinished {
   /** When it was begun, or went on last. */
   readonly at: number;
 }
+
+/** In a command that the user copies. */
+export const wordInShell = (word: string): string =>
+  /^[\w./-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
 
 export async function findUnfinished(store: string): Promise<Unfinished | null> {
   for (const [mark, operation] of Object.entries(MARKS)) {

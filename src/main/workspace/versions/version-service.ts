@@ -99,7 +99,7 @@ import {
 } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import type { UnfinishedWork } from "./unfinished.ts";
+import { type UnfinishedWork, wordInShell } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
 interface EndedTurn {
@@ -940,9 +940,19 @@ export class WorkspaceVersionService {
     const found: UnfinishedWork[] = [];
     const finding = this.#read(folder, (_, root) =>
       this.#askEach(root, async (repository, project) => {
-        const work = await repository.unfinishedSince(since);
-        const aside = work?.aside.map((file) => path.posix.join(project, file)) ?? [];
-        if (work) found.push({ ...work, aside, project });
+        const trees = (await repository.workingTrees()).map((one) => ({
+          ...one,
+          place: path.relative(root, one.place).split(path.sep).join("/"),
+        }));
+        for (const tree of [{ place: project, repository }, ...trees]) {
+          const work = await tree.repository.unfinishedSince(since);
+          if (!work) continue;
+          const aside = work.aside.map((file) => path.posix.join(tree.place, file));
+          const wayBack = ["git", ...(tree.place ? ["-C", wordInShell(tree.place)] : []), work.wayBack].join(
+            " ",
+          );
+          found.push({ ...work, aside, wayBack, project: tree.place });
+        }
       }),
     );
     await finding.catch(without(undefined));

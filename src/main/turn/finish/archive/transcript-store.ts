@@ -47,7 +47,10 @@ export class TranscriptStore implements Transcript {
     }));
   }
 
-  recordLateCheck(sessionId: string, { turnId, assistantText, meta }: TurnRecord): boolean {
+  recordLateCheck(
+    sessionId: string,
+    { turnId, assistantText, meta }: Pick<TurnRecord, "turnId" | "assistantText" | "meta">,
+  ): boolean {
     const answer = this.getCommittedMessages(sessionId).findLast(
       (message) => message.role === "assistant" && message.turnId === turnId,
     );

@@ -4,11 +4,16 @@ import { inUserLanguage } from "../../../preferences/index.ts";
 import { workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
 
+type BrokenOff = Pick<TurnRecord, "turnId" | "assistantText" | "meta" | "tools" | "startedAt">;
+
 /**
  * A command may have been stopped between putting the user's open work aside and bringing it back, or in the middle of a merge.
  * They would see the old files and take their work for lost, or commit half of the other branch.
  */
-export async function noteLeftInGit({ core, sessionId }: Ending, record: TurnRecord): Promise<void> {
+export async function noteLeftInGit(
+  { core, sessionId }: Pick<Ending, "core" | "sessionId">,
+  record: BrokenOff,
+): Promise<void> {
   const { services } = core;
   const folder = workspaceFolderOf(services, sessionId);
   if (!folder || record.tools.length === 0) return;
@@ -19,11 +24,18 @@ export async function noteLeftInGit({ core, sessionId }: Ending, record: TurnRec
   );
   const tell = (code: string, params: MessageParams) => inUserLanguage(code, { code, params });
   const told = [
-    ...(stashed.length > 0 ? [tell("WORK_IN_STASH", { names: firstNames(stashed) })] : []),
-    ...unfinished.flatMap(({ operation, aside }) => [
-      tell("GIT_UNFINISHED", { operation }),
+    ...unfinished.flatMap(({ operation, branch, wayBack, aside }) => [
+      branch ? tell("GIT_OFF_BRANCH", { branch, wayBack }) : tell("GIT_UNFINISHED", { operation, wayBack }),
       ...(aside.length > 0 ? [tell("WORK_ASIDE_IN_GIT", { names: firstNames(aside) })] : []),
     ]),
+    // Brought back any earlier, it would go into the merge, or onto the wrong commit.
+    ...(stashed.length > 0
+      ? [
+          tell(unfinished.length > 0 ? "WORK_IN_STASH_UNTIL" : "WORK_IN_STASH", {
+            names: firstNames(stashed),
+          }),
+        ]
+      : []),
   ];
   if (told.length === 0 || core.isClosed) return;
   const { turnId, assistantText } = record;
