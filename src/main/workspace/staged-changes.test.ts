@@ -483,7 +483,8 @@ describe("what the user saves while a command runs", () => {
   async function run(command: string, work: () => void) {
     const starting = { turnId: "t1", turnStartedAt: startedAt, id: command, input: { command } };
     const letGo = await changes.holdUnkept(folder, [], { sessionId: "s1", ...starting });
-    const since = Date.now();
+    // The system's clock for files may be a tick behind.
+    const since = Date.now() - 10;
     work();
     const told = [changes.describeLossSince(folder, since, new Set(), "t1"), letGo()];
     return (await Promise.all(told)).join("");
