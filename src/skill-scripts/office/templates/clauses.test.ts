@@ -110,3 +110,12 @@ test.each([
   const lines = await changed(["|Lease", next], { [words]: `${text}\n${words}` });
   expect(lines).toEqual(["|Lease", expected, next]);
 });
+
+test("a heading between two sentences of a paragraph is one of its own, and an address stays in its paragraph", async () => {
+  const lease = ["*SEGUNDA.- Renta", "|Son 3 euros. Se revisa cada año.", "*TERCERA.- Pago", "|Al mes."];
+  const heading = { "3 euros. Se revisa": "3 euros.\nTERCERA.- Revisión\nSe revisa" };
+  const parted = ["|Son 3 euros.", "*TERCERA.- Revisión", "|Se revisa cada año."];
+  expect(await changed(lease, heading)).toEqual(lease.toSpliced(1, 1, ...parted));
+  const letter = ["|Write to us. HERE. Thanks."];
+  expect(await changed(letter, { HERE: "Ann Lee\n5 Main Road\nYork" })).toHaveLength(1);
+});

@@ -4,9 +4,9 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
 import { nameOf } from "../word/changed-figures.ts";
 import { textIn } from "../word/clause-numbers.ts";
+import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
-import { kindOfNumber } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import {
@@ -54,6 +54,8 @@ interface Parted {
   /** What takes the place of the phrase itself. */
   readonly words: string;
   readonly below: readonly string[];
+  /** Headings and texts that come between two sentences of the paragraph, where `words` part it. */
+  readonly between?: readonly string[];
 }
 
 /** How many pairs of letters stand in both. */
@@ -65,6 +67,11 @@ function likeness(line: string, phrase: string): number {
 
 const isWordPair = (pair: string) => /^\p{L}{2}$/u.test(pair);
 
+/** "TERCERA.- Renta" and "CLÁUSULA CUARTA (4).- Renta" are one, whatever the form of their numbers. */
+const isSameClause = (line: string, phrase: string): boolean =>
+  isSameHeading(line, phrase) ||
+  (wordsBehindNumber(phrase) !== "" && wordsBehindNumber(line) === wordsBehindNumber(phrase));
+
 /**
  * The line that the old paragraph becomes, with its notes and the references to it. It may have another number, as
  * "§ 4 Term" in place of "§ 3 Term", and other words. A sentence between that only has the heading's word in it is not that
@@ -74,7 +81,7 @@ function ownLineOf(lines: readonly string[], phrase: string): number {
   const same = lines.findIndex((line) => oneSpaced(line) === oneSpaced(phrase));
   if (same >= 0) return same;
   const counted = lines.findIndex(
-    (line) => withoutNumbers(line) === withoutNumbers(phrase) || isSameHeading(line, phrase),
+    (line) => withoutNumbers(line) === withoutNumbers(phrase) || isSameClause(line, phrase),
   );
   if (counted >= 0) return counted;
   const kind = kindOfNumber(phrase);
@@ -115,7 +122,7 @@ export function partLines(
   const above = lines.slice(0, own).filter((line) => line.trim());
   if (!below.length) return { above, words, below };
   const isLast = !input.slice(index + phrase.length).trim();
-  const isStill = withoutNumbers(words).includes(withoutNumbers(phrase)) || isSameHeading(words, phrase);
+  const isStill = withoutNumbers(words).includes(withoutNumbers(phrase)) || isSameClause(words, phrase);
   // "(to be added)" is none, and what takes its place may be a text.
   const isReplaced =
     input.trim() === phrase.trim() &&
@@ -131,10 +138,20 @@ export function partLines(
   if (isNext && !isParted) return { above, words, below: added };
   const rest = lines.slice(own).join("\n");
   const all = input.slice(0, index) + rest + input.slice(index + phrase.length);
-  const isText = [input, ...all.split("\n").filter((line) => line.trim())].every(isSentence);
   // What stands behind the phrase goes into the new paragraph.
-  const parted = (isLast ? rest.trimEnd() : rest).replace(/\s*\n\s*/g, NEW_PARAGRAPH);
-  return { above, words: isEntry || isText ? parted : rest, below: [] };
+  const asParagraphs = (text: string) => (isLast ? text.trimEnd() : text).replace(/\s*\n\s*/g, NEW_PARAGRAPH);
+  if (isEntry) return { above, words: asParagraphs(rest), below: [] };
+  if (!isSentence(input) || !isRunningText(all)) return { above, words: rest, below: [] };
+  const between = below.slice(0, -1).filter((line) => line.trim());
+  return between.every(isSentence)
+    ? { above, words: asParagraphs(rest), below: [] }
+    : { above, words: asParagraphs(`${words}\n${below.at(-1)}`), below: [], between };
+}
+
+/** Sentences, and headings between them. The lines of an address have none below each. */
+function isRunningText(text: string): boolean {
+  const lines = text.split("\n").filter((line) => line.trim());
+  return lines.every((line, place) => isSentence(line) || (place > 0 && isSentence(lines[place + 1] ?? "")));
 }
 
 /** Right below `place` or above it, and `like` another one, so that a new clause gets the next number. */

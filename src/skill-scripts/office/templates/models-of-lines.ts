@@ -1,8 +1,8 @@
 /* Which paragraph of the file a new line plays the same part as, and so looks like. */
 import type { Element } from "@xmldom/xmldom";
+import { kindOfNumber } from "../word/clause-rows.ts";
 import { facesIn, lookOfLine } from "../word/faces.ts";
 import { mostOf } from "../word/headings-by-hand.ts";
-import { kindOfNumber } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt } from "./final-text.ts";
 import { hasHeading } from "./new-headings.ts";

@@ -205,6 +205,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     leftBehind,
     unsure,
     unclear,
+    between,
   } = replacePhrases(all, changes, {
     ...{ tracking, clauses },
     subClauses: canHaveNotes ? await subClausesOf(file, clauses) : new Set(),
@@ -214,6 +215,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const numbering = await replaceInNumbering(file, author ? {} : changes, language);
   closeBoxes(parts);
   partAtMarks(parts, tracking);
+  for (const [paragraph, lines] of between) addBelow(paragraph, lines, tracking, unclear);
   renewLooks?.(tracking);
   const isNew = (words: string) =>
     Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
@@ -413,6 +415,8 @@ interface Replaced {
   /** Marks of footnotes and comments that may stand at the wrong words now. */
   readonly unsure: ReadonlySet<Element>;
   readonly unclear: UnclearLooks;
+  /** What comes between the two halves of a paragraph that is parted. */
+  readonly between: ReadonlyMap<Element, readonly string[]>;
 }
 
 export function replacePhrases(
@@ -430,7 +434,7 @@ export function replacePhrases(
   if (!longestFirst.length)
     return {
       ...{ places: new Map(), leftInNumbers: [], missing: [] },
-      ...{ moved: [], leftBehind: [], unsure, unclear: new Map() },
+      ...{ moved: [], leftBehind: [], unsure, unclear: new Map(), between: new Map() },
     };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
@@ -467,6 +471,7 @@ export function replacePhrases(
   };
   const moved = new Map<Element, string>();
   const unclear: UnclearLooks = new Map();
+  const between = new Map<Element, readonly string[]>();
   const bookmarks = placesIn([...new Set(paragraphs.flatMap(({ ownerDocument }) => ownerDocument ?? []))]);
   const hasTabs = longestFirst.some((phrase) => phrase.includes("\t"));
   const asBefore = new Map(paragraphs.map((paragraph) => [paragraph, textOfParagraph(paragraph)]));
@@ -492,6 +497,7 @@ export function replacePhrases(
       const parted = partLines(paragraph, match, words, clauses.has(paragraph));
       if (parted.above.length) above = parted.above;
       if (parted.below.length) below = parted.below;
+      if (parted.between) between.set(paragraph, parted.between);
       return parted.words;
     };
     const before = asBefore.get(paragraph) ?? "";
@@ -532,6 +538,6 @@ export function replacePhrases(
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
   return {
     ...{ places, leftInNumbers: [...leftInNumbers], missing, unsure },
-    ...{ moved: [...moved.values()], leftBehind: nameLeft(), unclear },
+    ...{ moved: [...moved.values()], leftBehind: nameLeft(), unclear, between },
   };
 }

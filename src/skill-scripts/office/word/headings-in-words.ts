@@ -40,18 +40,20 @@ interface Heading {
   readonly line: string;
 }
 
-interface ClauseInWords extends ClauseNumber, Omit<Heading, "paragraph"> {
+export interface ClauseInWords extends ClauseNumber, Omit<Heading, "paragraph"> {
   readonly number: number;
 }
 
 type Texts = ReadonlyMap<Element, { readonly shown: string }>;
-type Clauses = ReadonlyMap<Element, ClauseInWords>;
+export type Clauses = ReadonlyMap<Element, ClauseInWords>;
 
 function rowsIn(texts: Texts, isNumbered: (paragraph: Element) => boolean): Map<string, Heading[]> {
   const all = [...texts].flatMap(([paragraph, { shown }]) => {
     const found = NUMBERED.exec(inFigures(shown)) ?? HEADING.exec(shown);
     const [start = "", lead = "", written = "", figures = "", sign = ""] = found ?? [];
-    if (!(lead || sign) || isNumbered(paragraph) || nearest(paragraph, ["tbl"])) return [];
+    // "A." is a number as well.
+    if (!(lead || sign) || written.length < 2 || isNumbered(paragraph) || nearest(paragraph, ["tbl"]))
+      return [];
     const end = start.length - sign.length - figures.length;
     const known = isInWords(written) ? numberIn(written) : 0;
     const word = shown.slice(end - written.length, end);
@@ -146,16 +148,18 @@ export interface CountedInWords {
   readonly counted: ReadonlyMap<Element, ClauseNumber>;
 }
 
-/** All of them, where one should have another number, or a change has left one there twice. */
+/** Each row in which one should have another number, or a change has left one there twice. */
 export function headingsToRenew({ before, now, counted }: CountedInWords): string[] {
-  const [old, row] = [before, now].map((all) => [...all.values()]) as [ClauseInWords[], ClauseInWords[]];
-  const isMiscounted = [...now].some(([one, { label }]) => counted.get(one)?.label !== label);
-  const isSame = row.map(({ word }) => word).join() === old.map(({ word }) => word).join();
-  const isTwice = row.some(({ list, number }, place) => {
-    const above = row[place - 1];
-    return above?.list === list && number > 1 && number <= above.number;
+  const rowOf = (all: Clauses, id: string) => [...all.values()].filter(({ list }) => list === id);
+  return [...new Set([...now.values()].map(({ list }) => list))].flatMap((id) => {
+    const [old, row] = [rowOf(before, id), rowOf(now, id)];
+    const isMiscounted = [...now].some(
+      ([one, { label, list }]) => list === id && counted.get(one)?.label !== label,
+    );
+    const isSame = row.map(({ word }) => word).join() === old.map(({ word }) => word).join();
+    const isTwice = row.some(({ number }, place) => number > 1 && number <= (row[place - 1]?.number ?? 0));
+    return isMiscounted || (isTwice && !isSame) ? row.map(({ line }) => line) : [];
   });
-  return isMiscounted || (isTwice && !isSame) ? row.map(({ line }) => line) : [];
 }
 
 /**

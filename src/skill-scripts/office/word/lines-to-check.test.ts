@@ -241,7 +241,7 @@ test.each([
   const added = [`${third} Obras`, "No se harán obras.", `${fourth} Fianza`];
   for (const option of ["", " --track Ann"]) {
     const answer = await change(`a.docx b.docx${option}`, { [`${third} Fianza`]: added.join("\n") });
-    expect(answer.clausesNumberedInWords).toEqual([
+    expect(answer.clausesToRenumber).toEqual([
       ...[`${labels[0]} Objeto`, `${labels[1]} Renta`, `${third} Obras`],
       ...[`${fourth} Fianza`, `${fourth} Fuero`],
     ]);
@@ -250,7 +250,81 @@ test.each([
   }
   // Whoever only writes other words has moved none.
   const same = await change("a.docx c.docx", { [`${third} Fianza`]: `${third} Aval` });
-  expect(same).not.toHaveProperty("clausesNumberedInWords");
+  expect(same).not.toHaveProperty("clausesToRenumber");
+});
+
+test.each([
+  [
+    "clauses in words and in figures",
+    "PRIMERA.- Objeto|SEGUNDA.- Renta|CLÁUSULA TERCERA (3).- Aval|4ª.- Obras|Sección 5 Fuero",
+    "Rige la cláusula 4ª. Son 4 euros.",
+    { "SEGUNDA.- Renta": "SEGUNDA.- Uso\nVivienda.\nTERCERA.- Renta" },
+    "PRIMERA.- Objeto|SEGUNDA.- Uso|TERCERA.- Renta|CLÁUSULA TERCERA (3).- Aval|4ª.- Obras|Sección 5 Fuero",
+    ["Rige la cláusula 4ª."],
+  ],
+  [
+    "a heading in another form than the one before",
+    "PRIMERA.- Objeto|SEGUNDA.- Renta|TERCERA.- Aval|CUARTA.- Fuero",
+    "Rige la cláusula tercera.",
+    { "TERCERA.- Aval": "TERCERA.- Uso\nVivienda.\nCLÁUSULA CUARTA (4).- Aval" },
+    "PRIMERA.- Objeto|SEGUNDA.- Renta|TERCERA.- Uso|CLÁUSULA CUARTA (4).- Aval|CUARTA.- Fuero",
+    ["Rige la cláusula tercera."],
+  ],
+  [
+    "letters",
+    "A. Goods|B. Price|C. Term|D. Law",
+    "Clause C ends with section D. In 2 days, 3 kg are due.",
+    { "B. Price": "" },
+    "A. Goods|C. Term|D. Law",
+    ["Clause C ends with section D."],
+  ],
+  [
+    "a paragraph between two numbers",
+    "§ 1 Miete|§ 2 Dauer|§ 2a Tiere|§ 3 Haftung",
+    "Es gilt § 2a, für 3 Tage.",
+    { "§ 1 Miete": "§ 1 Ort\nBonn.\n§ 2 Miete" },
+    "§ 1 Ort|§ 2 Miete|§ 2 Dauer|§ 2a Tiere|§ 3 Haftung",
+    ["Es gilt § 2a,"],
+  ],
+  [
+    "annexes that are written in one word",
+    "附件一 清单|附件二 价格|附件三 图纸",
+    "见附件三，共3天。",
+    { "附件一 清单": "" },
+    "附件二 价格|附件三 图纸",
+    ["见附件三，共3天。"],
+  ],
+])("a row is whatever counts on, such as %s", async (_, row, text, changes, expected, naming) => {
+  const { change } = await desk([...row.split("|").flatMap((line) => [line, "Lorem ipsum."]), text]);
+  const answer = await change("a.docx b.docx", changes);
+  expect(answer.clausesToRenumber).toEqual(expected.split("|"));
+  expect(answer.linesToCheck).toEqual(naming.map((one) => expect.stringContaining(one)));
+});
+
+test("an annex is no part of the last sub-clause above it", async () => {
+  const { change } = await desk([
+    ...["1. Price", "As in Annex 2.", "2. Bond", "2.1 As in Annex 3.", "2.2 It lasts a year."],
+    ...["Annex 1 Goods", "Oil.", "Annex 2 Prices", "Three euros.", "Annex 3 Bond", "The bank pays."],
+  ]);
+  const answer = await change("a.docx b.docx", { "Annex 2 Prices": "Annex 2 Ports\nJaén.\nAnnex 3 Prices" });
+  expect(answer).toMatchObject({
+    numbersChanged: { "Annex 2": "Annex 3" },
+    numbersToRenew: { "Annex 3": "Annex 4" },
+    linesToCheck: ["As in Annex 2.", "2.1 As in Annex 3."],
+  });
+});
+
+test("what begins with a measurement is no clause", async () => {
+  const { change } = await desk([
+    ...[
+      "3 kg of soil were dried.",
+      "4 kg were kept at 5 °C.",
+      "In plot 5 it rained.",
+      "In plot 6 it was dry.",
+    ],
+    "Under section 2 of the act, 5 kg are the most.",
+  ]);
+  expect(await change("a.docx b.docx", { "4 kg were kept at 5 °C.": "" })).not.toHaveProperty("linesToCheck");
 });
 
 test("clauses that say their number in words and figures are a row too", async () => {
@@ -260,7 +334,7 @@ test("clauses that say their number in words and figures are a row too", async (
     "Rige la cláusula cuarta (4).",
   ]);
   const answer = await change("a.docx b.docx", { "SEGUNDA (2).- Renta.": "" });
-  expect(answer.clausesNumberedInWords).toEqual(
+  expect(answer.clausesToRenumber).toEqual(
     ["PRIMERA", "TERCERA", "CUARTA"].map((word) => expect.stringContaining(word)),
   );
   expect(answer.linesToCheck).toContainEqual(expect.stringContaining("la cláusula cuarta (4)"));
@@ -332,7 +406,7 @@ test.each([
     for (const phrase of expected)
       expect(answer.phrasesToCheck).toContainEqual(expect.stringContaining(phrase));
     expect(answer.phrasesToCheck.length).toBeLessThan(expected.length + 3);
-    if (!/\d/.test(names[0] ?? "")) expect(answer.clausesNumberedInWords).toHaveLength(labels.length + 1);
+    if (!/\d/.test(names[0] ?? "")) expect(answer.clausesToRenumber).toHaveLength(labels.length + 1);
   },
 );
 
@@ -353,7 +427,7 @@ test("a heading that a correction leaves there twice is shown, also where its nu
   const names = ES.split(" ").map((word, index) => `${word}.- N${"abcdefghijkl"[index]}`);
   const { change } = await desk(names);
   const answer = await change("a.docx b.docx", { "DÉCIMA.-": "DECIMOPRIMERA.-" });
-  expect(answer.clausesNumberedInWords).toContain("DECIMOPRIMERA.- Nk");
+  expect(answer.clausesToRenumber).toContain("DECIMOPRIMERA.- Nk");
 });
 
 test("Roman numerals count on, and what names them is shown", async () => {
@@ -385,9 +459,7 @@ test.each([
 ])("the lines %s have no numbers in words", async (_, text) => {
   const { change } = await desk(text);
   for (const now of ["", `New: here\n${text[0]}`])
-    expect(await change("a.docx b.docx", { [text[0] ?? ""]: now })).not.toHaveProperty(
-      "clausesNumberedInWords",
-    );
+    expect(await change("a.docx b.docx", { [text[0] ?? ""]: now })).not.toHaveProperty("clausesToRenumber");
 });
 
 const SUB_CLAUSES: {

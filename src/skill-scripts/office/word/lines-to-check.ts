@@ -103,7 +103,8 @@ function labelsIn({ texts, clauses, captions }: State): (paragraph: Element, lin
     add(one, (written) => String.raw`${written}(?!\p{Nd})`, label.slice(label.search(NUMBER)));
   // "Table 2 has the codes" is no clause.
   for (const [one, { label }] of clauses)
-    if (!wordOf(label) || !words.has(wordOf(label))) add(one, (written) => String.raw`^\s*${written}`, label);
+    if (!wordOf(label) || !words.has(wordOf(label)))
+      add(one, (written) => String.raw`^\s*${written}(?:\s*\(\p{N}+\))?`, label);
   return (paragraph, { shown }) =>
     (labels.get(paragraph) ?? []).flatMap((pattern) =>
       Array.from(shown.matchAll(pattern), ({ 0: found, index }) => ({

@@ -6,6 +6,7 @@ import { hasOtherThanText } from "../templates/paragraphs.ts";
 import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
+import { kindOfNumber } from "./clause-rows.ts";
 import {
   align,
   formatOf,
@@ -17,7 +18,6 @@ import {
   wearFace,
 } from "./dressed-paragraphs.ts";
 import { twips } from "./styles.ts";
-import { kindOfNumber } from "./typed-clauses.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;

@@ -3,8 +3,8 @@
  * its place only where they are new.
  */
 import type { Element } from "@xmldom/xmldom";
+import { wordsBehindNumber } from "./clause-rows.ts";
 import type { Line } from "./numbers-in-lines.ts";
-import { wordsBehindNumber } from "./typed-clauses.ts";
 
 type Texts = ReadonlyMap<Element, Line>;
 

@@ -858,6 +858,19 @@ test.each<{
   expect(await change("b.docx c.docx --reject Ann", {})).not.toHaveProperty("linesToCheck");
 });
 
+test("typed clauses that go on from those that Word counts are shown when these move", async () => {
+  const [counted, typed] = [
+    ["Objeto", "Renta", "Aval"],
+    ["4.- Fuero", "Jaén.", "5.- Gastos", "Según la cláusula 4."],
+  ];
+  const lines = [...counted.map((text) => [0, text] as const), ...typed.map((text) => [-1, text] as const)];
+  const { change } = await desk(() => counting(["Cláusula %1.ª"], lines));
+  expect(await change("a.docx b.docx", { Renta: "" })).toMatchObject({
+    clausesToRenumber: ["4.- Fuero", "5.- Gastos"],
+    linesToCheck: ["Según la cláusula 4."],
+  });
+});
+
 test("a source that is cited for the first time goes on being the one that is cited", async () => {
   const { change, lines } = await desk(thesis);
   for (const option of ["", " --track Ann"])

@@ -29,6 +29,7 @@ import {
   MAIN,
   withoutNumbers,
 } from "./clause-numbers.ts";
+import { withMixedRows } from "./clause-rows.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { clausesInWords, headingsToRenew } from "./headings-in-words.ts";
@@ -227,8 +228,8 @@ export interface ToCheck extends LinesToCheck {
   readonly referencesToCheck?: Record<string, string>;
   readonly captionsOutOfOrder?: Record<string, string>;
   readonly clausesOutOfOrder?: Record<string, string>;
-  /** Their headings. Only a reader of these words can count on. */
-  readonly clausesNumberedInWords?: readonly string[];
+  /** Their headings, in words or in several forms. Only a reader can count on in these. */
+  readonly clausesToRenumber?: readonly string[];
   readonly contentsToCheck?: Record<string, string>;
   readonly note?: string;
 }
@@ -296,17 +297,26 @@ export async function watchReferences(
     });
     const { was, now: counted } = rows;
     // "Figure 3 suggests…" is a sentence where a caption has that name, and was one while the caption had it.
-    const typedClauses = withoutNames(clausesTyped, was);
-    const isSentence = (one: Element) => clausesTyped.has(one) && !typedClauses.has(one);
-    const typedNow = withoutNames(asBefore(typedHere, wasAt), counted, isSentence);
+    const typedAlone = withoutNames(clausesTyped, was);
+    const isSentence = (one: Element) => clausesTyped.has(one) && !typedAlone.has(one);
+    const typedHereAlone = withoutNames(asBefore(typedHere, wasAt), counted, isSentence);
     const clausesBefore = (first || before).clauses;
     const standing = byFormer(after.clauses);
     const areBack = isRefusal && after.counts.length === 1;
     const ofCaptions = { before: was, now: rows.unclear };
     const ofClauses = { before: clausesBefore, now: standing };
     const isNumbered = (one: Element) =>
-      [standing, clausesBefore, typedNow, typedClauses].some((all) => all.has(one));
-    const inWords = clausesInWords(before.texts, areBack ? before.texts : byFormer(texts), isNumbered);
+      [standing, clausesBefore, typedHereAlone, typedAlone].some((all) => all.has(one));
+    const textsNow = areBack ? before.texts : byFormer(texts);
+    const inWords = withMixedRows(
+      { texts: before.texts, counted: clausesBefore, typed: typedAlone, captions: was },
+      { texts: textsNow, counted: standing, typed: typedHereAlone, captions: byFormer(counted) },
+      clausesInWords(before.texts, textsNow, isNumbered),
+    );
+    const [typedClauses, typedNow] = [
+      without(typedAlone, inWords.before),
+      without(typedHereAlone, inWords.now),
+    ];
     const paragraphs = [...texts.keys()].map(wasAt);
     const typedCounted = countedOn(typedClauses, typedNow);
     for (const [one, clause] of subClausesDue(
@@ -364,7 +374,7 @@ export async function watchReferences(
       ...(rows.broken.length > 0 && { captionsOutOfOrder: Object.fromEntries(rows.broken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
-      ...(headings.length > 0 && { clausesNumberedInWords: shortList(headings) }),
+      ...(headings.length > 0 && { clausesToRenumber: shortList(headings) }),
       ...lines,
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
@@ -372,6 +382,9 @@ export async function watchReferences(
     };
   };
 }
+
+const without = <T>(all: ReadonlyMap<Element, T>, others: ReadonlyMap<Element, unknown>): Map<Element, T> =>
+  new Map([...all].filter(([one]) => !others.has(one)));
 
 /** Without those that begin with the name of a caption, as that itself does. */
 function withoutNames(

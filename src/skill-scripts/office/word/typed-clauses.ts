@@ -51,9 +51,9 @@ function textWithTabs(paragraph: Element): string {
     .join("");
 }
 
-/** What a clause is known by wherever it stands: neither its number nor the mark at its end goes along with it. */
-export const wordsBehindNumber = (line: string): string =>
-  line.slice((NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length).replace(/[^\p{L}\p{N}]+/gu, "");
+/** How far the number of a line goes that begins with one. */
+export const endOfTyped = (line: string): number | undefined =>
+  (NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length;
 
 /** Null for a line that is no clause. */
 function numberOf(line: string) {
@@ -85,8 +85,8 @@ function numberOf(line: string) {
     : null;
 }
 
-/** What lines of one rank begin with, whatever their numbers are, as "三、" and "十、" do. Empty for a line without a number. */
-export const kindOfNumber = (line: string): string =>
+/** Empty for a line that is no clause. */
+export const kindOfTyped = (line: string): string =>
   (numberOf(line)?.kind ?? "").normalize("NFKC").replace(/\p{N}+/gu, "0");
 
 type Lines = ReadonlyMap<Element, NonNullable<ReturnType<typeof numberOf>>>;
@@ -111,6 +111,19 @@ function firstSubClauses(text: Document, lines: Lines, counted: ClauseNumbers): 
 
 /** The kinds of numbers that lists of points have, which stay such when a point between two others goes. */
 const pointsOf = new WeakMap<Document, ReadonlySet<string>>();
+/** The rows that had a word and one list before the first change. */
+const rowsAlone = new WeakMap<Document, ReadonlySet<string>>();
+
+/** "Schedule 2" says all by itself where these don't begin anew below each clause, so it is no part of the one above. */
+function standingAlone(lines: Lines): Set<string> {
+  const last = new Map<string, number>();
+  const anew = new Set<string>();
+  for (const { row, number } of lines.values()) {
+    if (number === 1 && last.has(row)) anew.add(row);
+    last.set(row, number);
+  }
+  return new Set([...last.keys()].filter((row) => /^\p{L}+[.\s]/u.test(row) && !anew.has(row)));
+}
 
 /**
  * `counted` are those that Word numbers itself. What was a clause `before` a change is one as long as it stands there, also
@@ -142,6 +155,8 @@ export function typedClausesIn(
   const all = new Set([...lines.values(), ...before.values()].map(({ row, number }) => `${row}${number}`));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const firstBelow = firstSubClauses(text, lines, counted);
+  const alone = rowsAlone.get(text) ?? standingAlone(lines);
+  rowsAlone.set(text, alone);
   const clauses = new Map<Element, TypedClause>();
   const above: {
     readonly kind: string;
@@ -154,7 +169,7 @@ export function typedClausesIn(
     if (known) above.splice(0, above.length, { kind: "", number: 0, paragraph, path: known.path });
     const line = lines.get(paragraph);
     if (!line) continue;
-    const { number, start, as, row, kind, isWhole, mayBeSentence } = line;
+    const { number, start, as, row, kind, mayBeSentence } = line;
     const same = above.findIndex((one) => one.kind === kind);
     // A sentence that begins with a number is no clause, but for others that count on.
     const countsOn =
@@ -165,9 +180,9 @@ export function typedClausesIn(
       countsOn && !points.has(kind) && (!mayBeSentence || (isNext && !countedByWord.has(as(number))));
     if (!before.has(paragraph) && !isClause) continue;
     if (same >= 0) above.length = same;
-    const article = above.at(-1);
+    const article = alone.has(row) ? undefined : above.at(-1);
     const label = as(number);
-    const path = [...(isWhole ? [] : (article?.path ?? [])), label];
+    const path = [...(line.isWhole ? [] : (article?.path ?? [])), label];
     above.push({ kind, number, paragraph, path });
     clauses.set(paragraph, {
       ...{ label, path, level: path.length - 1, list: "" },

@@ -1,0 +1,256 @@
+/*
+ * A contract that many hands have written may have "SEXTA.-", "7ª.-", "CLÁUSULA OCTAVA (8).-" and "Section 9" in one row. What
+ * makes them one is that each counts on from the one before, so nothing else is asked here.
+ */
+import type { Element } from "@xmldom/xmldom";
+import { nearest } from "../templates/paragraphs.ts";
+import type { ClauseNumbers } from "./clause-numbers.ts";
+import type { ClauseInWords, Clauses, CountedInWords } from "./headings-in-words.ts";
+import { arabicText, NUMBER, numbersOf } from "./numbered-things.ts";
+import { inFigures, isInWords, namesClauses } from "./numbers-in-words.ts";
+import { endOfTyped, kindOfTyped, OTHER_COUNT, type TypedClause } from "./typed-clauses.ts";
+import { countOn, ORDINAL_SIGN, romanOf } from "./typed-numbers.ts";
+
+type Texts = ReadonlyMap<Element, { readonly shown: string }>;
+
+/** The text with the clauses whose numbers go on in one form. */
+export interface Standing {
+  readonly texts: Texts;
+  readonly counted: ClauseNumbers;
+  readonly typed: ReadonlyMap<Element, TypedClause>;
+  /** "Figure 3" counts on from no clause. */
+  readonly captions: ClauseNumbers;
+}
+
+interface NumberedLine extends Pick<ClauseInWords, "lead" | "label" | "word" | "known" | "line"> {
+  readonly paragraph: Element;
+  /** "C." may be the third or the hundredth. */
+  readonly numbers: readonly number[];
+  /** What others have that are numbered in the same way. */
+  readonly form: string;
+  /** Whether its form alone tells here that it is a clause. */
+  readonly isKnown: boolean;
+  /** "In plot 3 it rained." is none, but for others that it counts on from. */
+  readonly mayBeSentence: boolean;
+  /** Of "§ 4a" and "第十二条之一", which stand between two numbers. */
+  readonly isBetween: boolean;
+}
+
+interface Counted extends NumberedLine {
+  readonly number: number;
+}
+
+const SENTENCE = /\p{STerm}\P{L}*$/u;
+/** Of a heading that its text goes on behind. */
+const LONGEST = 60;
+/** A number with up to two words before it, and what follows. */
+const LONGEST_START = 120;
+const LEAD =
+  /^[^\p{L}\p{N}]*(?:\p{sc=Han}{1,4}|(?:(?!\p{sc=Han})[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2})[^\p{L}\p{N}]*$/u;
+/** "3.1" is below a clause, and "3.5 t" is none. */
+const GOES_ON = /^(?:\s?[.．,\p{Pd}/]\s?\p{N}|[.．]\p{L}|\s?[%‰°℃€$£¥])/u;
+const SIGN = new RegExp(
+  String.raw`^(?:\.?${ORDINAL_SIGN})?(?:\s?\(\p{N}+\))?(\s?[^\p{L}\p{N}\s]+(?=\s|$|\p{sc=Han})|\s*$)`,
+  "u",
+);
+const BETWEEN = /^(?:\p{sc=Han}?之\p{sc=Han}|\p{Ll}(?!\p{L})|\s\p{Ll}{2,3}(?!\p{L}))/u;
+
+const numbersMeant = (written: string): number[] => {
+  const letter = /^[a-z]$/i.test(written) ? written.toLowerCase().charCodeAt(0) - 96 : 0;
+  return [Number(arabicText(written)), romanOf(written.toUpperCase()), letter].filter((one) => one > 0);
+};
+
+const firstLike = (written: string) =>
+  isInWords(written) ? "one" : /\p{Lu}/u.test(written) ? "A" : /\p{Ll}/u.test(written) ? "a" : "1";
+
+/** Null for a line that doesn't begin with something like a number. */
+function readLine(shown: string) {
+  const text = inFigures(shown.slice(0, LONGEST_START));
+  const [found] = text.matchAll(NUMBER);
+  if (!found) return null;
+  const [lead, at] = [text.slice(0, found.index), found.index + found[0].length];
+  const [numbers, rest] = [numbersMeant(found[0]), text.slice(at)];
+  const [behind, end] = SIGN.exec(rest) ?? [];
+  // "It is 900."
+  const sign = /\p{L}/u.test(lead) && SENTENCE.test(behind ?? "") && behind === rest ? undefined : end;
+  const isSaid = sign !== undefined || /[\p{L}§]\P{L}*$/u.test(lead);
+  if (!numbers.length || !isSaid || !LEAD.test(lead) || GOES_ON.test(rest) || OTHER_COUNT.test(rest))
+    return null;
+  const [written] = found;
+  const names = { lead: shown.slice(0, found.index), word: shown.slice(found.index, at) };
+  return {
+    ...names,
+    ...{ numbers, known: numbers[0] ?? 0, label: shown.slice(0, at).trim() },
+    ...{ line: shown.trim().slice(0, LONGEST), end: at + (behind?.length ?? 0), sign },
+    form: `${lead.trim().toLowerCase()} ${firstLike(written)}${sign?.trim() ?? ""}`,
+    isBetween: sign === undefined && BETWEEN.test(rest) && !(/^\s/.test(rest) && SENTENCE.test(shown)),
+    mayBeSentence: sign === undefined && /\p{L}{2}/u.test(lead) && SENTENCE.test(shown),
+  };
+}
+
+/** What lines of one rank begin with, whatever their numbers are, as "三、" and "十、" do. Empty for a line without a number. */
+export const kindOfNumber = (line: string): string => {
+  const { sign, form = "" } = readLine(line) ?? {};
+  return kindOfTyped(line) || (sign ? form : "");
+};
+
+/** What a clause is known by wherever it stands: neither its number nor the mark at its end goes along with it. */
+export const wordsBehindNumber = (line: string): string =>
+  line.slice(endOfTyped(line) ?? readLine(line)?.end).replace(/[^\p{L}\p{N}]+/gu, "");
+
+function linesIn({ texts, counted, typed, captions }: Standing, inWords: Clauses): NumberedLine[] {
+  return [...texts].flatMap(([paragraph, { shown }]): NumberedLine[] => {
+    if (captions.has(paragraph) || nearest(paragraph, ["tbl"])) return [];
+    const own = { paragraph, isKnown: true, isBetween: false, mayBeSentence: false };
+    const [word, clause, byWord] = [inWords.get(paragraph), typed.get(paragraph), counted.get(paragraph)];
+    if (word) return [{ ...word, ...own, numbers: [word.number], form: word.list }];
+    if (byWord) {
+      const { label, list, level } = byWord;
+      const numbers = numbersOf(label).map(Number);
+      const line = { lead: "", label, word: "", known: 0, line: "" };
+      return numbers.length === 1 && numbers[0]
+        ? [{ ...own, ...line, numbers, form: `${list} ${level}` }]
+        : [];
+    }
+    const line = clause?.start ? null : readLine(shown);
+    if (!line) return [];
+    return [
+      clause && !line.isBetween
+        ? { ...line, ...own, numbers: [clause.number], form: clause.row }
+        : { ...line, paragraph, isKnown: false },
+    ];
+  });
+}
+
+interface Row {
+  readonly lines: Counted[];
+  readonly forms: Set<string>;
+  last: number;
+}
+
+/** A list of points within a clause begins anew, and the next clause counts on from the one above that list. */
+function rowsIn(lines: readonly NumberedLine[]): Row[] {
+  const rows: Row[] = [];
+  const counts = new Map<string, number>();
+  for (const { form } of lines) counts.set(form, (counts.get(form) ?? 0) + 1);
+  for (const [place, line] of lines.entries()) {
+    const { numbers, form, lead, isBetween, mayBeSentence } = line;
+    // "Under Section 4, rent is due." is none of a row.
+    if (mayBeSentence && counts.get(form) === 1) continue;
+    const isNext = ({ last }: Row) => numbers.includes(last + 1);
+    /** "Under Section 4" counts on from no "Section 3" that has a fourth of its own. */
+    const hasOwn = ({ forms, last }: Row) =>
+      lines.some((one, at) => at > place && forms.has(one.form) && one.numbers.includes(last + 1));
+    const ofForm = rows.filter(({ forms }) => forms.has(form));
+    const row =
+      (isBetween && rows.findLast((one) => numbers.includes(one.last) && one.lines.at(-1)?.lead === lead)) ||
+      ofForm.findLast(isNext) ||
+      (!numbers.includes(1) &&
+        (rows.find((one) => isNext(one) && !hasOwn(one)) ??
+          ofForm.findLast(({ last }) => numbers.some((number) => number > last)))) ||
+      ({ lines: [], forms: new Set(), last: 0 } satisfies Row);
+    if (!row.lines.length && mayBeSentence) continue;
+    if (!row.lines.length) rows.push(row);
+    row.last = nearestOf(numbers, isBetween ? row.last : row.last + 1);
+    row.lines.push({ ...line, number: row.last });
+    row.forms.add(form);
+  }
+  return rows;
+}
+
+const nearestOf = (numbers: readonly number[], due: number): number =>
+  numbers.toSorted((one, other) => Math.abs(one - due) - Math.abs(other - due))[0] ?? due;
+
+/** Those of one form are known as clauses already, but for letters, and numbers that are joined to their word. */
+const isMissed = (lines: readonly NumberedLine[]) =>
+  new Set(lines.map(({ form }) => form)).size > 1 || lines.some(({ isKnown }) => !isKnown);
+
+/** Whether its lines stand right below each other. */
+function isList({ lines }: Row, texts: Texts): boolean {
+  const places = new Map(
+    [...texts].flatMap(([one, { shown }]) => (shown.trim() ? one : [])).map((one, place) => [one, place]),
+  );
+  const first = places.get(lines[0]?.paragraph as Element) ?? 0;
+  return lines.every(({ paragraph }, place) => places.get(paragraph) === first + place);
+}
+
+/** The lines of a row as they stand `now`, with those that have come between them and go on from there. */
+function presentIn(
+  { lines, forms }: Row,
+  now: readonly NumberedLine[],
+  old: ReadonlySet<Element>,
+): Counted[] {
+  const own = new Set(lines.map(({ paragraph }) => paragraph));
+  let last = 0;
+  let other: NumberedLine | undefined;
+  return now.flatMap((line) => {
+    const { paragraph, numbers, form, isBetween } = line;
+    const number = nearestOf(numbers, isBetween ? last : last + 1);
+    const isOfOther = other?.form === form && other.numbers.some((one) => numbers.includes(one + 1));
+    const isNew = !old.has(paragraph) && !isOfOther && (forms.has(form) || number === last + 1);
+    const isFirst = last === 0 && number === lines[0]?.number && forms.has(form);
+    if (!own.has(paragraph) && !(isNew && (last > 0 || isFirst))) {
+      other = line;
+      return [];
+    }
+    last = number;
+    return { ...line, number };
+  });
+}
+
+/** What each is called now. One between two numbers goes along with the one above. */
+function dueIn(before: readonly Counted[], now: readonly Counted[]): Map<Element, number> {
+  const whole = (all: readonly Counted[]) => all.filter(({ isBetween }) => !isBetween);
+  const due = countOn(
+    whole(before).map(({ paragraph: mark, number: count }) => ({ mark, count })),
+    whole(now).map(({ paragraph: mark, number: written }) => ({ mark, written })),
+  );
+  let last = 0;
+  return new Map(
+    now.map(({ paragraph, number, isBetween }) => {
+      last = isBetween ? last || number : (due.get(paragraph) ?? number);
+      return [paragraph, last];
+    }),
+  );
+}
+
+/** `inWords` with each row whose clauses are not all known by one form. */
+export function withMixedRows(before: Standing, now: Standing, inWords: CountedInWords): CountedInWords {
+  const hasClauses =
+    before.typed.size + inWords.before.size > 0 ||
+    namesClauses([...before.texts.values()].map(({ shown }) => shown).join("\n"));
+  const [linesBefore, linesNow] = [linesIn(before, inWords.before), linesIn(now, inWords.now)];
+  const isSame = ({ paragraph, label }: NumberedLine, place: number) =>
+    linesNow[place]?.paragraph === paragraph && linesNow[place]?.label === label;
+  if (linesNow.length === linesBefore.length && linesBefore.every(isSame)) return inWords;
+  const old = new Set(linesBefore.map(({ paragraph }) => paragraph));
+  const all = {
+    before: new Map(inWords.before),
+    now: new Map(inWords.now),
+    counted: new Map(inWords.counted),
+  };
+  for (const [place, row] of rowsIn(linesBefore).entries()) {
+    const present = presentIn(row, linesNow, old);
+    if (row.lines.length < 2 || !isMissed([...row.lines, ...present])) continue;
+    // The points of a letter are no clauses.
+    if (!hasClauses && isList(row, before.texts)) continue;
+    const due = dueIn(row.lines, present);
+    const clauseOf = ({ lead, label, word, known, line, number }: Counted): ClauseInWords => ({
+      ...{ lead, label, word, known, line, number },
+      ...{ list: `row ${place}`, level: 0, path: [label] },
+    });
+    for (const { paragraph } of [...row.lines, ...present])
+      for (const some of Object.values(all)) some.delete(paragraph);
+    for (const line of row.lines)
+      if (!before.counted.has(line.paragraph)) all.before.set(line.paragraph, clauseOf(line));
+    for (const line of present) {
+      if (now.counted.has(line.paragraph)) continue;
+      const clause = clauseOf(line);
+      const count = due.get(line.paragraph) ?? line.number;
+      const label = count === line.number ? line.label : `${line.lead}${count}`.trim();
+      all.now.set(line.paragraph, clause);
+      all.counted.set(line.paragraph, { ...clause, label, path: [label] });
+    }
+  }
+  return all;
+}
