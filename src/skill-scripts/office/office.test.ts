@@ -3444,6 +3444,17 @@ describe("a template", () => {
     });
   });
 
+  test("a price that is written differently stays and is told, and no part of another figure", async () => {
+    const { run } = desk({
+      "t.md": "It is 3,85 € net.\n\nThat is 3,85€ or 3,85 euros, not 13,85 €, in box 3, 85 of them.",
+      "c.json": { "3,85 €": "4,10 €" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(replaceText, "t.docx c.json o.docx")).stillIn).toEqual({
+      text: ["is [3,85]€ or", "or [3,85] euros,"],
+    });
+  });
+
   test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {
     const sentence = "Call 079 555 0142 before you open the valve.";
     const title = { "Supply Agreement": "اتفاقية توريد" };

@@ -131,9 +131,8 @@ export async function findLeft(
         here[here.length - 1] = { ...last, phrase: `${last.phrase} ${one.phrase}`, end: one.end };
       else here.push(one);
     }
-    // A figure that is left there is part of a longer one.
     for (const { phrase, start, end } of here)
-      if (place !== "text" || /\p{L}/u.test(phrase))
+      if (place !== "text" || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end))
         add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
   for (const paragraph of seen) look({ place: "text", kind: "text", text: textOfParagraph(paragraph) });
@@ -142,6 +141,18 @@ export async function findLeft(
     for (const name of file.names(/./).filter((one) => !WITH_MARKUP.test(one) && !EMBEDDED.test(one)))
       for (const phrase of phrasesInBytes(await file.bytes(name), gone)) add(name, phrase, `[${phrase}]`);
   return Object.fromEntries([...found].map(([place, byWord]) => [place, shortList([...byWord.values()])]));
+}
+
+/** Of a clause or a day, which others have as well. */
+const MOST_DIGITS_OF_MANY = 2;
+
+/** "3,85 €" may stand there as "3,85€" or "3,85 euros", too. In "13,85" it is part of another one. */
+function isWholeFigure(text: string, start: number, end: number): boolean {
+  const figure = text.slice(start, end);
+  const digits = /\p{P}\s/u.test(figure) ? [] : (figure.match(/\p{N}/gu) ?? []);
+  const isJoined =
+    /\p{N}[^\p{L}\s]?$/u.test(text.slice(0, start)) || /^[^\p{L}\s]?\p{N}/u.test(text.slice(end));
+  return digits.length > MOST_DIGITS_OF_MANY && !isJoined;
 }
 
 /** A picture may name its author, and the settings of a printer its owner. */
