@@ -911,6 +911,39 @@ test("a table on a page that lies across is as wide as that, and its note looks 
   expect(width).toBeGreaterThan(11906);
 });
 
+test.each([
+  ["a figure stands on the pages of the line above", "![](n.png)", "Storms.|§", "Storms. PICTURE § Maps"],
+  ["also where that line ends them", "![](n.png)", "Storms.§", "Storms. PICTURE § Maps"],
+  ["and with empty lines around the end", "![](n.png)", "Storms.|§||", "Storms. PICTURE § Maps"],
+  ["a chapter does so when the next pages lie across", "# Gaps", "Storms.|§", "Storms. Gaps § Maps"],
+  ["and stands with the next chapter when they don't", "# Gaps", "Storms.|§ upright", "Storms. § Gaps Maps"],
+])("where pages end between two lines, %s", async (_, text, above, expected) => {
+  const { make, change, part } = desk({
+    "t.md": "---\ntitle: none\n---\nStorms.\n\n# Maps\n\nWide.",
+    "new.md": `---\nafter: Storms\nbefore: Maps\ntitle: none\n---\n${text}`,
+    "n.png": PNG,
+  });
+  await make("t.md t.docx");
+  const end = '<w:pPr><w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr>';
+  const lines = above.replace(" upright", "").split("|");
+  const paragraphs = lines.map((line) => {
+    const words = line.replace("§", "");
+    return `<w:p>${line === words ? "" : end}${words && `<w:r><w:t>${words}</w:t></w:r>`}</w:p>`;
+  });
+  await change("t.docx", "f.docx", (xml) =>
+    xml
+      .replace(/<w:p>(?:(?!<\/w:p>).)*Storms.*?<\/w:p>/s, paragraphs.join(""))
+      .replace(/w:w="11906" w:h="16838" w:orient="portrait"/, (size) =>
+        above.includes("upright") ? size : 'w:w="16838" w:h="11906"',
+      ),
+  );
+  await make("new.md o.docx --template f.docx");
+  const made = await part("o.docx", "word/document.xml");
+  const seen = made.match(/<w:drawing>|<w:sectPr|(?<=>)(?:Storms\.|Gaps|Maps)(?=<)/g) ?? [];
+  const names: Record<string, string> = { "<w:drawing>": "PICTURE", "<w:sectPr": "§" };
+  expect(seen.map((one) => names[one] ?? one).join(" ")).toBe(`${expected} §`);
+});
+
 test("a plain line becomes a heading where the document has others", async () => {
   const { make, lines } = desk({
     "t.md": "---\ntitle: none\n---\n# Lakes\n\nThe lake is deep.\n\nSummary\n\nIt has fish.\n\n# End",

@@ -41,7 +41,14 @@ import { unitFinder } from "./figure-units.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
 import { keepFields } from "./kept-fields.ts";
 import { keepFigures } from "./kept-figures.ts";
-import { isPageBreakAlone, keepBreaks, keepFloating, keepSections, mainSection } from "./kept-sections.ts";
+import {
+  isPageBreakAlone,
+  keepBreaks,
+  keepFloating,
+  keepSections,
+  mainSection,
+  partFromEnd,
+} from "./kept-sections.ts";
 import {
   applyLook,
   bodyTextStyle,
@@ -170,12 +177,18 @@ export async function putInto(
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
+  const styles = await mapStyles(form, made);
+  const [first] = manuscript.blocks;
+  const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
+  const isOpening = Boolean(manuscript.title || manuscript.contents);
   const { replaced, figures, pictures, neighbours, unitOf, ...found } = placeIn(
     body,
     manuscript,
     endsOf(manuscript.blocks),
+    (below) => isOpening || styleOf(below) === chapter,
   );
-  const place = exchanged?.place ?? found.place;
+  const { lastOfPages } = found;
+  const place = exchanged?.place ?? (lastOfPages ? partFromEnd(lastOfPages) : found.place);
   const [line, ...lines] = replaced.filter((block) => textOf(block).trim());
   // One line may hold the place of the figure, or several that of an old one.
   if (isFigureAtOnePlace(manuscript) && lines.some((one) => !unitOf(line).includes(one)))
@@ -189,14 +202,11 @@ export async function putInto(
   const isPart = await hasChaptersAround(form, manuscript);
   const isAdded = isPart && !replaced.some(textOf);
   const isWithEndnotes = hasEndnotesAlone(document);
-  const styles = await mapStyles(form, made);
   const numbered = await numberedStyles(form);
   const isWithinText =
     !replaced.some(textOf) && isRunningText(neighbours, commonLook(childrenOf(body), styles, numbered));
   // What is added looks like the text around it, and what fills the room of a letterhead does not.
   const old = isAdded || isWithinText || !replaced.length ? childrenOf(body) : replaced;
-  const [first] = manuscript.blocks;
-  const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
   if (leftOut.size && neighbours.every((one) => one && styleOf(one) === chapter))
     throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
   if (manuscript.title) followHeadings(styles, replaced);

@@ -150,6 +150,12 @@ function startBehind(
   );
 }
 
+/** Between the last line of a section and its end, for what is to stand there. Answers that end. */
+export function partFromEnd(line: Element): Element {
+  const end = endOfSection(sectionIn(line) as Element);
+  return line.parentNode?.insertBefore(end, line.nextSibling) as Element;
+}
+
 function endOfSection(section: Element): Element {
   const paragraph = elementLike(section, "p");
   keepLow(paragraph).appendChild(section);

@@ -10,8 +10,10 @@ import { CAPTION, captionIn, isPicture, isSequence, isThing, NO_PICTURE, OLD_PIC
 import { isFloating } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder, unitsOf } from "./figure-units.ts";
+import { sectionIn } from "./kept-sections.ts";
 import { isTableOfOldPictures } from "./old-pictures.ts";
 import { picturesIn } from "./pictures.ts";
+import { turnsAcross } from "./turned-pages.ts";
 
 /** Enough to find a paragraph by. */
 const MAX_PHRASE = 30;
@@ -160,6 +162,8 @@ function labelsOf(blocks: Manuscript["blocks"]): string[] {
 
 /** What a new text has right beside the two lines around it. */
 interface Ends {
+  /** Else it is empty, or a page break alone. */
+  readonly hasWords: boolean;
   /** The labels of a new text that is nothing but a caption. */
   readonly captions: readonly string[];
   /** Whether it begins with a table or a picture that has no caption of its own. */
@@ -174,6 +178,7 @@ export function endsOf(blocks: Manuscript["blocks"]): Ends {
   const [first, second] = blocks;
   const last = blocks.at(-1);
   return {
+    hasWords: blocks.some(({ kind }) => kind !== "pageBreak"),
     captions: labelsOf(blocks),
     hasThingAtStart:
       (first?.kind === "table" || (first?.kind === "picture" && !first.caption)) && !isCaption(second),
@@ -190,7 +195,8 @@ export function endsOf(blocks: Manuscript["blocks"]): Ends {
 export function placeIn(
   body: Element,
   { after, before }: Place,
-  { captions, hasThingAtStart, tableAtEnd }: Ends = endsOf([]),
+  { hasWords, captions, hasThingAtStart, tableAtEnd }: Ends = endsOf([]),
+  isChapterAbove: (below: Element) => boolean = () => false,
 ) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   const [above, below] = neighboursIn(body, blocks, { after, before });
@@ -235,10 +241,22 @@ export function placeIn(
   const isPartOfRoom = (index: number) => isRoom && !isPicture(blocks[index] ?? null);
   if (after) while (from < to && isEmpty(from) && !(from > last + 1 && isPartOfRoom(from))) from += 1;
   if (before) while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
+  // What is added behind a line stands on the same pages, which may end there. A chapter stands on those of the next one.
+  const endOfPages = blocks.findIndex((block, index) => index >= last && index < first && sectionIn(block));
+  const [lineOfEnd, next] = [blocks[endOfPages], blocks[below]];
+  const isAdded = Boolean(after && before && hasWords && isRoom);
+  const isOnPagesAbove =
+    isAdded && lineOfEnd && next && (!isChapterAbove(next) || turnsAcross(body, lineOfEnd));
+  if (isOnPagesAbove) {
+    const most = Math.max(endOfPages, last + 1);
+    [from, to] = [Math.min(from, most), Math.min(to, most)];
+  }
   const end = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
   const figures = blocks.filter((block, index) => isFigure(index) || hasOwnCaption(block));
   return {
     place: blocks[to] ?? end,
+    /** The line above, when the end of its pages has to come behind the new text. */
+    lastOfPages: isOnPagesAbove && endOfPages === last ? lineOfEnd : undefined,
     replaced: blocks.slice(from, to),
     figures,
     /** All between the two lines, but for those that float beside the text. */

@@ -35,6 +35,18 @@ export function turnPages(body: Element, turned: readonly Element[]): void {
   goOn(section);
 }
 
+const liesAcross = (section: Element | null | undefined): boolean => {
+  const size = section && childOf(section, "pgSz");
+  return Number(size?.getAttribute("w:w")) > Number(size?.getAttribute("w:h"));
+};
+
+/** Whether the pages behind this end of a section lie across, and those before it don't. */
+export function turnsAcross(body: Element, end: Element): boolean {
+  const blocks = childrenOf(body);
+  const next = blocks.slice(blocks.indexOf(end) + 1).find(sectionAt);
+  return !liesAcross(sectionAt(end)) && liesAcross(next && sectionAt(next));
+}
+
 /** Those that it had from the sections before it. */
 export function takeHeaders(section: Element, before: readonly Element[]): void {
   const kindOf = (one: Element) => `${one.localName} ${one.getAttribute("w:type")}`;
