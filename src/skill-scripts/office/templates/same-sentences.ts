@@ -14,16 +14,28 @@ export interface Sentence {
 /** What points at a note right behind a sentence, or holds its place, would hide the end that a closing mark shows. */
 const NOTE_MARKS = /\p{Co}|(?<=\S)\[\S{1,9}\]/gu;
 
-/** As in "Dr. Ito", "z. B. Ulm", "ca. 1766" and "Fire! they cried", which end no sentence. Where "Ulm." does, two count as one. */
-const GOES_ON =
-  /[!?]\P{L}*\s\p{Ll}$|(?<![\p{L}\p{M}])(?:\p{L}|\p{Lu}\p{Ll}{1,3}|[b-df-hj-np-tv-xz]{2,4})\.\s+\S$|\.\s+\p{N}$/u;
+/** As in "J. Ito", "z. B. Ulm", "ca. 1766" and "Fire! they cried", which end no sentence. */
+const GOES_ON = /[!?]\P{L}*\s\p{Ll}$|(?<![\p{L}\p{M}])\p{L}\.\s+\S$|\.\s+\p{N}$/u;
 
-export function sentencesOf(whole: string): Sentence[] {
-  const closed = whole.replace(NOTE_MARKS, (mark) => "”".repeat(mark.length));
+/** Shortened as in "Dr. Ito", or whole as in "We left Ulm. It rained". */
+const SHORT_WORD = /(?<![\p{L}\p{M}])(\p{Lu}\p{Ll}{1,3}|[b-df-hj-np-tv-xz]{2,4})\.\s+\S$/u;
+
+const closed = (text: string) => text.replace(NOTE_MARKS, (mark) => "”".repeat(mark.length));
+
+/** A shortened word always has its stop, and neither a note nor the end of the text behind that. */
+const isWhole = (word: string, texts: readonly string[]) => {
+  const alone = new RegExp(`(?<![\\p{L}\\p{M}])${word}(?:(?![\\p{L}\\p{M}.])|\\.(?:”|\\s*$))`, "u");
+  return texts.some((text) => alone.test(closed(text)));
+};
+
+/** The texts, such as the old and the new wording, show which short words are whole. */
+export function sentencesOf(whole: string, texts: readonly string[]): Sentence[] {
   const parts: { text: string; readonly index: number }[] = [];
-  for (const { segment, index } of SENTENCES.segment(closed)) {
+  for (const { segment, index } of SENTENCES.segment(closed(whole))) {
     const before = parts.at(-1);
-    if (before && GOES_ON.test(before.text + segment.charAt(0))) before.text += segment;
+    const start = (before?.text ?? "") + segment.charAt(0);
+    const [, word] = SHORT_WORD.exec(start) ?? [];
+    if (before && (GOES_ON.test(start) || (word && !isWhole(word, texts)))) before.text += segment;
     else parts.push({ text: segment, index });
   }
   return parts.map(({ text: padded, index }) => {

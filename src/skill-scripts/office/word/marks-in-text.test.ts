@@ -33,7 +33,7 @@ function marked(text: string): Promise<Uint8Array> {
   return Packer.toBuffer(
     new Document({
       sections: [{ children: text.split("|").map((line) => new Paragraph({ children: childrenOf(line) })) }],
-      footnotes: { 1: note("Ito, 5."), 2: note("Rossi, 7.") },
+      footnotes: { 1: note("Ito, 5."), 2: note("Rossi, 7."), 3: note("Abe, 9.") },
       comments: { children: [{ id: 0, ...note("Really?") }] },
     }),
   );
@@ -260,6 +260,30 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
     from: STOCKS,
     changes: { "6.1 kg near Jos": "4.2 kg near Kaduna", "4.2 kg near Kaduna": "6.1 kg near Jos" },
     to: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito].",
+  },
+  {
+    what: "before another sentence, and the last name is short",
+    from: "It was 0.9 kg near Bremen^ and 2.2 kg off Alta^. It rained all summer^.",
+    changes: { "0.9 kg near Bremen and 2.2 kg off Alta": "2.2 kg off Alta and 0.9 kg near Bremen" },
+    to: "It was 2.2 kg off Alta[Rossi] and 0.9 kg near Bremen[Ito]. It rained all summer[Abe].",
+  },
+  {
+    what: "with their sentences, of which one ends in a short name",
+    from: "Ott saw it in Alta.^ Weber left Bremen by boat.^ Then it rained.^",
+    changes: {
+      "Ott saw it in Alta. Weber left Bremen by boat.": "Weber left Bremen by boat. Ott saw it in Alta.",
+    },
+    to: "Weber left Bremen by boat.[Rossi] Ott saw it in Alta.[Ito] Then it rained.[Abe]",
+  },
+  {
+    what: "beside a note whose words are gone",
+    from: "It was 6.1 kg near Jos^, 4.2 kg near Kaduna^ and little in the south^.",
+    changes: {
+      "6.1 kg near Jos, 4.2 kg near Kaduna and little in the south":
+        "4.2 kg near Kaduna, 6.1 kg near Jos and 0.3 kg elsewhere",
+    },
+    to: "It was 4.2 kg near Kaduna[Rossi], 6.1 kg near Jos[Ito] and 0.3 kg elsewhere[Abe].",
+    toCheck: [{ note: "Abe, 9.", behind: "near Jos and 0.3 kg elsewhere" }],
   },
   {
     what: "in other words",

@@ -41,6 +41,12 @@ export const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
 export const isNote = ({ localName }: Element) => NOTES.includes(localName ?? "");
 const MAX_WORDS = 60;
 
+/** With a letter that no text has in the place of each note. */
+export const withNotes = (text: string, marks: readonly Mark[]): string =>
+  marks
+    .filter(({ element }) => isNote(element))
+    .reduceRight((whole, { at }) => `${whole.slice(0, at)}\u{10FFFD}${whole.slice(at)}`, text);
+
 /** With their places in the paragraph's text. */
 export function marksIn(paragraph: Element): Mark[] {
   if (!MARKS.some((name) => elementsIn(paragraph, name).length)) return [];
@@ -75,7 +81,7 @@ export function watchMarks(paragraph: Element, kept: readonly string[], unsure: 
       );
       if (!plain.length || !(marks.length || next.length) || !after.trim()) return plain;
       const byItself = (at: number) => placeAfter(plain, at - index, index);
-      const places = new Places(input, after, byItself);
+      const places = new Places(input, after, all, byItself);
       for (const mark of next) {
         const { place, isCertain } = places.of(mark, all);
         if (!isCertain || place !== byItself(mark.at)) unsure.add(mark.element);
@@ -143,10 +149,16 @@ export class Places {
   readonly #twins: readonly (Twin | null)[];
   readonly #byItself: (at: number) => number | null;
 
-  constructor(before: string, after: string, byItself: (at: number) => number | null) {
+  constructor(
+    before: string,
+    after: string,
+    marks: readonly Mark[],
+    byItself: (at: number) => number | null = () => null,
+  ) {
     [this.#before, this.#after, this.#byItself] = [before, after, byItself];
-    this.#old = sentencesOf(before);
-    this.#twins = twinsOf(this.#old, sentencesOf(after));
+    const texts = [withNotes(before, marks), after];
+    this.#old = sentencesOf(before, texts);
+    this.#twins = twinsOf(this.#old, sentencesOf(after, texts));
   }
 
   of(mark: Mark, all: readonly Mark[]): Found {

@@ -28,7 +28,7 @@ import {
   startOf,
   textOfField,
 } from "./fields.ts";
-import { hasWords, isNote, MARKS, type Mark, marksIn, Places } from "./marks-in-text.ts";
+import { hasWords, isNote, MARKS, type Mark, marksIn, Places, withNotes } from "./marks-in-text.ts";
 
 /** A phrase in its place, with its new wording. */
 export interface Edit {
@@ -83,8 +83,8 @@ const likeness = (one: Part, other: Part) =>
   lettersShared(one, other) / Math.max(1, lettersOf(one.words), lettersOf(other.words));
 const NEARLY_THE_SAME = 0.5;
 
-const partsOf = (paragraph: Element, text: string): Part[] =>
-  sentencesOf(text).map((sentence) => ({ paragraph, sentence, words: wordsOf(sentence.text) }));
+const partsOf = (paragraph: Element, text: string, texts: readonly string[]): Part[] =>
+  sentencesOf(text, texts).map((sentence) => ({ paragraph, sentence, words: wordsOf(sentence.text) }));
 
 function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
   if (!edits.length) return { placed: [], fresh: [], old: [] };
@@ -98,11 +98,12 @@ function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
     return { ...edit, paragraph, start, end: after.length };
   });
   after += before.slice(last);
-  const fresh = partsOf(paragraph, after).filter(({ sentence }) =>
+  const marks = marksIn(paragraph);
+  const texts = [withNotes(before, marks), after];
+  const fresh = partsOf(paragraph, after, texts).filter(({ sentence }) =>
     placed.some(({ start, end }) => sentence.start < end && sentence.end > start),
   );
-  const all = partsOf(paragraph, before);
-  const marks = marksIn(paragraph);
+  const all = partsOf(paragraph, before, texts);
   const ownerOf = ({ element, at }: Mark) =>
     element.localName === "commentRangeStart"
       ? all.find(({ sentence }) => sentence.end > at)
@@ -141,7 +142,11 @@ function movesAmong(all: readonly Old[], fresh: readonly Part[], unsure: Set<Ele
   const pairs = all.flatMap((old): Move[] => {
     const to = old.marks.length || old.references.length ? most(fresh, (one) => likeness(old, one)) : null;
     if (!to || most(all, (one) => likeness(one, to)) !== old) return [];
-    if (likeness(old, to) >= NEARLY_THE_SAME) return [{ old, to }];
+    // One that is written anew in its place is the same, in whatever words.
+    const isInPlace =
+      old.home.length === 1 && all.every(({ home }) => home.includes(to) === (home === old.home));
+    if (likeness(old, to) >= NEARLY_THE_SAME || (isInPlace && haveNotesCrossed({ old, to })))
+      return [{ old, to }];
     const atHome = Math.max(0, ...old.home.map((one) => lettersShared(old, one)));
     if (!old.home.includes(to) && lettersShared(old, to) >= LEAST_KEPT_LETTERS + atHome)
       for (const { element } of old.marks) unsure.add(element);
@@ -168,12 +173,9 @@ const marksOf = ({ marks, sentence }: Old): Mark[] =>
 function haveNotesCrossed({ old, to }: Move): boolean {
   const notes = marksOf(old).filter(({ element }) => isNote(element));
   if (notes.length < 2) return false;
-  const places = new Places(old.sentence.text, to.sentence.text, () => null);
-  const found = notes.map((mark) => places.of(mark, notes));
-  return (
-    found.every(({ isCertain }) => isCertain) &&
-    found.some(({ place }, index) => (place ?? 0) < (found[index - 1]?.place ?? 0))
-  );
+  const places = new Places(old.sentence.text, to.sentence.text, notes);
+  const certain = notes.map((mark) => places.of(mark, notes)).filter(({ isCertain }) => isCertain);
+  return certain.some(({ place }, index) => (place ?? 0) < (certain[index - 1]?.place ?? 0));
 }
 
 interface Waiting {
@@ -227,7 +229,7 @@ export function moveMarks(
       if (edit && at >= to.sentence.start) referencesThatMove.push({ field, edit, at });
     }
     const marks = marksOf(from);
-    const places = new Places(from.sentence.text, to.sentence.text, () => null);
+    const places = new Places(from.sentence.text, to.sentence.text, marks);
     for (const mark of marks) {
       const elements = elementsOf(mark, marks);
       const { place, isCertain } = places.of(mark, marks);
