@@ -5,6 +5,7 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import type * as z from "zod";
+import { decodeText } from "../../shared/charsets/index.ts";
 import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
 import {
   answerAsJson,
@@ -208,7 +209,7 @@ function complaints(issue: z.core.$ZodIssue, place: readonly PropertyKey[] = [])
   return nearest?.flatMap((each) => complaints(each, path)) ?? [`${path.join(".")}: ${issue.message}`];
 }
 
-export const readText = async (file: string) => new TextDecoder().decode(await readFile(file));
+export const readText = async (file: string) => decodeText(await readFile(file));
 
 export async function readJson<Value>(file: string, schema: z.ZodType<Value>): Promise<Value> {
   let value: unknown;

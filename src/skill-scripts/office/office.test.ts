@@ -539,6 +539,17 @@ test("a page from a longer text keeps the numbers of its notes", async () => {
   expect((await pages("a.pdf")).join()).toMatch(/One\.\s*38\s+Two\.\s*39\s+38\s+Ito\s+39\s+Ott/);
 });
 
+test("a text is read as Windows may have saved it, and a Word file in its place is refused as one", async () => {
+  const { run, part } = desk({ "a.md": Buffer.from("\ufeffBread was dear.", "utf16le") });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await part("a.docx", "word/document.xml")).toContain(">Bread was dear.<");
+  for (const [program, output] of [[makeWordDocument, "b.docx"] as const, [makePdf, "b.pdf"] as const])
+    expect(await run(program, `a.docx ${output}`)).toMatchObject({
+      error: "INVALID_INPUT",
+      message: expect.stringMatching(/a\.docx is no plain text.*replace_text\.cjs/),
+    });
+});
+
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
     "a.md": "读作 $$\\frac{3}{5}$$，梨 $3 一个\n\nA. $x$ B. $y$\n\n$$\\sum_{i=1}^n i$$",

@@ -3,6 +3,7 @@ import { DOMParser } from "@xmldom/xmldom";
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
 import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
+import { isPlainText } from "../../../shared/charsets/index.ts";
 import { isDrawnLine } from "../../../shared/cut-lines/index.ts";
 import {
   escapeFormulaPipes,
@@ -14,7 +15,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
-import { checked, readText } from "../office-call.ts";
+import { checked, readText, refusal } from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
@@ -334,13 +335,19 @@ export const plainText = (spans: readonly Span[]) => spans.map(({ text }) => tex
 /** Where a text stands in a document that it is put into. */
 export type Place = Pick<Manuscript, "after" | "before">;
 
+const NO_TEXT = (file: string) =>
+  `${file} is no plain text, so nothing was written. The first file that is named holds the text of the new document. ` +
+  "A Word file is changed with replace_text.cjs, and make_docx.cjs takes one behind --template, for the look of the new one.";
+
 /** `isPart` tells whether the text is part of a document with headings of its own. It keeps its levels there. */
 export async function readManuscript(
   file: string,
   cwd: string,
   isPart?: (place: Place) => Promise<boolean>,
 ): Promise<Manuscript> {
-  return manuscriptOf((await readText(file)).replaceAll("\r\n", "\n"), file, cwd, isPart);
+  const text = await readText(file);
+  if (!isPlainText(text)) throw refusal("INVALID_INPUT", NO_TEXT(file));
+  return manuscriptOf(text.replaceAll("\r\n", "\n"), file, cwd, isPart);
 }
 
 /** Of its size, with room for the indent of a list. */
