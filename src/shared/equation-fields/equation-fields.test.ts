@@ -15,6 +15,11 @@ test.each([
   ],
   [String.raw`EQ \o\ac(○,3)`, "③"],
   [String.raw`EQ \o(\s\up5(→),AB)`, String.raw`$\overset{→}{AB}$`],
+  [
+    String.raw`EQ \o(=====, \s\up7(MnO\s\do3(2)),\s\do5(△))`,
+    String.raw`$\overset{MnO_{2}}{\underset{△}{\text{=====}}}$`,
+  ],
+  [String.raw`EQ \o\al(\s\up1(2－),\s\do1(4))`, "$^{2－}_{4}$"],
   [String.raw`EQ \* jc2 \* "Font:宋体" \* hps12 \o\ad(\s\up 11(zhào),赵)`, "赵(zhào)"],
   [String.raw`EQ \d\fo20\li()`, String.raw`$\underline{\quad}$`],
   [String.raw`EQ \f(1,2`, null],

@@ -166,7 +166,7 @@ function textOfCommand(name: string, options: readonly Option[], parts: readonly
       // Room to write in, with a line below it.
       return option("li") ? "\\underline{\\quad}" : " ";
     case "o":
-      return drawnOver(parts);
+      return drawnOver(parts.map((part) => part.trim()));
     default:
       return null;
   }
@@ -174,7 +174,7 @@ function textOfCommand(name: string, options: readonly Option[], parts: readonly
 
 /** A number in a circle, a raised mark above its letters, or signs in the same place. */
 function drawnOver(parts: readonly string[]): string {
-  const inside = parts.filter((part) => !CIRCLES.test(part.trim()));
+  const inside = parts.filter((part) => !CIRCLES.test(part));
   if (inside.length === 1 && inside.length < parts.length) {
     const [text = ""] = inside;
     const number = Number(text);
@@ -182,8 +182,14 @@ function drawnOver(parts: readonly string[]): string {
     return isSign ? String.fromCodePoint(FIRST_CIRCLED + number - 1) : `\\textcircled{${text}}`;
   }
   const above = parts.find((part) => part.startsWith("^{"));
-  const below = parts.filter((part) => part !== above).join("");
-  return above
-    ? `\\overset${above.slice(1)}{${below}}`
-    : parts.reduceRight((rest, part) => `\\rlap{${part}}${rest}`);
+  const below = parts.find((part) => part.startsWith("_{"));
+  const others = parts.filter((part) => part !== above && part !== below);
+  if (!above && !below) return parts.reduceRight((rest, part) => `\\rlap{${part}}${rest}`);
+  const text = others.join("");
+  // As the charge and the number of an ion.
+  if (!text) return `${above ?? ""}${below ?? ""}`;
+  // A long equals sign or arrow is drawn with several signs, which would be operations in a formula.
+  const base = /[\p{L}\p{N}\\]/u.test(text) ? text : `\\text{${text}}`;
+  const underset = below ? `\\underset${below.slice(1)}{${base}}` : base;
+  return above ? `\\overset${above.slice(1)}{${underset}}` : underset;
 }

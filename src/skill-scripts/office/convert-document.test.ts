@@ -198,6 +198,7 @@ test.skipIf(lacksPrograms("soffice"))(
       field(code("eq \\o\\ac(○,3)")),
       '<w:fldSimple w:instr="EQ \\f(64,5)"/>',
       field(code("EQ \\f(93,4")),
+      field(code("EQ \\o(=====,\\s\\up7(t))")),
       field(code('EQ \\* jc2 \\* "Font:Arial" \\* hps10 \\o\\ad(\\s\\up 9(zhào),赵)')),
     ];
     writeFileSync(
@@ -221,7 +222,7 @@ test.skipIf(lacksPrograms("soffice"))(
     const answer = await run(convertDocument, "a.docx a.pdf", process.env);
     expect(answer).toEqual({ ok: true, output: at("a.pdf"), formulasToCheck: left });
     expect(await wordsOf(readFileSync(at("a.pdf")))).toContain(
-      "way is 71 √ 82 ; ; ③ 64 5 ;\\f(93,4; zhào 赵",
+      "way is 71 √ 82 ; ; ③ 64 5 ;\\f(93,4; ===== t ; zhào 赵",
     );
 
     const paper = path.join(import.meta.dirname, "../../../test/documents/old-paper.doc");
@@ -236,8 +237,13 @@ test.skipIf(lacksPrograms("soffice"))(
       return elementsIn(part, "oMath").map(({ textContent }) => textContent);
     });
     expect(await Promise.all(made)).toEqual([["12", "327"], ["7182"]]);
-    await run(convertDocument, "c.doc c.pdf", process.env);
+    writeFileSync(at("d.md"), "So $a/=b$, but $a==b$ and $a<=b$.");
+    await run(makeWordDocument, "d.md d.docx");
+    const { toCheck } = await run(convertDocument, "c.doc c.pdf d.docx d.pdf", process.env);
     expect(await wordsOf(readFileSync(at("c.pdf")))).toMatch(/71.*82.*a b o v e word/);
+    const broken = { pages: [1], note: expect.stringContaining("tell the user") };
+    expect(toCheck).toEqual([{ output: at("d.pdf"), brokenFormulas: broken }]);
+    expect((await wordsOf(readFileSync(at("d.pdf")))).match(/¿/g)).toHaveLength(1);
   },
 );
 

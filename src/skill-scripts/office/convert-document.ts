@@ -4,6 +4,7 @@ import { noteSources } from "./made-files.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
+import { brokenFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
@@ -38,6 +39,7 @@ interface Conversion {
   toCheck: object;
   /** Of a text that becomes a PDF. */
   readonly texts?: readonly (readonly string[])[];
+  readonly showsBrokenFormulas?: boolean;
 }
 
 const CONTENTS_RENEWED =
@@ -103,7 +105,10 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   return { outputs, ...(toCheck.length > 0 && { toCheck }) };
 });
 
-async function write(converted: Buffer, { from, output, toCheck, texts = [] }: Conversion) {
+async function write(
+  converted: Buffer,
+  { from, output, toCheck, texts = [], showsBrokenFormulas }: Conversion,
+) {
   if (extensionOf(output) !== ".xlsx") {
     const isPdf = extensionOf(output) === ".pdf";
     const cleaned = isPdf ? await withoutProperties(converted).catch(() => null) : converted;
@@ -117,16 +122,14 @@ async function write(converted: Buffer, { from, output, toCheck, texts = [] }: C
     };
     const isText = isPrinted(from, extensionOf(output));
     const pages = isText && (await pagesOf(converted).catch(() => null));
-    return pages
-      ? {
-          ...answer,
-          ...textLeftOut(
-            pages.map(({ text }) => text),
-            texts,
-          ),
-          ...pageEndsToCheck(pages),
-        }
-      : answer;
+    if (!pages) return answer;
+    const printed = pages.map(({ text }) => text);
+    return {
+      ...answer,
+      ...textLeftOut(printed, texts),
+      ...(showsBrokenFormulas && brokenFormulas(printed)),
+      ...pageEndsToCheck(pages),
+    };
   }
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
@@ -165,7 +168,7 @@ async function printWholeRows(all: readonly Conversion[], env: Environment): Pro
 async function forPrint(
   content: Uint8Array,
   { from, to }: { from: string; to: string },
-): Promise<Pick<Conversion, "content" | "toCheck" | "texts">> {
+): Promise<Pick<Conversion, "content" | "toCheck" | "texts" | "showsBrokenFormulas">> {
   const asItIs = { content, toCheck: {} };
   if (!isPrinted(from, to)) return asItIs;
   // LibreOffice also reads older files, and mends damaged ones.
@@ -184,6 +187,7 @@ async function forPrint(
   return {
     content: contents.isOld || formulasLeft ? await file.save() : content,
     texts,
+    showsBrokenFormulas: await wouldShowBroken(file),
     toCheck: {
       ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),

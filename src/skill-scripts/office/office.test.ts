@@ -581,6 +581,7 @@ test.each([
   ["\\begin{array}{r}2\\\\\\hline 3\\end{array}", /<m:mr>.*<m:bar>.*>2<.*<m:mr>.*>3</],
   ["\\underbrace{a+b}_{2}", /<m:limLow>.*"⏟".*<m:lim>.*>2</],
   ["\\stackrel{点燃}{=}", /<m:limUpp>.*>=<.*<m:lim>.*点燃/],
+  ["\\overset{→}{AB}", /<m:limUpp><m:e><m:d>.*>A<.*>B<.*<\/m:d><\/m:e><m:lim>/],
   ["{}^{14}C", /<m:e>.*\u200b.*<m:sup>/],
   ["x\\in\\mathbb{R}", />ℝ</],
   ["\\ce{SO4^2-}", />SO<.*<m:sub>.*>4<.*<m:sup>.*>2</],

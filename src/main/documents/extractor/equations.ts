@@ -88,6 +88,7 @@ export function equationText(element: XmlElement): string {
         mark.replace(/[{}]/, "\\$&"),
       );
       const inside = all("e").join(set("sepChr", "|"));
+      if (!left && !right) return inside;
       // Such as the brace before a system of equations, which nothing closes.
       return left && right ? left + inside + right : `\\left${left || "."}${inside}\\right${right || "."}`;
     }

@@ -104,6 +104,15 @@ const isUprightLetter = (element: Element | undefined) =>
 
 const RELATION = /^[=≠≡≈∼∝<>≤≥⩽⩾≪≫≲≳⊂⊃⊆⊇∈∋→←↔⇒⇐⇔⇌⟶⟵⟹⟸⟺↦]$/u;
 
+/** Of a number. */
+const SIGN = /^[-−+±]$/;
+
+/** As "==", "<=" and "->", which are one sign each. LibreOffice would mark what is missing between their halves. */
+const goesOn = (element: Element | undefined, before: Element | undefined) =>
+  [element, before].every((one) => one?.localName === "mo" && !childrenOf(one).length) &&
+  RELATION.test(textOf(element)) &&
+  (RELATION.test(textOf(before)) || SIGN.test(textOf(before)));
+
 /** Word sets each equation from the left. */
 function inArabicOrder(row: readonly Element[]): readonly Element[] {
   const isTied = (element: Element) => {
@@ -120,7 +129,7 @@ function inArabicOrder(row: readonly Element[]): readonly Element[] {
     if (hasReversedWord(textOf(element))) return "#";
     if (isBracket(element)) return /\p{Ps}/u.test(textOf(element)) ? "(" : ")";
     // As in "= −18", it belongs to its number.
-    const isSign = /^[-−+±]$/.test(textOf(element)) && (!index || row[index - 1]?.localName === "mo");
+    const isSign = SIGN.test(textOf(element)) && (!index || row[index - 1]?.localName === "mo");
     return isOperator && !isSign && !/^[↑↓]$/.test(textOf(element)) ? "=" : "a";
   };
   return equationFromTheRight(row, row.map(kindOf).join(""));
@@ -138,6 +147,12 @@ function partsOf(row: readonly Element[]): Part[] {
     if (name) {
       parts.push(literal(name));
       index -= 1;
+      continue;
+    }
+    let sign = textOf(element);
+    for (; goesOn(elements[index + 1], elements[index]); index += 1) sign += textOf(elements[index + 1]);
+    if (elements[index] !== element) {
+      parts.push(literal(sign));
       continue;
     }
     const limits = largeOperator(element);
@@ -235,18 +250,18 @@ function partOf(element: Element): Part[] {
       if (textOf(second) === "⏟") return [brace("bot", inside("e", first))];
       if (element.getAttribute("accentunder") === "true" && LINE.test(textOf(second)))
         return [line("bot", inside("e", first))];
-      return [part("limLow", inside("e", first), inside("lim", second))];
+      return [part("limLow", limited(first), inside("lim", second))];
     case "mover":
       if (!second || !partsOf([second]).length) return partsOf(first ? [first] : []);
       if (textOf(second) === "⏞") return [brace("top", inside("e", first))];
       if (element.getAttribute("accent") !== "true")
-        return [part("limUpp", inside("e", first), inside("lim", second))];
+        return [part("limUpp", limited(first), inside("lim", second))];
       return [accent(textOf(second).trim(), inside("e", first))];
     case "munderover":
       return [
         part(
           "limUpp",
-          part("e", part("limLow", inside("e", first), inside("lim", second))),
+          part("e", part("limLow", limited(first), inside("lim", second))),
           inside("lim", third),
         ),
       ];
@@ -314,6 +329,12 @@ const holdsSigns = (element: Element): boolean =>
   element.localName !== "mphantom" &&
   (element.localName === "menclose" ||
     (childrenOf(element).length ? childrenOf(element).some(holdsSigns) : textOf(element).trim() !== ""));
+
+/** LibreOffice would set what is above "AB" over the B alone, but takes what stands between brackets as one, even invisible ones. */
+function limited(base: Element | undefined): Part {
+  const parts = base ? partsOf([base]) : [];
+  return parts.length > 1 ? part("e", bracketed("", "", parts)) : filled("e", base ? [base] : []);
+}
 
 /** Word marks an empty place with a box, and LibreOffice the lack of an operand. */
 function filled(name: string, elements: readonly Element[]): Part {
