@@ -27,6 +27,10 @@ const ONE_DOLLAR =
   /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?!_[A-Za-z])(?=[^$(){}\\\p{L}\p{N}]|[\p{sc=Han}\p{sc=Arabic})]|$)/u;
 const BEFORE_ONE_DOLLAR = /^(?:[^$}\]\\\p{L}\p{N}]|[\p{sc=Han}\p{sc=Arabic}])?$/u;
 
+/** Only TeX begins so, or has braces there. Such a formula may be a part of a word or number, as in "2$\frac{1}{3}$". */
+const TEX = /^[\^_]?\\[a-z]|^[\^_](?:[\d+−-]|.$)|(?:\\[a-z]+\s*|[\^_])\{/i;
+const ONE_DOLLAR_IN_WORD = /^\$(?!\s)((?:[^$\\`\n]|\\.){1,500})(?<!\s)\$(?!\$)/;
+
 const MATH_SIGN = /[\\^_={}+<>]/;
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const WORDS = /[a-z]{3}\s+[a-z]{2}|[a-z]{2}\s+[a-z]{3}|[\p{sc=Han}\p{sc=Arabic}]/iu;
@@ -59,6 +63,11 @@ const NOTATIONS: Notation[] = [
       !text.includes("](") && (MATH_SIGN.test(text) || (isAlone && /^\s/.test(text) && !isProse(text))),
   },
   { pattern: PARENTHESES, isDisplayed: false, isMeant: (text) => !isProse(text) },
+  {
+    pattern: ONE_DOLLAR_IN_WORD,
+    isDisplayed: false,
+    isMeant: (text, { before }) => !/[$\\]/.test(before) && TEX.test(text),
+  },
   {
     pattern: ONE_DOLLAR,
     isDisplayed: false,

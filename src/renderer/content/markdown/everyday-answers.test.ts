@@ -36,6 +36,7 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["Use =SUM($A$1:$A$9) and =A1*B1+C1*$D$1, or 3*4 and 5*6."],
   // Formulas
   ["设$x$为单价，总价为$y=3x$元。", "p(设‹x›为单价，总价为‹y=3x›元。)"],
+  ["2$\\frac{1}{3}$ of $^{37}_{17}$Cl", "p(2‹13› of ‹1737›Cl)"],
   ["The $x$-axis, $k$'s value و$y=2$", "p(The ‹x›-axis, ‹k›'s value و‹y=2›)"],
   [
     "So $x$, ($y$) and \\(d\\) cost $5; `$z$` is code.",
