@@ -29,12 +29,22 @@ export function align(format: Element, side: string): void {
 }
 
 /** Made in its place where there is none. */
-export function spacingOf(settings: Element): Element {
+function placeOf(settings: Element, name: "spacing" | "ind"): Element {
   const following = childrenOf(settings).find(({ localName }) => AFTER_SPACING.test(localName ?? ""));
   return (
-    childOf(settings, "spacing") ??
-    (settings.insertBefore(elementLike(settings, "spacing"), following ?? null) as Element)
+    childOf(settings, name) ??
+    (settings.insertBefore(elementLike(settings, name), following ?? null) as Element)
   );
+}
+
+export const spacingOf = (settings: Element): Element => placeOf(settings, "spacing");
+
+/** Running text may begin further in, by itself or by its style. */
+export function beginAtMargin(paragraph: Element): void {
+  const settings = childOf(paragraph, "pPr");
+  const indent = settings && placeOf(settings, "ind");
+  if (!indent || Number(indent.getAttribute("w:hanging")) > 0) return;
+  for (const name of ["firstLineChars", "firstLine"]) indent.setAttribute(`w:${name}`, "0");
 }
 
 export const longestRun = (paragraph: Element): Element | undefined =>
@@ -57,16 +67,21 @@ const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
 
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
+/** What a new paragraph says of its place by itself, before it has worn any look. */
+const ownFormats = new WeakMap<Element, Element>();
+
 export function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_ONE_WORD): void {
   const old = childOf(paragraph, "pPr");
   if (old) {
+    const own = ownFormats.get(paragraph) ?? old;
+    ownFormats.set(paragraph, own);
     const copy = format.cloneNode(true) as Element;
     remove(...childrenOf(copy).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));
     // A line of a fixed height would cut a fraction.
     const spacing = childOf(copy, "spacing");
     if (spacing?.getAttribute("w:lineRule") === "exact" && elementsIn(paragraph, "oMath").length)
       spacing.setAttribute("w:lineRule", "atLeast");
-    const alignment = valOf(childOf(old, "jc"));
+    const alignment = valOf(childOf(own, "jc"));
     if (alignment) align(copy, alignment);
     // Below a table, which has no space of its own.
     const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";

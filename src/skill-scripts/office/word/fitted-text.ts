@@ -9,7 +9,7 @@ import { isPicture, styleNamed } from "./captions.ts";
 import { widthOf } from "./exchanged-pictures.ts";
 import { captionsIn } from "./figure-units.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
-import { alignmentsIn } from "./look-of-text.ts";
+import { alignmentsIn, commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
 import { placeIn } from "./place-of-text.ts";
 
@@ -42,7 +42,12 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
     one ? elementsIn(one, "sz") : [],
   );
-  const letters = Number(valOf(sizes[0])) / 2 || 10;
+  // Many set the size of their text by hand, and leave the style as it came.
+  const typed = childOf(
+    commonLook(childrenOf(bodyOf(await form.part(MAIN))), new Map(), new Set())?.run,
+    "sz",
+  );
+  const letters = Number(valOf(typed ?? sizes[0])) / 2 || 10;
   const { side, most } = await lookOfPictures(form);
   const blocks = manuscript.blocks
     .map(withPlainMarks)

@@ -10,6 +10,7 @@ import { copyProperties, declareType, dropLeftovers, linksOf, targetOf } from ".
 import { isSamePicture } from "../picture.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
+import { setAnnexes } from "./annexes.ts";
 import {
   bodyOf,
   childOf,
@@ -34,7 +35,7 @@ import {
   OLD_PICTURE,
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
-import { wear, wearFace, wearMark } from "./dressed-paragraphs.ts";
+import { beginAtMargin, wear, wearFace, wearMark } from "./dressed-paragraphs.ts";
 import { formerLinks, isFloating, placeForPictures } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
@@ -241,8 +242,16 @@ export async function putInto(
   const isNumbered = neighbours.some((one) => one && (isListed(one) || numbered.has(styleOf(one))));
   if (between && (!isNumbered || copies.every(isTextAlone(styles))))
     for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
+  const aligned = copies.filter((copy) => childOf(childOf(copy, "pPr"), "jc"));
+  const above = childrenOf(body).slice(0, childrenOf(body).indexOf(copies[0] as Element));
+  const annexed = await setAnnexes(copies, form, {
+    old,
+    above: above.filter((block) => !replaced.includes(block)),
+    styles,
+    look,
+  });
   const ranked = hasHeadings ? new Set() : setNumberedLike(old, copies, styles);
-  const others = copies.filter((copy) => !ranked.has(copy));
+  const others = copies.filter((copy) => !ranked.has(copy) && !annexed.has(copy));
   if (look) for (const copy of others) applyLook(copy, look, styles);
   // One chapter alone begins with its own heading.
   const [opening] = copies;
@@ -275,6 +284,7 @@ export async function putInto(
     (line) => !hasHeadings && !looksLikeText(line, all),
   );
   keepLookOfNotes(copies, all);
+  for (const line of aligned) beginAtMargin(line);
   for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
     const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
     if (!(hasHeadings && isHeading(copy, styles))) wearFace(copy, isText ? face : face.filter(isTypeface));

@@ -91,6 +91,43 @@ test("a new letter has the form of the old one: the address at the margin, the l
   expect(await lines([ranks[1] ?? ""])).toEqual(marked(5));
 });
 
+test("what is annexed to a signed letter has a title like the letter's, and an aligned line is not set in", async () => {
+  const [centre, right, setIn] = [
+    '<w:jc w:val="center"/>',
+    '<w:jc w:val="right"/>',
+    '<w:ind w:firstLine="640"/><w:jc w:val="both"/>',
+  ];
+  const [large, black] = ['<w:sz w:val="44"/>', '<w:rFonts w:eastAsia="黑体"/>'];
+  const text =
+    "我馆定于十月举办公益培训班，请各站通知当地居民，并在九月三十日之前把报名的人的名单报给我们。现将有关事项通知如下：";
+  const letter = [
+    paragraph("县政府文件", '<w:sz w:val="80"/>', centre) + paragraph("关于培训的通知", large, centre),
+    paragraph("") + paragraph(text, FACE, setIn) + paragraph("一、时间", black, setIn),
+    paragraph("周六。", FACE, setIn) + paragraph("二、地点", black, setIn) + paragraph("三楼。", FACE, setIn),
+  ].join("");
+  const annex =
+    '<!-- pagebreak -->\n\n附件\n\n# 回执\n\n| 单位 | 姓名 |\n|---|---|\n| | |\n\n<p align="center">谢谢</p>\n\n请于周五前交。';
+  const signed = await desk(letter + paragraph("文化馆", FACE, right));
+  await signed.make(`---\ntitle: none\nafter: 文化馆\n---\n${annex}`);
+  const unsigned = await desk(letter);
+  await unsigned.make(`---\ntitle: none\nafter: 三楼\n---\n${annex}`);
+  expect((await signed.lines([large])).filter((line) => line.startsWith("#"))).toEqual([
+    "#关于培训的通知",
+    "#回执",
+  ]);
+  expect((await unsigned.lines([black])).filter((line) => line.startsWith("#"))).toEqual([
+    "#一、时间",
+    "#二、地点",
+    "#回执",
+  ]);
+  const added = (await signed.lines(['w:firstLine="640"'])).slice(8);
+  expect(added).toEqual(["文化馆", "附件", "回执", "", "单位", "姓名", "", "", "谢谢", "#请于周五前交。"]);
+  // A new letter is signed where the old one was, though its text fills the lines.
+  await signed.make(`---\ntitle: 关于比赛的通知\n---\n${text}\n\n文化馆\n\n${annex}`);
+  expect(await signed.lines([right])).toContain("#文化馆");
+  expect(await signed.lines([large])).toContain("#回执");
+});
+
 test("quotations and a list in another typeface are no headings", async () => {
   const look = ['<w:rFonts w:eastAsia="楷体"/>'];
   const text = [

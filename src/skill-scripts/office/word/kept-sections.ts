@@ -23,7 +23,7 @@ export function mainSection(body: Element): Element | undefined {
 export const sectionIn = (block: Element) =>
   block.localName === "sectPr" ? block : elementsIn(block, "sectPr")[0];
 
-const hasBreak = (block: Element | null | undefined): boolean =>
+export const hasBreak = (block: Element | null | undefined): boolean =>
   block?.localName === "p" &&
   (elementsIn(block, "pageBreakBefore").length > 0 ||
     elementsIn(block, "br").some((one) => one.getAttribute("w:type") === "page"));

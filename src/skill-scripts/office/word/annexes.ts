@@ -1,0 +1,94 @@
+/* What is annexed to a signed letter begins a page of its own, under a title like the letter's. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { childOf, styleOf, textOf, valOf } from "./blocks.ts";
+import { isEmptyLine, SENTENCE_END } from "./captions.ts";
+import { beginAtMargin, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
+import { hasBreak } from "./kept-sections.ts";
+import { alignmentsIn, isHeading, isRunningText } from "./look-of-text.ts";
+import { twips } from "./styles.ts";
+
+interface Letter {
+  /** Those of the old text, and what it has above the new one. */
+  readonly old: readonly Element[];
+  readonly above: readonly Element[];
+  readonly styles: ReadonlyMap<string, string>;
+  /** Of its running text. */
+  readonly look: Look | null;
+}
+
+const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
+const isLine = (block: Element) => block.localName === "p" && textOf(block).trim() !== "";
+const sizeOf = (run: Element | undefined) => Number(run && valOf(elementsIn(run, "sz")[0])) || 0;
+
+/** Below the name of who sends the letter, which may be larger still, with the empty lines that follow it. */
+function titleOf(
+  old: readonly Element[],
+  { styles, look }: Letter,
+  alignmentOf: (line: Element) => string,
+): { line: Element; gap: readonly Element[] } | undefined {
+  const isTitle = (line: Element) =>
+    styleOf(line) === (styles.get("Title") ?? "Title") ||
+    (alignmentOf(line) === "center" && sizeOf(lookOf(line).run) > sizeOf(look?.run));
+  const text = old.findIndex((block) => isRunningText([block], look));
+  const head = old.slice(0, Math.max(0, text));
+  const place = head.findLastIndex((block) => isLine(block) && isTitle(block));
+  const line = head[place];
+  const below = old.slice(place + 1);
+  return (
+    line && {
+      line,
+      gap: below.slice(
+        0,
+        below.findIndex((block) => !isEmptyLine(block)),
+      ),
+    }
+  );
+}
+
+/** One that was set by hand may have no space below it. */
+function keepOffTable(heading: Element): void {
+  const settings = childOf(heading, "pPr");
+  const isAboveTable = (heading.nextSibling as Element | null)?.localName === "tbl";
+  if (!settings || !isAboveTable || styleOf(heading)) return;
+  const spacing = spacingOf(settings);
+  if (!(Number(spacing.getAttribute("w:after")) > 0)) spacing.setAttribute("w:after", String(twips(10)));
+}
+
+/** Answers the lines that have their look by this: the title of each annex, and the line above it that says what it is. */
+export async function setAnnexes(
+  copies: readonly Element[],
+  form: OfficePackage,
+  letter: Letter,
+): Promise<ReadonlySet<Element>> {
+  const { old, above, styles, look } = letter;
+  const set = new Set<Element>();
+  const alignmentOf = await alignmentsIn(form);
+  const standsRight = (line: Element) =>
+    isLine(line) && /^(?:right|end)$/.test(alignmentOf(line)) && !SENTENCE_END.test(textOf(line));
+  const signatures = new Set(old.filter(standsRight).map(lettersOf));
+  const isSignature = (line: Element) => standsRight(line) || signatures.has(lettersOf(line));
+  const title = titleOf(old, letter, alignmentOf);
+  const blocks = [...above, ...copies];
+  let [isSigned, last]: [boolean, Element | undefined] = [false, undefined];
+  for (const [index, block] of blocks.entries()) {
+    if (hasBreak(block)) isSigned ||= last !== undefined && isSignature(last);
+    if (isLine(block) || block.localName === "tbl") last = block;
+    const isFirst = hasBreak(block) || (block === copies[0] && hasBreak(blocks[index - 1]));
+    if (!isFirst || !isSigned || !copies.includes(block) || !isLine(block)) continue;
+    const next = blocks[index + 1];
+    const isAnnexTitle = (one: Element | undefined) => one !== undefined && isHeading(one, styles);
+    const heading = [next, block].find(isAnnexTitle);
+    if (heading !== block && !SENTENCE_END.test(textOf(block))) {
+      if (look) wear(block, look);
+      beginAtMargin(block);
+      set.add(block);
+    }
+    if (!heading || !title) continue;
+    wear(heading, lookOf(title.line), []);
+    for (const line of title.gap) heading.parentNode?.insertBefore(line.cloneNode(true), heading.nextSibling);
+    if (!title.gap.length) keepOffTable(heading);
+    set.add(heading);
+  }
+  return set;
+}
