@@ -182,6 +182,8 @@ function documentOf(manuscript: Manuscript): Document {
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     abovePictures: blocksAbovePictures(blocks),
+    // Other styles have space between all blocks.
+    aboveTables: new Set(isOfficial ? blocks.filter((_, index) => blocks[index + 1]?.kind === "table") : []),
   };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -368,7 +370,10 @@ function footerOf(manuscript: Manuscript): Footer {
 
 /** What a block is to its neighbours. */
 type Kinds = Readonly<
-  Record<"references" | "indented" | "titles" | "signed" | "abovePictures", ReadonlySet<Block>>
+  Record<
+    "references" | "indented" | "titles" | "signed" | "abovePictures" | "aboveTables",
+    ReadonlySet<Block>
+  >
 >;
 
 function partsOf(
@@ -376,13 +381,18 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles, signed, abovePictures }: Kinds,
+  { references, indented, titles, signed, abovePictures, aboveTables }: Kinds,
   around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
+  const isBelowTable = before?.kind === "table" && block.kind !== "heading";
+  const spacing = {
+    ...(isBelowTable && { before: twips(10) }),
+    ...(aboveTables.has(block) && { after: twips(6) }),
+  };
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
-    ...(before?.kind === "table" && block.kind !== "heading" && { spacing: { before: twips(10) } }),
+    ...(Object.keys(spacing).length > 0 && { spacing }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
       abovePictures.has(block) ||
