@@ -52,7 +52,7 @@ import { openPdf } from "./pdf/shown-pages.ts";
 import { renderDocument } from "./render-document.ts";
 import { requestsBySheet } from "./sheets/asked-cells.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
-import { figuresAsText } from "./sheets/figures-as-text.ts";
+import { textsPassedOver } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
@@ -2702,7 +2702,7 @@ test("the guide's way to read a CSV file keeps codes and line ends, and refuses 
   expect(read("utf-8")).toBe("ERR_ENCODING_INVALID_ENCODED_DATA");
 });
 
-test("figures that a sum passes over are found, but no numbers of things", async () => {
+test("figures and words that a sum passes over are found, but no numbers of things", async () => {
   const workbook = new ExcelJS.Workbook();
   const debts = workbook.addWorksheet("Debts");
   debts.addRows([
@@ -2750,11 +2750,20 @@ test("figures that a sum passes over are found, but no numbers of things", async
     ["West", "约30户", "7-9", { formula: "SUMIFS(B:B,A:A,A3)" }, { formula: 'A3&" "&C3' }],
     ["East", "150-160", "12-14", { formula: "SUMIFS(B:B,A:A,A4)" }, { formula: 'A4&" "&C4' }],
   ]);
+  workbook
+    .addWorksheet("Files")
+    .addRows([["件数"], ["十二"], [64], ["约30件"], ["—"], [" "], [{ formula: "SUM(A2:A6)" }]]);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
-  expect(await figuresAsText(file)).toEqual([
+  const { figures, words } = await textsPassedOver(file);
+  expect(words).toEqual([
+    { cell: "Debts!B5", text: "paid" },
+    { cell: "Shop!A6", text: "none" },
+    { cell: "Files!A2", text: "十二" },
+  ]);
+  expect(figures).toEqual([
     ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
     ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
-    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4"],
+    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4", "Files!A4"],
   ]);
 });
 
@@ -4914,7 +4923,7 @@ test("a year of orders is taken in at once, and each of its amounts that is a te
     "xl/worksheets/sheet1.xml",
     `<worksheet><sheetData>${sum}${cells.join("")}</sheetData></worksheet>`,
   );
-  expect(await figuresAsText(workbook)).toHaveLength(rows.length);
+  expect((await textsPassedOver(workbook)).figures).toHaveLength(rows.length);
 });
 
 test("what a new month leaves as it was is told, but not the column of the month before", async () => {

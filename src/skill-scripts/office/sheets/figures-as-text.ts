@@ -21,10 +21,23 @@ interface Column {
   isTakenTogether: boolean;
   /** So that it has amounts, even if all of them are text. */
   isSummed: boolean;
+  /** The first row that a sum names, where it does not take the whole column with its header. */
+  summedFrom: number;
   readonly figures: string[];
+  readonly words: TextInSum[];
 }
 
-const NOTHING_KNOWN = { hasNumbers: false, isTakenTogether: false, isSummed: false };
+interface TextInSum {
+  readonly cell: string;
+  readonly text: string;
+}
+
+const NOTHING_KNOWN = {
+  hasNumbers: false,
+  isTakenTogether: false,
+  isSummed: false,
+  summedFrom: Number.POSITIVE_INFINITY,
+};
 
 /** As in "1.234,50", "34,9" and "1.250.000", which most of Europe writes. */
 const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2}|\d{1,3}(?:\.\d{3}){2,})(?:\s*%)?$/;
@@ -77,16 +90,33 @@ function isAmount(text: string): boolean {
 }
 
 const DIGIT = /\p{Nd}/u;
-const kindOf = (text: string) => (isAmount(text) ? "amount" : DIGIT.test(text) ? "digits" : undefined);
+/** A dash alone stands for nothing. */
+const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
 
-/** The cells with a figure as text in a column of numbers that a formula reads. */
-export async function figuresAsText(workbook: OfficePackage): Promise<string[]> {
-  const found: string[] = [];
+function readText(text: string) {
+  const kind = isAmount(text)
+    ? "amount"
+    : DIGIT.test(text)
+      ? "digits"
+      : SAYS_SOMETHING.test(text)
+        ? "words"
+        : undefined;
+  return { text, kind };
+}
+
+/**
+ * The cells with a figure as text in a column of numbers that a formula reads, and those with other words that a sum passes
+ * over. Whether these say an amount, as "a dozen" does, is for their reader to tell.
+ */
+export async function textsPassedOver(
+  workbook: OfficePackage,
+): Promise<{ figures: string[]; words: TextInSum[] }> {
+  const [figures, words]: [string[], TextInSum[]] = [[], []];
   const sheets = new Map<string, string>();
   for (const [name, part] of await sheetParts(workbook)) sheets.set(name, await workbook.text(part));
   const columns = columnsRead(sheets);
   const [shared] = workbook.names(/^xl\/sharedStrings\.xml$/);
-  const kinds = shared ? [...sharedTexts(await workbook.text(shared))].map(kindOf) : [];
+  const texts = shared ? [...sharedTexts(await workbook.text(shared))].map(readText) : [];
   for (const [name, xml] of sheets) {
     const ofSheet = columns.get(name);
     if (!ofSheet) continue;
@@ -96,19 +126,28 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
         if (!column || cell.row < column.from || cell.row > column.to || cell.formula || cell.isBlank) return;
         const type = attributeOf(cell, "t") ?? "n";
         if (type === "n") column.hasNumbers = true;
-        const kind =
+        const read =
           type === "s"
-            ? kinds[Number(cell.value)]
-            : type === "inlineStr" && kindOf(wordsOf(xml.slice(cell.contentStart, cell.end)));
-        // Among figures that are taken together, any digits may be one. Those of a header stand above them.
-        if (kind === "amount" || (kind && column.isTakenTogether && column.hasNumbers))
-          column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
+            ? texts[Number(cell.value)]
+            : type === "inlineStr"
+              ? readText(wordsOf(xml.slice(cell.contentStart, cell.end)))
+              : undefined;
+        if (!read?.kind) return;
+        const place = `${name}!${cellName(cell.column, cell.row)}`;
+        // The texts of a header stand above the figures, and above the rows that a sum names.
+        const isAmongFigures = column.hasNumbers || cell.row >= column.summedFrom;
+        if (read.kind === "words") {
+          if (column.isSummed && isAmongFigures) column.words.push({ cell: place, text: read.text.trim() });
+        } else if (read.kind === "amount" || (column.isTakenTogether && isAmongFigures))
+          column.figures.push(place);
       },
     });
-    for (const { hasNumbers, isSummed, figures } of ofSheet.values())
-      if (hasNumbers || isSummed) for (const place of figures) found.push(place);
+    for (const column of ofSheet.values()) {
+      if (column.hasNumbers || column.isSummed) for (const place of column.figures) figures.push(place);
+      if (column.hasNumbers) for (const one of column.words) words.push(one);
+    }
   }
-  return found;
+  return { figures, words };
 }
 
 /** Which rows of each column formulas read, by sheet. */
@@ -117,7 +156,7 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
   const columnAt = (sheet: string, number: number, from: number, to: number): Column => {
     const columns = read.get(sheet) ?? new Map<number, Column>();
     read.set(sheet, columns);
-    const column = columns.get(number) ?? { from, to, ...NOTHING_KNOWN, figures: [] };
+    const column = columns.get(number) ?? { from, to, ...NOTHING_KNOWN, figures: [], words: [] };
     column.from = Math.min(column.from, from);
     column.to = Math.max(column.to, to);
     columns.set(number, column);
@@ -141,6 +180,8 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
             const column = columnAt(range.name || sheet, number, range.fromRow, to);
             column.isTakenTogether = true;
             column.isSummed ||= isSummed;
+            if (isSummed && range.toRow < LAST_ROW)
+              column.summedFrom = Math.min(column.summedFrom, range.fromRow);
           }
         }
         for (const [, letters = "", digits] of text.matchAll(CELL))

@@ -3,7 +3,7 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
-import { figuresAsText } from "./figures-as-text.ts";
+import { textsPassedOver } from "./figures-as-text.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { listedCells } from "./listed-cells.ts";
 import { askToCompute } from "./set-cells.ts";
@@ -102,7 +102,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   if (errors.length) await askToCompute(workbook);
   await setToWholeSeconds(workbook);
   await writeOutput(file, await workbook.save(), content);
-  const asText = await figuresAsText(workbook);
+  const { figures: asText, words } = await textsPassedOver(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>
     rangesOf(cells.filter((cell) => unknown.has(`${name}!${placeOf(cell)}`))).map(
       (range) => `${name}!${range}`,
@@ -111,6 +111,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const more = {
     ...(errorsKept.length && { errorsKept: shortList(errorsKept) }),
     ...(asText.length && { figuresAsText: listedCells(asText) }),
+    ...(words.length && { wordsInSums: shortList(words) }),
     ...(left.length && { leftToExcel: listedCells(left) }),
     ...(await textsInCharts(workbook, parts)),
     ...(await numbersTurned(workbook)),
