@@ -30,6 +30,15 @@ it.each<[string, ToolRecord[], boolean, string]>([
     true,
     "",
   ],
+  [
+    "the user wished them among the hidden copies",
+    [
+      mail("ann@example.test, li@example.test", "error"),
+      call("mail_send_mail", { to: "", cc: "ann@example.test", bcc: ["li@example.test"] }),
+    ],
+    true,
+    "",
+  ],
   ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],
   [
     "what ran later had no network",

@@ -18,7 +18,7 @@ export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
     const reached = (later: ToolRecord) =>
       isSend(later)
         ? hasSucceeded(later) &&
-          named.every((one) => recipientsOf(later).includes(one) && !missedBy(later).includes(one))
+          named.every((one) => everybodyOf(later).includes(one) && !missedBy(later).includes(one))
         : mayWriteElsewhere(later) && !ranOffline(later);
     return !tools.slice(index + 1).some(reached);
   };
@@ -43,6 +43,12 @@ const isUnconfirmed = (tool: ToolRecord): boolean =>
   isSend(tool) && fieldsOf(parseJson(toolResultText(tool.result))).error === "SEND_UNCONFIRMED";
 
 const recipientsOf = ({ input }: ToolRecord): string => textOf(fieldsOf(input).to).trim();
+
+/** The user may have wished them in copy, so that they don't see each other. */
+const everybodyOf = ({ input }: ToolRecord): string => {
+  const { to, cc, bcc } = fieldsOf(input);
+  return [to, cc, bcc].flat().map(textOf).join(", ");
+};
 
 /** Whom a mail did not reach. A server may refuse one address and take the others, and the call then succeeds. */
 function missedBy(tool: ToolRecord): string[] {
