@@ -1790,7 +1790,8 @@ test("a heading stands over all columns, and the table below it reads its own ro
   const columns = [
     { header: "Ward" },
     { header: "Beds", total: "sum" },
-    { header: "Double", formula: "=B{row}*2" },
+    // It counts the rows that are shown, as the sum beside it.
+    { header: "Double", formula: "=B{row}*2", total: "=B23*2" },
   ];
   const rows = Array.from({ length: 20 }, (_, index) => [`Ward ${index}`, index]);
   const { run, sheet } = desk({

@@ -195,6 +195,12 @@ function addSheet(
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
+  // What another formula reads must not change with what somebody filters, and the totals beside it count the same rows.
+  const isOfShown =
+    hasFilter &&
+    !columns.some((_, index) =>
+      look.read.has(`${worksheet.getColumn(index + 1).letter}${top + rows.length + 1}`),
+    );
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
     const written = rows.map((row): Cell => {
@@ -229,8 +235,6 @@ function addSheet(
     const body = given.map(
       ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
     );
-    // What another formula reads must not change with what somebody filters.
-    const isOfShown = hasFilter && !look.read.has(`${place.letter}${top + rows.length + 1}`);
     const isSum = /^(?:sum|average)$/.test(column.total ?? "") && !body.some(isFormula);
     const sum = body.reduce((all, { value }) => all + (typeof value === "number" ? Math.abs(value) : 0), 0);
     const result = isSum ? sum : undefined;
@@ -424,7 +428,7 @@ const isForDays = ({ format = "" }: Cell) => showsDays(NUMBER_FORMATS[format] ??
 const runsFromRight = ({ columns }: Sheet) =>
   directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";
 
-/** The single cells that any formula names, whatever their sheet. */
+/** The single cells that any formula names, whatever their sheet, but for what a row of totals counts from its own. */
 function cellsRead(sheets: readonly Sheet[]): ReadonlySet<string> {
   const read = new Set<string>();
   const add = (text: unknown) => {
@@ -432,7 +436,10 @@ function cellsRead(sheets: readonly Sheet[]): ReadonlySet<string> {
     for (const cell of text.match(CELL) ?? []) read.add(cell.replaceAll("$", "").toUpperCase());
   };
   for (const { columns, rows } of sheets) {
-    for (const { formula, total } of columns) for (const one of [formula, total]) add(one);
+    for (const { formula, total } of columns) {
+      add(formula);
+      if (total?.includes("!")) add(total);
+    }
     for (const row of rows) for (const cell of row) add(typeof cell === "object" ? cell?.value : cell);
   }
   return read;
