@@ -60,6 +60,7 @@ export async function askAboutMail(
     before,
     answered,
     onlyNamed,
+    namesakes,
     introducesStrangers,
     blackened,
     unseen,
@@ -67,6 +68,7 @@ export async function askAboutMail(
     before: readonly EarlierMail[];
     answered: AnsweredMail | null;
     onlyNamed: string;
+    namesakes: string;
     introducesStrangers: boolean;
     blackened: readonly BlackenedFile[];
     unseen: Awaited<ReturnType<typeof findUnseen>>;
@@ -86,6 +88,7 @@ export async function askAboutMail(
       ? [`${sentenceOf("MAIL_WANTED_AT", { to: firstNames(answered.wantedAt) })}\n`]
       : []),
     ...(onlyNamed ? [`${sentenceOf("MAIL_ADDRESS_NAMED", { to: onlyNamed })}\n`] : []),
+    ...(namesakes ? [`${sentenceOf("MAIL_NAMESAKES", { names: namesakes })}\n`] : []),
     ...(introducesStrangers ? [`${sentenceOf("MAIL_SHOWS_RECIPIENTS")}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], spellCorrespondents(mail[list]))),

@@ -145,3 +145,17 @@ test("who has an address of a provider that anybody uses has no colleagues there
   const customers = addressingOf({ to: "li@gmail.com, wu@gmail.com" });
   expect(mails.introducesStrangers({ id: "a", account: "ann@gmail.com" }, customers)).toBe(true);
 });
+
+test("whoever has written under the same name from elsewhere is named, until the user has written to one", () => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  const senders = [
+    "Elena Conti <elena@agency.test>",
+    "elena conti <elena.conti@free.test>",
+    "Li <li@free.test>",
+  ];
+  for (const [uid, from] of senders.entries())
+    mails.note("a", { uid: `${uid}`, mailbox: "INBOX" }, { from, to: "ann@firm.test" });
+  const asked = addressingOf({ to: "elena.conti@free.test, li@free.test" });
+  expect(mails.namesakes(ANN, asked)).toEqual(["Elena Conti <elena@agency.test>"]);
+  expect(mails.namesakes(ANN, asked, ["elena.conti@free.test"])).toEqual([]);
+});

@@ -128,6 +128,28 @@ export class ReadMails {
   }
 
   /**
+   * Whoever has written under the name of a recipient from elsewhere, where nothing has gone to that recipient yet: one of them
+   * may be a stranger who took the name.
+   */
+  namesakes(account: Account, addressing: Addressing, sentTo: readonly string[] = []): string[] {
+    const senders = [...this.#mails.values()]
+      .flatMap(({ from }) => readRecipients(from).people)
+      .map(({ name, address }) => ({ name: name.trim(), address: address.toLowerCase() }));
+    const isSameName = (one: string, other: string) =>
+      one !== "" && !one.includes("@") && one.toLowerCase() === other.toLowerCase();
+    const others = recipientsOf(account, addressing)
+      .filter((address) => !sentTo.includes(address))
+      .flatMap((address) => {
+        const names = senders.filter((one) => one.address === address).map(({ name }) => name);
+        return senders.filter(
+          (one) =>
+            domainOf(one.address) !== domainOf(address) && names.some((name) => isSameName(name, one.name)),
+        );
+      });
+    return distinct(others.map(({ name, address }) => `${name} <${address}>`));
+  }
+
+  /**
    * Whether people learn of each other by this message. Colleagues of the user know each other, and so do those to whom one
    * mail has gone. That others have the same provider says nothing.
    */

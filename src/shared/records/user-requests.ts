@@ -77,6 +77,8 @@ export type PermissionRequest = {
   mailAnswered?: AnsweredMail;
   /** The first of the recipients whose addresses may be known only from what a mail says. */
   onlyNamed?: string;
+  /** The first of those who have written under a recipient's name from another address. */
+  namesakes?: string;
   /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
   unknownTo?: string;
   /**

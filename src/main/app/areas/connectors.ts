@@ -61,6 +61,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         before: sentMails.before({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
         onlyNamed: firstNames(readMails.onlyNamed(account, message)),
+        namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
         introducesStrangers: readMails.introducesStrangers(account, message),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
         unseen: await findUnseen(message.attachments.map((file) => file.path)),
@@ -90,11 +91,13 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         if (addressing.repliesTo && !mailAnswered) return undefined;
         const mailsBefore = sentMails.before(message, sessionId);
         const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
+        const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
         return {
           mailFrom: account.account,
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
           ...(onlyNamed && { onlyNamed }),
+          ...(namesakes && { namesakes }),
           neverSeen: readMails.neverSeen(account, addressing, sentMails.recipients()),
           ...(readMails.introducesStrangers(account, addressing) && { introducesStrangers: true }),
         };

@@ -68,7 +68,10 @@ export interface RunnerCollaborators {
     message: Readonly<Record<string, unknown>>,
     sessionId: string,
   ) =>
-    | (Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "introducesStrangers"> & {
+    | (Pick<
+        CardFacts,
+        "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "namesakes" | "introducesStrangers"
+      > & {
         /** `known` is an address that looks nearly like it, or empty. */
         readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];
       })

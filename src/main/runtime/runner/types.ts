@@ -332,6 +332,7 @@ export type CardFacts = Pick<
   | "mailsBefore"
   | "mailAnswered"
   | "onlyNamed"
+  | "namesakes"
   | "unknownTo"
   | "isAskedAgain"
   | "filesRenewed"

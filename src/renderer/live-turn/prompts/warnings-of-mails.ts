@@ -24,7 +24,15 @@ export const mayArriveTwice = ({ mailsBefore = [] }: PermissionRequest): boolean
 
 /** All but those about earlier mails, which a card names one by one. */
 export function warningsOf(request: PermissionRequest): Warning[] {
-  const { blackened = [], mailAnswered, unknownTo, onlyNamed, introducesStrangers, changedCard } = request;
+  const {
+    blackened = [],
+    mailAnswered,
+    unknownTo,
+    onlyNamed,
+    namesakes,
+    introducesStrangers,
+    changedCard,
+  } = request;
   const isOthers = mailAnswered?.isOthers ?? false;
   return [
     ...blackened.map(({ name, copy }) => ({
@@ -38,6 +46,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       : []),
     // Most such addresses are honest.
     ...(onlyNamed ? [{ key: "code.MAIL_ADDRESS_NAMED", to: onlyNamed }] : []),
+    ...(namesakes ? [{ key: "code.MAIL_NAMESAKES", params: { names: namesakes } }] : []),
     ...(introducesStrangers ? [{ key: "code.MAIL_SHOWS_RECIPIENTS" }] : []),
     ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
   ];
