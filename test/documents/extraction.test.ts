@@ -221,7 +221,7 @@ test("Word: what stands among the words and is none is told, or marked", async (
   const lines = [
     `${text("6")}${field(code("EQ \\F(1,2)"))}${text(" × 2 + ")}${formula}`,
     `${text("12 ÷ 3 ")}<r><object><shape><imagedata/></shape><OLEObject ProgID="Equation.DSMT4"/></object></r>${text(" = __")}`,
-    `${text("(a+b)")}${text("2", up)}${text(" x")}${text("2", down)}${text(" 2")}${text("n", up)}${text(" a")}${text("m:n", up)}`,
+    `${text("(a+b)")}${text("2", up)}${text(" x")}${text("2", down)}${text(" 2")}${text("n", up)}${text(" a")}${text("m:n", up)}${text(" OH")}${text("－", up)}`,
     `${text("shown")}${text("[", up)}${text("13", up)}${text("]", up)}${text(" on the 21")}${text("st", up)}`,
     `${field(code("IF ") + field(code("MERGEFIELD Kind"), text("b")) + code(' = "b" "yes"'), text("yes"))} ${field(code("DOCPROPERTY Client"))}${field(code('XE "Tax"'))}`,
     `<r><ruby><rt>${text("yuè")}</rt><rubyBase>${text("月")}</rubyBase></ruby></r>`,
@@ -235,7 +235,7 @@ test("Word: what stands among the words and is none is told, or marked", async (
   expect((await extract("paper.docx", file)).split("\n\n")).toEqual([
     "6$\\frac{1}{2}$ × 2 + $\\frac{x^{2}}{2}$",
     "12 ÷ 3 [Picture: object of Equation.DSMT4] = __",
-    "(a+b)² x₂ 2ⁿ a<sup>m:n</sup>",
+    "(a+b)² x₂ 2ⁿ a<sup>m:n</sup> OH<sup>－</sup>",
     "shown[13] on the 21st",
     "yes[Field: DOCPROPERTY Client]",
     "月(yuè)",

@@ -2,7 +2,7 @@ import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
 export { type CanvasLibrary, isUnseen, lendFonts } from "./lent-fonts.ts";
 export { loadPdfLibrary } from "./library.ts";
-export { shiftedFigure } from "./shifted-figures.ts";
+export { isOfOneBefore, smallTexts, withSmallWritten } from "./small-texts.ts";
 export {
   hasTextFromTheRight,
   inWrittenOrder,

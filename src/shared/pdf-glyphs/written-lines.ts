@@ -3,9 +3,10 @@
  * little: a sign that a typeface lacks comes before or after its line, and some writers draw Arabic from the left.
  */
 
+import { inSmallSigns } from "../small-signs/index.ts";
 import { partsInOrder, withGroupsApart } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
-import { shiftedFigure } from "./shifted-figures.ts";
+import { type SmallText, smallTexts, withSmallWritten } from "./small-texts.ts";
 
 /** A part of a line that stands apart, such as a table's cell. */
 export interface LinePart {
@@ -23,7 +24,11 @@ interface Sign extends LinePart {
   readonly glyphs: readonly DrawnGlyph[];
   /** Vowel signs that stand above or below the letter. */
   readonly marks: string;
+  readonly small: SmallText | null;
 }
+
+/** `written` tells what stands higher or lower. */
+type WrittenPart = LinePart & { readonly written: string };
 
 type Place = Pick<LinePart, "text" | "left" | "right" | "y">;
 
@@ -98,7 +103,7 @@ export function inWrittenOrder(glyphs: readonly DrawnGlyph[]): Sign[] {
 export function withWrittenLines<Text extends Place>(
   texts: readonly Text[],
   glyphs: readonly DrawnGlyph[],
-  replaced: (line: LinePart, texts: readonly Text[]) => Text,
+  replaced: (line: WrittenPart, texts: readonly Text[]) => Text,
 ): Text[] {
   const isPageReversed = isMostlyReversed(glyphs);
   const result = [...texts];
@@ -106,7 +111,7 @@ export function withWrittenLines<Text extends Place>(
     const span = spanOf(part);
     const own = result.filter((text) => text.text && standsWithin(text, span));
     const given = own.map((each) => each.text).join("");
-    const text = writtenText(part, isPageReversed);
+    const text = writtenText(part, isPageReversed, textOf);
     const mistaken = part.flatMap((sign) => sign.glyphs.map((glyph) => glyph.mistaken ?? "")).join("");
     const [first] = own;
     // A typeface may measure its letters in its own way, so that they seem to stand elsewhere.
@@ -115,7 +120,12 @@ export function withWrittenLines<Text extends Place>(
     const [from, to] = [first, own.at(-1) ?? first].map((each) => result.indexOf(each)) as [number, number];
     // The library ends a line wherever a sign stands a little higher.
     const others = result.slice(from, to + 1).filter((each) => each.text && !own.includes(each));
-    result.splice(from, to + 1 - from, replaced({ ...span, text }, own), ...others);
+    result.splice(
+      from,
+      to + 1 - from,
+      replaced({ ...span, text, written: writtenText(part, isPageReversed, textWithSmall) }, own),
+      ...others,
+    );
   }
   return result;
 }
@@ -136,9 +146,20 @@ const canBeOrdered = (part: readonly Sign[]): boolean =>
     ({ left, fontSize }, position) => left >= (part[position - 1]?.right ?? left) - WORD_GAP * fontSize,
   );
 
-function writtenText(part: readonly Sign[], isPageReversed: boolean): string {
-  const signs = signsAsWritten(part, isPageReversed);
-  const text = signs.map((sign) => sign.text + sign.marks).join("");
+const textOf = (signs: readonly Sign[]): string => signs.map((sign) => sign.text + sign.marks).join("");
+
+const textWithSmall = (signs: readonly Sign[]): string =>
+  withSmallWritten(
+    signs.map((sign) => sign.text + sign.marks),
+    signs.map(({ small }) => small),
+  ).join("");
+
+function writtenText(
+  part: readonly Sign[],
+  isPageReversed: boolean,
+  write: (signs: readonly Sign[]) => string,
+): string {
+  const text = write(signsAsWritten(part, isPageReversed));
   // Marks that turn text round are drawn as blanks.
   if (hasTextFromTheRight(text)) return withBracketsPaired(text.trim().replace(/\s+/g, " "));
   return isPageReversed ? text.trim().replace(NUMBER_OF_ITEM, "$2$1") : text.trim();
@@ -178,19 +199,20 @@ function linesOf(glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
 function partsOf(line: readonly DrawnGlyph[]): Sign[][] {
   const parts: Sign[][] = [];
   let right = 0;
-  /** The last sign that stands on the line itself. */
-  let level: Sign | undefined;
-  for (const sign of signsOf(line)) {
+  const signs = signsOf(line);
+  const smalls = smallTexts(signs);
+  for (const [at, own] of signs.entries()) {
+    const sign = { ...own, small: smalls[at] ?? null };
     const last = parts.at(-1)?.at(-1);
     const gap = (sign.left - right) / sign.fontSize;
     const isBesideBlank = !sign.text.trim() || !last?.text.trim();
-    const figure = last && level && shiftedFigure(sign, { ...level, text: last.text, right: last.right });
-    if (!figure) level = sign;
     if (!last || gap > (isBesideBlank ? WIDE_GAP : CELL_GAP)) parts.push([sign]);
     else {
       if (gap > WORD_GAP && !isBesideBlank)
-        parts.at(-1)?.push({ ...sign, text: " ", left: right, right: sign.left, marks: "", glyphs: [] });
-      parts.at(-1)?.push(figure ? { ...sign, text: figure } : sign);
+        parts
+          .at(-1)
+          ?.push({ ...sign, text: " ", left: right, right: sign.left, marks: "", small: null, glyphs: [] });
+      parts.at(-1)?.push(sign);
     }
     right = Math.max(right, sign.right);
   }
@@ -207,7 +229,7 @@ function signsOf(line: readonly DrawnGlyph[]): Sign[] {
     if (!(Math.abs(left - penEnd) <= LEAST_JUMP * fontSize)) start = left;
     penEnd = glyph.penEnd;
     if (MARK.test(text)) marks.push({ glyph, before: signs.length });
-    else signs.push({ text, left, right, y, fontSize, start, marks: "", glyphs: [glyph] });
+    else signs.push({ text, left, right, y, fontSize, start, marks: "", small: null, glyphs: [glyph] });
   }
   for (const { glyph, before } of marks) {
     const [last, next] = [signs[before - 1], signs[before]].map((sign) =>
@@ -243,7 +265,8 @@ const spanOf = (part: readonly Sign[]) => ({
 /** One character for each sign. */
 const kindsOf = (signs: readonly Sign[]): string =>
   signs
-    .map(({ text }) => {
+    .map(({ text: plain, small }) => {
+      const text = (small && inSmallSigns(small.place, plain)) ?? plain;
       if (hasTextFromTheRight(text)) return REVERSED;
       return text === REVERSED ? "&" : /\p{L}/u.test(text) ? "a" : text.charAt(0) || " ";
     })

@@ -15,20 +15,28 @@ export function inSmallSigns(place: SmallPlace, text: string): string | null {
   return signs.includes(" ") ? null : signs.join("");
 }
 
+/** Chinese stands before a letter without a blank. */
+const NAME = /[^\P{L}\p{sc=Han}]{3}$/u;
+
 /**
  * For a text whose marks are read as those of a web page. `before` is what stands before it in its line. A star, a citation as
- * in "[13]" and the letters of "21st" say the same in line with it.
+ * in "[13]", the letters of "21st" and those behind a name say the same in line with it.
  */
 export function writtenSmall(place: SmallPlace, text: string, before: string): string {
   const words = text.trim();
   const isPlain =
-    !/[\p{L}\p{N}]/u.test(words) ||
+    // A charge may be a sign alone.
+    !/[\p{L}\p{N}\p{Sm}\p{Pd}]/u.test(words) ||
     words.startsWith("[") ||
-    (/\d$/.test(before) && /^\p{L}{2,}$/u.test(words));
+    (/^\p{L}{2,}$/u.test(words) && (/\d$/.test(before) || (place === "sup" && NAME.test(before))));
   return isPlain
     ? text
     : text.replace(words, () => inSmallSigns(place, words) ?? `<${place}>${words}</${place}>`);
 }
+
+/** For a formula. */
+export const smallInTex = (text: string): string =>
+  text.replace(/<(su[bp])>(.*?)<\/\1>/g, (_, place, words) => `${place === "sup" ? "^" : "_"}{${words}}`);
 
 /** As a file holds it that knows the place of its letters. */
 export const withoutSmallSigns = (text: string): string =>

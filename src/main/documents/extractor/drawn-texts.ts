@@ -4,8 +4,10 @@ import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import {
   type DrawnGlyph,
   followGlyphs,
+  isOfOneBefore,
   type PaintedBox,
-  shiftedFigure,
+  smallTexts,
+  withSmallWritten,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { AnnotationMode, normalizeUnicode, OPS, Util } from "./pdf-library.ts";
 import { joined, type PlacedText } from "./placed-text.ts";
@@ -47,13 +49,19 @@ interface DrawnText extends PlacedText {
 /** The texts as the page draws them, each up to where the pen jumps. */
 export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
   const texts: { -readonly [Key in keyof DrawnText]: DrawnText[Key] }[] = [];
-  for (const { text, left, right, y, fontSize, wordEnd } of glyphs) {
+  const smalls = smallTexts(glyphs);
+  const written = withSmallWritten(
+    glyphs.map(({ text }) => text),
+    smalls,
+  );
+  for (const [at, { left, right, y, fontSize, wordEnd, ...glyph }] of glyphs.entries()) {
     const last = texts.at(-1);
-    const isVisible = text.trim() !== "";
-    const figure = last && fontSize < last.fontSize && shiftedFigure({ text, left, y, fontSize }, last);
-    if (figure) {
-      last.text += figure;
-      last.right = right;
+    const text = written[at] ?? "";
+    const isVisible = glyph.text.trim() !== "";
+    if (last && isOfOneBefore(smalls, at)) {
+      last.text += text;
+      last.right = Math.max(last.right, right);
+      if (fontSize > last.fontSize) Object.assign(last, { y, lastY: y, fontSize });
     } else if (
       last &&
       left - last.end <= (changesScript(last.text, text) ? SCRIPT_GAP : LEAST_JUMP) * fontSize &&

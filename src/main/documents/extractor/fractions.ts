@@ -1,7 +1,13 @@
 /* A PDF has no fractions, only texts above and below a line. One after the other, the parts of 3/5 would be two numbers. */
 
 import { inTex } from "../../../shared/equation-fields/index.ts";
-import { type PaintedBox, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
+import {
+  isOfOneBefore,
+  type PaintedBox,
+  smallTexts,
+  withSmallWritten,
+} from "../../../shared/pdf-glyphs/index.ts";
+import { smallInTex } from "../../../shared/small-signs/index.ts";
 import { ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import {
@@ -13,7 +19,7 @@ import {
   type Span,
   WORD_GAP,
 } from "./placed-text.ts";
-import { isIndex, partsOfRoot, ROOT_SIGN, type Root, standsUnder } from "./roots.ts";
+import { isIndex, isSign, partsOfRoot, ROOT_SIGN, type Root, standsUnder } from "./roots.ts";
 
 /** In points. */
 const LINE_WIDTH = 2;
@@ -50,12 +56,12 @@ export function withFormulas(
     .sort((one, other) => widthOf(one) - widthOf(other));
   const ruled = lines.filter((line) => roots.every(({ rule }) => rule !== line));
   const unread: PaintedBox[] = [];
-  let result = withShiftedFigures(pieces, inOrder, roots);
+  let result = withSmallTexts(pieces, inOrder, roots);
   for (const [at, line] of inOrder.entries()) {
     const root = roots.find(({ rule }) => rule === line);
     if (root) {
       // It may have a power.
-      result = withShiftedFigures(withRoot(result, root), inOrder.slice(at + 1), roots);
+      result = withSmallTexts(withRoot(result, root), inOrder.slice(at + 1), roots);
       continue;
     }
     if (ruled.some((other) => meets(other, line))) continue;
@@ -64,30 +70,49 @@ export function withFormulas(
     if (beside) result = withFraction(result, line, parts, beside);
     else if (parts && standsAsFraction(line, parts)) unread.push(line);
   }
-  result = withShiftedFigures(result, unread, roots);
+  result = withSmallTexts(result, unread, roots);
   return {
     pieces: result.some(holdsFormula) ? withLinesJoined(result) : result,
     isWhole: unread.length === 0,
   };
 }
 
-function withShiftedFigures(
+function withSmallTexts(
   pieces: readonly Piece[],
   lines: readonly PaintedBox[],
   roots: readonly Root[],
 ): Piece[] {
+  const texts = pieces.map(({ placed }) => placed);
+  const indexes = texts.filter((text) => roots.some((root) => isIndex(root, text)));
+  // What goes on as an index is one too.
+  const isOfIndex = (text: PlacedText) =>
+    indexes.some(
+      (index) =>
+        index.y === text.y &&
+        index.fontSize === text.fontSize &&
+        Math.abs(gapBetween(index, text)) <= 2 * WORD_GAP,
+    );
+  const smalls = smallTexts(
+    texts,
+    (text, beside) => isOfIndex(text) || beginsPart(text, beside, lines, roots),
+  );
+  const written = withSmallWritten(
+    texts.map(({ text }) => text),
+    smalls,
+  );
   const result: Piece[] = [];
-  for (const { placed, endsLine } of pieces) {
+  for (const [at, { placed, endsLine }] of pieces.entries()) {
     const before = result.at(-1)?.placed;
-    const figure = before && shiftedFigure(placed, before);
-    if (!figure || beginsPart(placed, before, lines, roots)) result.push({ placed, endsLine });
-    else {
-      const text =
-        FORMULA.test(before.text) && before.text.endsWith("$")
-          ? `${before.text.slice(0, -1)}${figure}$`
-          : before.text + figure;
-      result[result.length - 1] = { placed: { ...before, text, right: placed.right }, endsLine };
+    const text = written[at] ?? "";
+    if (!before || !isOfOneBefore(smalls, at)) {
+      result.push({ placed: { ...placed, text }, endsLine });
+      continue;
     }
+    const isInFormula = FORMULA.test(before.text) && before.text.endsWith("$");
+    const whole = isInFormula ? `${before.text.slice(0, -1)}${smallInTex(text)}$` : before.text + text;
+    const { left, right } = joined(before, placed, "");
+    const level = smalls[at] ? before : placed;
+    result[result.length - 1] = { placed: { ...level, text: whole, left, right }, endsLine };
   }
   return result;
 }
@@ -95,14 +120,14 @@ function withShiftedFigures(
 /** Whether a small figure stands above its line as a part of a fraction or root, which what stands before it is not. */
 function beginsPart(
   figure: PlacedText,
-  before: PlacedText,
+  before: Span & Pick<PlacedText, "y" | "fontSize">,
   lines: readonly PaintedBox[],
   roots: readonly Root[],
 ): boolean {
   const isAt = (line: Span, place: number) => place >= line.left && place <= line.right;
   const end = before.right - LEAST_STEP * before.fontSize;
   return (
-    roots.some((root) => isIndex(root, figure)) ||
+    roots.some((root) => isIndex(root, figure) || isSign(root, before)) ||
     lines.some(
       (line) =>
         Math.abs(line.top - figure.y) <= MOST_BELOW * before.fontSize &&
@@ -335,19 +360,26 @@ function withFormula(pieces: readonly Piece[], replaced: readonly Piece[], whole
   return result.map((piece, at) => (at >= from && at < to ? { ...piece, endsLine: false } : piece));
 }
 
-const textOf = (parts: readonly Piece[]): string =>
-  parts
+function textOf(parts: readonly Piece[]): string {
+  const texts = parts
     .map(({ placed }) => ({ ...placed, text: placed.text.trim() }))
     .sort((one, other) => one.left - other.left)
     .map((placed) => ({
       ...placed,
       text: FORMULA.test(placed.text) ? placed.text.slice(1, -1) : inTex(placed.text),
-    }))
-    .reduce((whole, part) => {
-      const figure = shiftedFigure(part, whole);
-      if (figure) return joined(whole, { ...part, text: figure }, "");
-      return joined(whole, part, gapBetween(part, whole) > WORD_GAP ? " " : "");
+    }));
+  const smalls = smallTexts(texts);
+  const written = withSmallWritten(
+    texts.map(({ text }) => text),
+    smalls,
+  );
+  return texts
+    .map((part, at) => ({ ...part, text: smallInTex(written[at] ?? "") }))
+    .reduce((whole, part, at) => {
+      const isApart = !isOfOneBefore(smalls, at) && gapBetween(part, whole) > WORD_GAP;
+      return joined(whole, part, isApart ? " " : "");
     }).text;
+}
 
 /** Whether a text stands above another within a line, and nothing tells what that means. */
 export const hasStackedTexts = (pieces: readonly Piece[]): boolean => {

@@ -451,6 +451,24 @@ test.each<[what: string, texts: readonly Drawn[], lines: readonly Line[], read: 
     "5$\\sqrt[3]{8}$ m",
   ],
   [
+    "an index may stand before its sign, where it is nearer to it than a power would be",
+    [
+      ["5", 40, 700],
+      ["3", 48.7, 706, 7],
+      ["√", 52.6, 700],
+      ["8", 60, 700],
+      ["a", 80, 700],
+      ["2", 86.7, 706, 7],
+      ["√", 90.6, 700],
+      ["3", 98, 700],
+    ],
+    [
+      [59.2, 710, 67, 710],
+      [97.2, 710, 105, 710],
+    ],
+    "5 $\\sqrt[3]{8}$ a²$\\sqrt{3}$",
+  ],
+  [
     "roots below each other keep their own fractions",
     [...upper.texts, ...lower.texts],
     [...upper.lines, ...lower.lines],
@@ -509,10 +527,26 @@ test.each<[what: string, texts: readonly Drawn[], lines: readonly Line[], read: 
   expect((await readPdf(path.join(folder, "roots.pdf"))).text).toContain(expected);
 });
 
-test("a small figure that stands higher or lower is no digit of its line", async () => {
-  const small = (figure: string, rise: number) => `) Tj /F 7 Tf ${rise} Ts (${figure}) Tj /F 12 Tf 0 Ts (`;
-  const row = [`12${small("3", 5)}`, `CO${small("2", -2)}`, `10${small("-3", 5)}`, "13 N"];
-  expect(await read([row], { columnWidth: 48 })).toBe("12³ CO₂ 10⁻³ 13 N");
+test.each([
+  ["figures", ["12^3^", "CO_2_", "10^-3^", "13 N"], "12³ CO₂ 10⁻³ 13 N"],
+  ["letters", ["A_k_=2^k^+1", "2^x+1^", "E^B^", "N_B_"], "Aₖ=2ᵏ+1 2ˣ⁺¹ E<sup>B</sup> N<sub>B</sub>"],
+  [
+    "signs of Chinese papers",
+    ["10^f2^", "SO_4_^2f^", "OH^f^"],
+    "10<sup>－2</sup> SO₄<sup>2－</sup> OH<sup>－</sup>",
+  ],
+  ["what stands before its letter", ["^14^C"], "¹⁴C"],
+  ["words, which say the same in line", ["1^st^", "OAK^TM^", "O~AK~", "OAK^*^"], "1st OAKTM OAK OAK*"],
+  ["the words beside a large first letter", ["#W#^hen it^"], "When it"],
+])("small texts that stand higher or lower than their line: %s", async (_, row, expected) => {
+  const looks = { "^": [7, 5], _: [7, -2], "~": [9, 0], "#": [30, 0] } as const;
+  const drawn = row.map((cell) =>
+    cell.replace(/([_^~#])(.+?)\1/g, (_, mark: keyof typeof looks, text: string) => {
+      const [size, rise] = looks[mark];
+      return `) Tj /F ${size} Tf ${rise} Ts (${text}) Tj /F 12 Tf 0 Ts (`;
+    }),
+  );
+  expect(await read([drawn], { columnWidth: 60, glyphs: { f: "－" } })).toBe(expected);
 });
 
 test.each([

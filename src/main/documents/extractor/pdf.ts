@@ -203,8 +203,9 @@ async function piecesOf(
 
 function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyph[]): Piece[] {
   const texts = pieces.map(({ placed, endsLine }) => ({ ...placed, endsLine }));
-  return withWrittenLines(texts, glyphs, (line, replaced) => ({
+  return withWrittenLines(texts, glyphs, ({ written, ...line }, replaced) => ({
     ...line,
+    text: written,
     lastY: line.y,
     lineCount: 1,
     endsLine: replaced.some(({ endsLine }) => endsLine),

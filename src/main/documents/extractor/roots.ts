@@ -11,7 +11,9 @@ const NEAR = 1;
 /** Some typefaces draw a high sign from its middle, and some from its top. */
 const [LEAST_RISE, MOST_RISE, MOST_BELOW, MOST_UNDER] = [-0.1, 3, 0.7, 1];
 const LINE_HEIGHT = 1.6;
-/** Of the sign's width, which an index covers at least. A power of what stands before only touches it. */
+/** Of an index before the sign, in sizes of the text under it. */
+const [MOST_SIZE, LEAST_RAISED, LEAST_NEARER] = [0.85, 0.1, 0.1];
+/** Of the sign's width, which an index covers at least, unless it stands nearer to the sign than to what is before it. */
 const LEAST_COVERED = 0.25;
 
 type Place = Pick<PlacedText, "left" | "right" | "y" | "fontSize">;
@@ -19,6 +21,8 @@ type Place = Pick<PlacedText, "left" | "right" | "y" | "fontSize">;
 export interface Root {
   readonly sign: Place;
   readonly rule: PaintedBox;
+  /** Where an index begins that stands before the sign, else the sign itself. */
+  readonly start: number;
 }
 
 /** A sign without a line is typed, or a tick. */
@@ -36,9 +40,30 @@ export function rootsOf(glyphs: readonly DrawnGlyph[], lines: readonly PaintedBo
       (lower, line) => (glyphs.some((glyph) => fillsRoom(glyph, line, lower)) ? line : lower),
       lowest,
     );
-    const root = rule && { sign, rule };
-    return root && glyphs.some((glyph) => glyph.text.trim() && standsUnder(root, glyph)) ? [root] : [];
+    const under = rule
+      ? glyphs.filter((glyph) => glyph.text.trim() && standsUnder({ sign, rule }, glyph))
+      : [];
+    const size = Math.max(...under.map(({ fontSize }) => fontSize));
+    return rule && under.length > 0 ? [{ sign, rule, start: startOf(sign, size, glyphs) }] : [];
   });
+}
+
+/** A power stands as near to what is before it as to the sign, as in a²√3. `size` is that of the text under the root. */
+function startOf(sign: DrawnGlyph, size: number, glyphs: readonly DrawnGlyph[]): number {
+  const before = glyphs
+    .filter(({ text, y }) => text.trim() && Math.abs(sign.y - y) < sign.fontSize)
+    .filter((glyph) => middleOf(glyph) < sign.left)
+    .sort((one, other) => other.right - one.right);
+  const isRaised = ({ y, fontSize }: Place) =>
+    fontSize <= MOST_SIZE * size && sign.y - y >= LEAST_RAISED * size;
+  const end = before.findIndex(
+    (glyph, at) => !isRaised(glyph) || Math.abs((before[at - 1] ?? sign).left - glyph.right) > NEAR,
+  );
+  const index = end < 0 ? before : before.slice(0, end);
+  const [first, last] = [index.at(-1), index[0]];
+  if (!first || !last) return sign.left;
+  const gap = first.left - (before[index.length]?.right ?? Number.NEGATIVE_INFINITY);
+  return gap - Math.abs(sign.left - last.right) > LEAST_NEARER * size ? first.left : sign.left;
 }
 
 const fillsRoom = ({ text, left, right, y, fontSize }: DrawnGlyph, upper: PaintedBox, lower?: PaintedBox) =>
@@ -52,14 +77,14 @@ const fillsRoom = ({ text, left, right, y, fontSize }: DrawnGlyph, upper: Painte
 
 const middleOf = ({ left, right }: Pick<Place, "left" | "right">): number => (left + right) / 2;
 
-export function standsUnder({ sign, rule }: Root, place: Place): boolean {
+export function standsUnder({ sign, rule }: Pick<Root, "sign" | "rule">, place: Place): boolean {
   const size = Math.min(sign.fontSize, place.fontSize);
   const floor = Math.max(sign.y + MOST_BELOW * size, rule.bottom + MOST_UNDER * size);
   const middle = middleOf(place);
   return middle > rule.left && middle < rule.right && place.y > rule.bottom && place.y <= floor;
 }
 
-const isSign = ({ sign }: Root, place: Place): boolean =>
+export const isSign = ({ sign }: Root, place: Pick<Place, "left" | "right" | "y">): boolean =>
   Math.abs(place.y - sign.y) < NEAR && Math.abs(middleOf(place) - middleOf(sign)) < NEAR;
 
 export function isIndex(root: Root, place: Place): boolean {
@@ -67,7 +92,8 @@ export function isIndex(root: Root, place: Place): boolean {
   const covered = Math.min(place.right, sign.right) - Math.max(place.left, sign.left);
   return (
     !isSign(root, place) &&
-    covered > LEAST_COVERED * Math.min(sign.right - sign.left, place.right - place.left) &&
+    (covered > LEAST_COVERED * Math.min(sign.right - sign.left, place.right - place.left) ||
+      (middleOf(place) > root.start && middleOf(place) < sign.left)) &&
     middleOf(place) < rule.left &&
     place.y > rule.top &&
     place.y < sign.y + MOST_BELOW * sign.fontSize
