@@ -1,8 +1,8 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { bash, checked } from "../evidence-fixture.ts";
+import { bash, call, checked } from "../evidence-fixture.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 
 const confirms: AskYesOrNo = async ({ statements }) => statements.map(() => true);
@@ -70,4 +70,43 @@ it("says that a file was not changed when its command ended well and changed not
   };
   expect(await shownAfter()).toMatch(/not changed this time: `report\.docx`$/);
   expect(await shownAfter("report.docx")).toMatch(/in report\.docx\.$/);
+});
+
+it.each(["库存.xlsx", "Q3 stock/All goods.xlsx"])(
+  "takes what a background job has written since the request for done, and names %j whole otherwise",
+  async (name) => {
+    const workspacePath = folderForTest("Our Desk ");
+    const file = path.join(workspacePath, name);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, "");
+    const written = statSync(file).ctimeMs;
+    const assistant = `已更新：${file}`;
+    const noteBelow = async (begun: number, answered: number, user: { files: null } | null) => {
+      const job = call("tovix_pj_job_start", { command: "python3", args: ["convert.py"] });
+      const tools = [{ ...bash(`ls -la "${name}"`, name), startedAt: written + 5000 }];
+      const turnsSoFar = () => [
+        { tools: [{ ...job, startedAt: written + begun }], endedAt: written + answered },
+        { user, tools },
+      ];
+      const turn = { userText: "更新库存", assistant, taskContract: null, workspacePath, tools, turnsSoFar };
+      return (await checked(turn, { askYesOrNo: confirms })).assistant.slice(assistant.length).trim();
+    };
+    const request = { files: null };
+    expect(await noteBelow(-2000, 1000, null)).toBe("");
+    expect(await noteBelow(-2000, -1000, request)).toBe("");
+    const note = `备注：这次没有更改此文件：\`${name}\``;
+    expect(await noteBelow(-2000, 1000, request)).toBe(note);
+    expect(await noteBelow(1000, 2000, null)).toBe(note);
+  },
+);
+
+it("tells names with blanks from the words around them by the files that are there", async () => {
+  const workspacePath = folderForTest("plans ");
+  for (const name of ["Summer plan.md", "notes.md"]) writeFileSync(path.join(workspacePath, name), "");
+  const assistant = "I've updated Summer plan.md and notes.md.";
+  const tools = [bash("cat notes.md")];
+  const turn = { userText: "Update both", assistant, taskContract: null, workspacePath, tools };
+  expect((await checked(turn, { askYesOrNo: confirms })).assistant.slice(assistant.length).trim()).toMatch(
+    /: `Summer plan\.md`, `notes\.md`$/,
+  );
 });

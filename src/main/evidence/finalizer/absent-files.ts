@@ -2,10 +2,11 @@ import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
+import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
 import { type ReportedFile, reportedFiles } from "../gate/reported-files.ts";
 import { attemptsOf } from "../ledger/attempts.ts";
@@ -93,9 +94,13 @@ const targets = (deed: Deed, { name }: ReportedFile): boolean =>
 /** The files of an answer that it may tell as made or changed, although the disk does not bear that out. */
 export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
   const { assistant, workspacePath, tools } = request;
-  const named = workspacePath ? filesReportedIn(assistant, tools).slice(0, MAX_CHECKED) : [];
-  if (!workspacePath || named.length === 0) return [];
+  if (!workspacePath || filesReportedIn(assistant, tools).length === 0) return [];
   const deeds = tools.map(deedOf);
+  const places = deeds.flatMap((deed) => deed.places);
+  const answer = await withNamesMarked(assistant, workspacePath, places);
+  const named = filesReportedIn(answer, tools)
+    .slice(0, MAX_CHECKED)
+    .map((file) => ({ ...file, name: withinFolder(file.name, workspacePath) }));
   const isTried = (file: ReportedFile) => deeds.some((deed) => targets(deed, file));
   const others = named.filter((file) => !isTried(file));
   const reported = [...named.filter(isTried), ...(await withoutEarlierOnes(others, request))];
@@ -104,12 +109,13 @@ export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
     deeds,
     begun: Math.min(...tools.map(({ startedAt }) => startedAt ?? Number.NaN)),
     hasChangedNothing: request.fileChanges.length === 0 && request.artifacts.length === 0,
+    jobsWriteSince: jobsWriteSince(request),
   };
   const left = await Promise.all(reported.map((file) => wasLeftAsItWas(file, turn)));
   const unchanged = reported.filter((_, index) => left[index]);
   const elsewhere = reported.filter((file) => !unchanged.includes(file) && !mayLieElsewhere(file, deeds));
-  const places = [...elsewhere.map(({ name }) => name), ...deeds.flatMap((deed) => deed.places)];
-  const search = () => missingFrom(workspacePath, foldersOf(workspacePath, places), elsewhere);
+  const folders = foldersOf(workspacePath, [...elsewhere.map(({ name }) => name), ...places]);
+  const search = () => missingFrom(workspacePath, folders, elsewhere);
   const absent = elsewhere.length > 0 && (await withinTime(search(), SEARCH_LIMIT_MS, () => null));
   return [
     ...namesOf(absent || []).map((subject) => ({
@@ -127,6 +133,45 @@ export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
 
 const namesOf = (files: readonly ReportedFile[]): string[] =>
   distinct(files.map(({ name }) => name)).slice(0, MAX_NAMED);
+
+/** With the folder's files named as seen from there. A copy elsewhere may repeat the whole path below its own folder. */
+const withinFolder = (text: string, folder: string): string =>
+  text.replace(new RegExp(`(?<![\\w.-])${escapeRegExp(folder + path.sep)}`, "g"), "");
+
+/** In plain words nothing shows where a name with blanks begins, so those of files that are there get marks. */
+async function withNamesMarked(
+  answer: string,
+  workspace: string,
+  places: readonly string[],
+): Promise<string> {
+  const said = withinFolder(answer, workspace);
+  const beside = await readdir(workspace).catch(() => []);
+  const spaced = distinct([...beside, ...places].map((place) => withinFolder(place, workspace))).filter(
+    (name) => /\S\s+\S/.test(name) && said.includes(name),
+  );
+  const found = await Promise.all(spaced.map((name) => statsOf(workspace, name)));
+  const names = spaced.filter((_, index) => found[index]?.isFile());
+  if (names.length === 0) return said;
+  const longestFirst = names.sort((one, other) => other.length - one.length).map(escapeRegExp);
+  // A mark that opens and closes alike would make a name of what follows, too.
+  return said.replace(new RegExp(longestFirst.join("|"), "g"), "《$&》");
+}
+
+const statsOf = (workspace: string, name: string) => stat(path.resolve(workspace, name)).catch(() => null);
+
+/**
+ * From when on a file may have been written by a job that an earlier turn has started, for what this turn is to report. A
+ * request of the user's is about what comes after the answer before it, and a turn without one tells how jobs have ended.
+ */
+function jobsWriteSince({ turnsSoFar }: AnswerRequest): number {
+  const turns = turnsSoFar?.() ?? [];
+  const starts = turns
+    .slice(0, -1)
+    .flatMap(({ tools = [] }) => tools.filter(({ name = "" }) => jobToolOf(name) === "job_start"))
+    .map(({ startedAt }) => startedAt ?? 0);
+  const answeredAt = turns.at(-1)?.user ? (turns.at(-2)?.endedAt ?? 0) : 0;
+  return Math.max(Math.min(...starts), answeredAt);
+}
 
 /**
  * "It is saved as plan.md" may be said of a file that the user gave or an earlier turn found, perhaps elsewhere, and "I
@@ -157,6 +202,7 @@ interface Turn {
   readonly begun: number;
   /** No file of the workspace has changed. */
   readonly hasChangedNothing: boolean;
+  readonly jobsWriteSince: number;
 }
 
 /** What ran before the last try made something else, unless it was given this name. */
@@ -172,17 +218,16 @@ function mayLieElsewhere(file: ReportedFile, deeds: readonly Deed[]): boolean {
 
 /** Whether a file is there, and the turn has not touched it. */
 async function wasLeftAsItWas(file: ReportedFile, turn: Turn): Promise<boolean> {
-  const { workspacePath, deeds, begun, hasChangedNothing } = turn;
+  const { workspacePath, deeds, begun, hasChangedNothing, jobsWriteSince } = turn;
   const tries = deeds.filter((deed) => targets(deed, file));
   if (tries.some(({ succeeded }) => succeeded)) return false;
   const named = [file.name, ...deeds.flatMap(({ places }) => places)].filter((one) =>
     isSameFile(one, file.name),
   );
-  const found = await Promise.all(
-    distinct(named).map((one) => stat(path.resolve(workspacePath, one)).catch(() => null)),
-  );
+  const found = await Promise.all(distinct(named).map((one) => statsOf(workspacePath, one)));
   const copies = found.filter((stats) => stats?.isFile());
   if (copies.length === 0) return false;
+  if (tries.length === 0 && copies.some((stats) => stats && stats.ctimeMs >= jobsWriteSince)) return false;
   const ranNothing = deeds.every((deed) => !deed.writes || deed.wasRefused || deed.files.length > 0);
   // Times alone prove little where a program went well: it may have changed another copy, or a folder whose clock is late.
   const mayTrustTimes = hasChangedNothing || tries.length > 0;

@@ -35,7 +35,9 @@ export interface AnswerRequest {
   /** Those of the conversation, with this one: what they were given, what they called, and what they answered. */
   readonly turnsSoFar?: () => readonly {
     readonly assistantText?: unknown;
+    /** Null for a turn that the application has begun, as when a background job has ended. */
     readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
+    readonly endedAt?: number | null;
     readonly tools?: readonly ToolRecord[];
     readonly meta?: { readonly evidenceSummary?: Pick<EvidenceSummary, "hasFreshEvidence"> | null };
   }[];
