@@ -3,6 +3,7 @@ import { textLeftOut } from "./text-left-out.ts";
 
 const RENT = "The tenant pays the rent on the first day of each month.";
 const KEYS = "Keys are to be given back on the last day, with all copies that were made.";
+const TITLE = "قائمة الأسعار - يناير ٢٠٢٧";
 const HINDI = "किरायेदार को हर महीने निर्धारित तिथि पर किराया देना होगा।";
 
 test.each([
@@ -26,3 +27,15 @@ test.each([
     missing ? { textLeftOut: { texts: missing, note: expect.stringContaining("tell the user") } } : {},
   );
 });
+
+test.each([
+  { what: "its words in another order", line: "يناير قائمة الأسعار-٢٠٢٧" },
+  { what: "its letters spread", line: "رRRيRRاRRنRRي رRRاRRعRRسRRأRRلRRا ةRRمRRئRRاRRق-٢ ٠ ٢ ٧" },
+  { what: "some of its words, and others on the next line", line: "يناير\nقائمة\nالأسعار", isMissing: true },
+])(
+  "an Arabic title is told as left out unless a line has all of it: $what",
+  ({ line, isMissing = false }) => {
+    const answer = textLeftOut([`${RENT}\n${line}\n${KEYS}`], [[TITLE]]);
+    expect("textLeftOut" in answer).toBe(isMissing);
+  },
+);

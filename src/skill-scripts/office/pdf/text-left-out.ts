@@ -1,5 +1,6 @@
 /* LibreOffice may leave a note or a paragraph out without a word. So a PDF is held against the text that it was made of. */
 import type { Element } from "@xmldom/xmldom";
+import { hasTextFromTheRight } from "../../../shared/pdf-glyphs/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { hiddenRunsOf } from "../templates/hidden-text.ts";
@@ -11,6 +12,8 @@ import { dropUnmarkedNotes } from "../word/notes.ts";
 const STRETCH = 8;
 /** A shorter text is told by too few of them. */
 const LEAST_STRETCHES = 8;
+/** The words of so many letters hardly stand on one line elsewhere, even in another order. */
+const LETTERS_TOGETHER = 30;
 const MAX_LISTED = 10;
 const MAX_LETTERS = 80;
 
@@ -50,15 +53,50 @@ const stretchesOf = (text: string): string[] => {
   );
 };
 
+const wordsOf = (text: string) =>
+  text
+    .split(/[^\p{L}\p{N}]+/u)
+    .map(lettersOf)
+    .filter(Boolean);
+
+const turned = (word: string) => [...word].reverse().join("");
+
+/**
+ * A PDF may have the words of a line in any order, as Arabic ones around a dash. Where they are spread, it has their letters as
+ * they look from the left, and the strokes between them as letters of another script.
+ */
+function standsOnLines(words: readonly string[], lines: readonly string[]): boolean {
+  const letters = new Set(words.join(""));
+  const shown = lines.map((line) => Array.from(line, (one) => (letters.has(one) ? one : "")).join(""));
+  const linesWith = (word: string, among: readonly string[]) =>
+    among.filter((line) => line.includes(word) || line.includes(turned(word)));
+  let [found, all] = [0, 0];
+  for (const from of words.keys()) {
+    let [end, length] = [from, 0];
+    for (; end < words.length && length < LETTERS_TOGETHER; end += 1) length += words[end]?.length ?? 0;
+    // A shorter text is looked for as a whole.
+    if (length < LETTERS_TOGETHER && from > 0) break;
+    all += 1;
+    const together = words.slice(from, end).sort((one, other) => other.length - one.length);
+    if (together.reduce((among, word) => linesWith(word, among), shown).length) found += 1;
+  }
+  return 2 * found >= all;
+}
+
 /** As in Hindi, whose letters a PDF has in another order. */
 const hasMarks = (text: string) => /\p{M}/u.test(text.normalize("NFKC"));
 
 /** The ends of pages cut some stretches of a text that is there. */
 export function textLeftOut(pages: readonly string[], texts: readonly (readonly string[])[]): object {
   const printed = new Set(stretchesOf(pages.join("")));
+  const lines = pages.flatMap((page) => page.split("\n").map(lettersOf));
   const missing = texts.filter((pieces) => {
     const all = pieces.some(hasMarks) ? [] : pieces.flatMap(stretchesOf);
-    return all.length >= LEAST_STRETCHES && 2 * all.filter((one) => printed.has(one)).length < all.length;
+    return (
+      all.length >= LEAST_STRETCHES &&
+      2 * all.filter((one) => printed.has(one)).length < all.length &&
+      !(pieces.some(hasTextFromTheRight) && standsOnLines(pieces.flatMap(wordsOf), lines))
+    );
   });
   const listed = missing.map((pieces) => pieces.join(" … ").trim().slice(0, MAX_LETTERS));
   return missing.length ? { textLeftOut: { texts: shortList(listed, MAX_LISTED), note: LEFT_OUT } } : {};
