@@ -3351,6 +3351,45 @@ describe("a template", () => {
     expect(wordsOf(await part("p.docx", "word/document.xml"))).toMatch(/In 2027 Ann.* 2026-01 .*In 2027 she/);
   });
 
+  test("tells what it changes in a table with its row, and changes one row that is named whole", async () => {
+    const table = "| Spice | Pack | Price |\n|---|---|---|\n";
+    const { run, part } = desk({
+      "t.md": `${table}| Curcuma | 1 kg | € **12** a\\|b |\n| Saffron | 1 g | € 12 |\n| Pepper | 1 kg | € 12 |\n| Salt | 1 kg | |`,
+      "all.json": { "€ 12": "€ 13" },
+      "rows.json": {
+        "€ 12": "€ 11",
+        "| Curcuma | 1 kg | € 12 a\\|b |": "| Curcuma | 2 kg | € 13 a\\|b |",
+        "|Saffron|1 g|€ 12|": "| Saffron | 1 g | € 14 |",
+      },
+      "kept.json": { "€ 12": "€ 11", "| Saffron | 1 g | € 12 |": "| Saffron | 1 g | € 12 |" },
+      "other.json": { "| Saffron | 1 kg | € 12 |": "| Saffron | 1 kg | € 14 |" },
+      "short.json": { "| Saffron | 1 g | € 12 |": "| Saffron | € 14 |" },
+      "empty.json": { "| Salt | 1 kg | |": "| Salt | 1 kg | € 1 |" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(replaceText, "t.docx all.json o.docx")).replaced.changedIn).toEqual({
+      "€ 12": ["| Curcuma | 1 kg | [€ 12] a|b |", "| Saffron | 1 g | [€ 12] |", "| Pepper | 1 kg | [€ 12] |"],
+    });
+    const textAfter = async (line: string) => {
+      expect(await run(replaceText, `t.docx ${line}`)).not.toHaveProperty("notFound");
+      return wordsOf((await part("o.docx", "word/document.xml")).replace(/<w:delText.*?<\/w:delText>/g, ""));
+    };
+    const changed = "Curcuma|2 kg|€ 13 a|b|Saffron|1 g|€ 14|Pepper|1 kg|€ 11|";
+    expect(await textAfter("rows.json o.docx --track Ann")).toContain(changed);
+    expect(await textAfter("rows.json o.docx")).toContain(changed);
+    expect(await part("o.docx", "word/document.xml")).toMatch(/<w:b\/>(?:(?!<w:r>).)*>13</);
+    expect(await textAfter("kept.json o.docx")).toContain("€ 11 a|b|Saffron|1 g|€ 12|Pepper|1 kg|€ 11|");
+    for (const [name, error, told] of [
+      ["other.json", "TEXT_NOT_FOUND", "named whole, as the extracted text shows it"],
+      ["short.json", "ROW_NOT_CLEAR", "as many cells"],
+      ["empty.json", "ROW_NOT_CLEAR", "empty cell stays empty"],
+    ])
+      expect(await run(replaceText, `t.docx ${name} p.docx`)).toMatchObject({
+        error,
+        message: expect.stringContaining(told ?? ""),
+      });
+  });
+
   test("gets new paragraphs at the empty lines of a text that fills one, and keeps them where the form has no space", async () => {
     const form = (after: number, ...lines: string[]) => {
       const styles = { default: { document: { paragraph: { spacing: { after } } } } };

@@ -57,6 +57,7 @@ import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
+import { placeInRow, ROW, rowsNamed } from "./named-rows.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
@@ -183,7 +184,11 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const all = [...paragraphs, ...new Set([...others.flatMap(paragraphsIn), ...(beside?.paragraphs ?? [])])];
   toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
-  const lines = Object.keys(changes).flatMap((phrase) => phrase.split(/[\t\n]/).filter(Boolean));
+  const rows = rowsNamed(parts, changes);
+  const inCells = rows.rewordings.flatMap((one) => Object.keys(one.changes));
+  const lines = [...Object.keys(changes), ...inCells].flatMap((phrase) =>
+    phrase.split(/[\t\n]/).filter(Boolean),
+  );
   lines.sort((one, other) => other.length - one.length);
   const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^");
   // An earlier version wrote signs into cells, and a formula would not find the new text with one.
@@ -197,19 +202,21 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const clauses = await clauseNumbersIn(file);
-  const {
-    places,
-    leftInNumbers,
-    missing: notSeen,
-    moved,
-    leftBehind,
-    unsure,
-    unclear,
-    between,
-  } = replacePhrases(all, changes, {
-    ...{ tracking, clauses },
-    subClauses: canHaveNotes ? await subClausesOf(file, clauses) : new Set(),
-  });
+  const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
+  const ofRows = rows.rewordings.map((one) =>
+    replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses }),
+  );
+  const ofText = replacePhrases(
+    all.filter((one) => !rows.paragraphs.has(one)),
+    Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
+    { tracking, clauses, subClauses },
+  );
+  const { leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
+  const replaced = [...ofRows, ofText];
+  const places = new Map([...rows.places, ...ofText.places]);
+  const unsure = new Set(replaced.flatMap((one) => [...one.unsure]));
+  const unclear = new Map(replaced.flatMap((one) => [...one.unclear]));
+  const between = new Map(replaced.flatMap((one) => [...one.between]));
   formulas.leaveIn(all.filter(({ nodeName }) => nodeName !== "w:p"));
   await beside?.close();
   const numbering = await replaceInNumbering(file, author ? {} : changes, language);
@@ -393,12 +400,16 @@ function numberAround(
 const SMALL_SIGNS =
   ' Write small raised and lowered signs as plain ones, "x2" for "x²": the file has them so, and they keep their place.';
 
+const WHOLE_ROWS =
+  " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of notes and changes.";
+
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
     "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number." +
-      (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : ""),
+      (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : "") +
+      (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
@@ -457,7 +468,7 @@ export function replacePhrases(
   };
   const isLeft = (match: RegExpMatchArray) =>
     headings.has(phraseOf(match)) && match.input?.trim() !== match[0];
-  const replacementOf = (match: RegExpMatchArray) => {
+  const replacementOf = (match: RegExpMatchArray, paragraph: Element) => {
     const { 0: found, index = 0, input = "" } = match;
     const phrase = phraseOf(match);
     if (isLeft(match)) return found;
@@ -466,7 +477,9 @@ export function replacePhrases(
       leftInNumbers.add(number);
       return found;
     }
-    places.set(phrase, [...(places.get(phrase) ?? []), placeOf(input, index, index + found.length)]);
+    const place = placeOf(input, index, index + found.length);
+    const shown = placeInRow(paragraph, place, (one) => asBefore.get(one) ?? textOfParagraph(one));
+    places.set(phrase, [...(places.get(phrase) ?? []), shown]);
     return wordingFor(match);
   };
   const moved = new Map<Element, string>();
@@ -491,7 +504,7 @@ export function replacePhrases(
     const isOfWord = paragraph.nodeName === "w:p";
     let [above, below]: [readonly string[], readonly string[]] = [[], []];
     const wordsFor = (match: RegExpMatchArray) => {
-      const plain = replacementOf(match);
+      const plain = replacementOf(match, paragraph);
       fields?.reword(match, wordingFor(match));
       const words = marksThatMove.wordingAt(paragraph, match.index ?? 0) ?? plain;
       const parted = partLines(paragraph, match, words, clauses.has(paragraph));

@@ -1,0 +1,124 @@
+/*
+ * A price may stand in many rows of a list. So a row can be named whole, as the extracted text shows it,
+ * "| Salt | 1 kg | € 2 |", and what is changed in a table is told with its row.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import { asTyped } from "../../../shared/text-direction/index.ts";
+import { oneLine, shorten } from "../../../shared/values/index.ts";
+import { refusal } from "../office-call.ts";
+import { elementsIn } from "../office-package.ts";
+import { bare } from "../word/pictures.ts";
+import { linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
+
+/** Enough to know a row by. */
+const MAX_CELL_CHARS = 24;
+
+const cellsOf = (row: Element) => elementsIn(row, "tc").filter((cell) => nearest(cell, ["tr"]) === row);
+
+/** The place of a phrase with the other cells of its row. */
+export function placeInRow(paragraph: Element, place: string, textOf: (paragraph: Element) => string) {
+  const cell = nearest(paragraph, ["tc"]);
+  const row = cell && nearest(cell, ["tr"]);
+  const cells = row ? cellsOf(row) : [];
+  if (cells.length < 2) return place;
+  const shown = (one: Element) => shorten(paragraphsIn(one).map(textOf).join(" "), MAX_CELL_CHARS);
+  return `| ${cells.map((one) => (one === cell ? place : shown(one))).join(" | ")} |`;
+}
+
+export const ROW = /^\s*\|(.*)\|\s*$/s;
+
+const notAsRow = (phrase: string, cell: string) =>
+  refusal(
+    "ROW_NOT_CLEAR",
+    "Nothing was written. In place of a table's row comes one with as many cells. An empty cell stays empty, and of several paragraphs in a cell only one changes. " +
+      "Write the table anew for more than that, or fill its empty cells like those of a form.",
+    { phrase, cell },
+  );
+
+/** Null for what is no row. */
+function cellsNamed(text: string): string[] | null {
+  const [, inner] = ROW.exec(text) ?? [];
+  return inner?.split(/(?<!\\)\|/).map((cell) => oneLine(asTyped(cell.replaceAll("\\|", "|")))) ?? null;
+}
+
+/** The extracted text has as many cells in each row as in the longest one. */
+const keyOf = (cells: readonly string[]) =>
+  cells
+    .map((text) => bare(asTyped(text)))
+    .join("\n")
+    .trimEnd();
+
+/** With an empty place for each further column that a cell of Word goes over. */
+const columnsOf = (row: Element): (Element | null)[] =>
+  cellsOf(row).flatMap((cell) => {
+    const span = elementsIn(cell, "gridSpan").find((one) => nearest(one, ["tc"]) === cell);
+    return [cell, ...Array.from({ length: Number(span?.getAttribute("w:val") || 1) - 1 }, () => null)];
+  });
+
+const textOfCell = (cell: Element | null) =>
+  cell ? oneLine(paragraphsIn(cell).map(linesOfParagraph).join(" ")) : "";
+
+interface Rewording {
+  readonly paragraph: Element;
+  readonly old: string;
+  readonly fresh: string;
+}
+
+/** The one paragraph in which the new text of a cell differs, with its lines. */
+function rewordingOf(cell: Element, text: string): Rewording | null {
+  const lines = paragraphsIn(cell).flatMap((paragraph) => {
+    const own = linesOfParagraph(paragraph).split("\n");
+    return own.map((line, index) => ({ paragraph, own, index, line: oneLine(asTyped(line)) }));
+  });
+  const filled = lines.filter(({ line }) => line);
+  const joined = (some: typeof lines) => some.map(({ line }) => `${line} `).join("");
+  for (const [place, { paragraph, own, index }] of filled.entries()) {
+    const [before, after] = [joined(filled.slice(0, place)), joined(filled.slice(place + 1))];
+    const whole = `${text} `;
+    if (!whole.startsWith(before) || !whole.slice(before.length).endsWith(after)) continue;
+    const fresh = whole.slice(before.length, whole.length - after.length).trim();
+    return { paragraph, old: own.join("\n").trim(), fresh: own.with(index, fresh).join("\n").trim() };
+  }
+  return null;
+}
+
+export interface NamedRows {
+  readonly places: ReadonlyMap<string, string[]>;
+  /** All that stand in these rows, whose new text says of each cell what it is to be. */
+  readonly paragraphs: ReadonlySet<Element>;
+  /** The same price may become another one in each row, so these are replaced one after the other. */
+  readonly rewordings: readonly { paragraphs: Element[]; changes: Record<string, string> }[];
+}
+
+export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<string, string>>): NamedRows {
+  const places = new Map<string, string[]>();
+  const paragraphs = new Set<Element>();
+  const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
+  const phrases = new Map(
+    Object.keys(changes).flatMap((phrase) => {
+      const cells = cellsNamed(phrase);
+      return cells?.some(Boolean) ? [[keyOf(cells), phrase]] : [];
+    }),
+  );
+  for (const row of phrases.size ? parts.flatMap((part) => elementsIn(part, "tr")) : []) {
+    const columns = columnsOf(row);
+    const phrase = phrases.get(keyOf(columns.map(textOfCell)));
+    if (phrase === undefined) continue;
+    places.set(phrase, [...(places.get(phrase) ?? []), `[${phrase}]`]);
+    for (const paragraph of paragraphsIn(row)) paragraphs.add(paragraph);
+    const fresh = cellsNamed(changes[phrase] ?? "");
+    if (fresh?.length !== cellsNamed(phrase)?.length) throw notAsRow(phrase, changes[phrase] ?? "");
+    for (const [column, text] of fresh?.entries() ?? []) {
+      const cell = columns[column] ?? null;
+      if (keyOf([text]) === keyOf([textOfCell(cell)])) continue;
+      const change = cell && rewordingOf(cell, text);
+      if (!change) throw notAsRow(phrase, text);
+      const { paragraph, old } = change;
+      const group = rewordings.find((one) => (one.changes[old] ?? change.fresh) === change.fresh);
+      group?.paragraphs.push(paragraph);
+      if (group) group.changes[old] = change.fresh;
+      else rewordings.push({ paragraphs: [paragraph], changes: { [old]: change.fresh } });
+    }
+  }
+  return { places, paragraphs, rewordings };
+}
