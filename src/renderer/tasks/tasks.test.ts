@@ -402,19 +402,43 @@ test("the list of scheduled tasks says what to do while no conversation is open,
     /The last run was cut off, and is not repeated · .*Next: /,
   );
 
-  // Its time alone is changed, so it keeps its name.
+  // The model says when, and may name new words. The text is saved as it was written.
   await inPage(({ store }) => {
     store.set("activeProjectId", "p");
     store.set("activeSessionId", "here");
+    const schedule = { type: "daily", hour: 10, minute: 0 };
+    Object.assign(globalThis.assistantClient, {
+      parseScheduledTaskDraft: async ({ text }: { text: string }) => ({
+        ...{ ok: true, source: "model" },
+        draft: { title: `Read: ${text}`, prompt: "Sum up", schedule },
+      }),
+    });
   });
   const { page } = bench;
-  await page.locator("[data-task-id='Daily report']").getByRole("button", { name: "Edit" }).click();
-  for (const [text, title] of [
-    ["Every day at 10: Sum up the orders", "Daily report"],
-    ["Every day at 10: Sum up the mails", "Daily"],
-  ] as const) {
-    await page.locator("#scheduledTaskPrompt").fill(text);
-    await page.locator("#scheduledTaskParseBtn").click();
-    await expect.poll(() => page.locator("#scheduledTaskPreview dd").first().innerText()).toBe(title);
+  const edits = [
+    ["Every day at 10", "Sum up the orders", "Daily report"],
+    ["Every day at 10", "Not on holidays. Sum up the orders", null],
+    ["", "At 10: Sum up the orders", null],
+  ] as const;
+  for (const [when, text] of edits) {
+    await page.locator("[data-task-id='Daily report']").getByRole("button", { name: "Edit" }).click();
+    await page.getByLabel("When", { exact: true }).fill(when);
+    await page.getByLabel("Instruction").fill(text);
+    await page.getByRole("button", { name: "Save the change" }).click();
+    await page.getByLabel("What should be done, and when?").waitFor();
   }
+  expect(await inPage(({ made }) => made)).toMatchObject(
+    edits.map(([when, prompt, kept]) => {
+      const request = when ? `${when}: ${prompt}` : prompt;
+      return { prompt, title: kept ?? `Read: ${request}`, schedule: { hour: 10 } };
+    }),
+  );
+
+  // Who empties both fields writes a new task, and goes on writing.
+  await page.locator("[data-task-id='Daily report']").getByRole("button", { name: "Edit" }).click();
+  await page.getByLabel("Instruction").fill("");
+  await page.getByLabel("When", { exact: true }).fill("");
+  await page.keyboard.type("Every day at 8, list what is due");
+  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await expect.poll(() => inPage(({ made }) => made.at(-1))).toMatchObject({ prompt: "Sum up" });
 });

@@ -41,6 +41,8 @@ export class DraftForm {
   #isCreating = false;
   /** The task that is edited; a new one is made without it. */
   #edited: ListedTask | null = null;
+  /** The words for the time of the edited task. They have a field of their own, so that all of `text` is the task's. */
+  #when = "";
   readonly #parses = createLatest();
   readonly #draw: () => void;
   readonly #onCreated: (text: string) => void;
@@ -56,15 +58,24 @@ export class DraftForm {
     this.#parses.begin();
   }
 
-  /** Puts a task and its time into the field. */
+  /** Puts a task and its time into their fields. */
   edit(task: ListedTask): void {
     this.#edited = task;
-    // The model reads it again, and could take "Ring the landlord" for its own task.
-    const kind = task.reminds ? `${t("message.reminder")} · ` : "";
-    this.text = `${kind}${scheduleInWords(task)}: ${task.prompt}`;
+    this.#when = scheduleInWords(task);
+    this.text = task.prompt;
     this.forget();
     this.#show(null, { type: "info", text: t("scheduled.editing", { title: task.title }) });
     $("scheduledTaskPrompt")?.focus();
+  }
+
+  /** What the model reads. */
+  #request(): string {
+    const text = this.text.trim();
+    const when = this.#edited && this.#when.trim();
+    if (!when) return text;
+    // It could take "Ring the landlord" for its own task.
+    const kind = this.#edited?.reminds ? `${t("message.reminder")} · ` : "";
+    return `${kind}${when}: ${text}`;
   }
 
   /**
@@ -74,19 +85,18 @@ export class DraftForm {
   async parse(): Promise<ScheduledTaskDraft | null> {
     const isCurrent = this.#parses.begin();
     const scope = activeScope();
-    const text = this.text.trim();
-    if (!scope || !text) {
+    if (!scope || !this.text.trim()) {
       this.#show(null, { type: "warning", text: t(scope ? "scheduled.needPrompt" : "scheduled.needScope") });
       $("scheduledTaskPrompt")?.focus();
       return null;
     }
     this.#show(null, { type: "info", text: t("scheduled.parseThinking") });
     const answer = await client
-      .parseScheduledTaskDraft({ text, title: this.#edited?.title, ...scope })
+      .parseScheduledTaskDraft({ text: this.#request(), title: this.#edited?.title, ...scope })
       .catch(asRefusal);
     if (!isCurrent()) return null;
     const isUnderstood = answer.ok && answer.source === "model";
-    const draft = answer.ok ? this.#withKeptWords(answer.draft) : null;
+    const draft = answer.ok ? this.#inOwnWords(answer.draft, isUnderstood) : null;
     if (answer.ok && !isUnderstood)
       this.#show(draft, { type: "warning", text: t("scheduled.readWithoutModel") });
     else if (answer.ok)
@@ -97,17 +107,19 @@ export class DraftForm {
     return isUnderstood ? draft : null;
   }
 
-  /** Who changes only the time of a task does not want it to be called otherwise. */
-  #withKeptWords(draft: ScheduledTaskDraft): ScheduledTaskDraft {
-    const { title, prompt } = this.#edited ?? {};
-    return title && prompt && this.text.trim().endsWith(prompt.trim()) ? { ...draft, title, prompt } : draft;
+  /** An edited task has the text of its field, word for word, and a new name only when the model gave one for new words. */
+  #inOwnWords(draft: ScheduledTaskDraft, isUnderstood: boolean): ScheduledTaskDraft {
+    if (!this.#edited) return draft;
+    const prompt = this.text.trim();
+    const isRenamed = isUnderstood && prompt !== this.#edited.prompt.trim();
+    return { ...draft, prompt, title: isRenamed ? draft.title : this.#edited.title };
   }
 
   /** What the preview shows is what is made: the model is not asked again, and might answer otherwise. */
   async #create(): Promise<void> {
     this.#isCreating = true;
     this.#draw();
-    const text = this.text.trim();
+    const text = this.#request();
     const draft = this.#draft ?? (await this.parse());
     const edited = this.#edited;
     const send = (ready: ScheduledTaskDraft) =>
@@ -129,12 +141,15 @@ export class DraftForm {
     $("scheduledTaskPrompt")?.focus();
   }
 
-  #write(text: string): void {
+  #write(text: string, when = this.#when): void {
     this.text = text;
-    // Who has emptied the field writes something new.
-    if (!text.trim()) this.#edited = null;
+    this.#when = when;
+    const isEmptied = this.#edited && !`${text}${when}`.trim();
+    // Who has emptied both fields writes something new.
+    if (isEmptied) this.#edited = null;
     this.forget();
     this.#show(null, null);
+    if (isEmptied) $("scheduledTaskPrompt")?.focus();
   }
 
   #show(draft: ScheduledTaskDraft | null, status: Status | null): void {
@@ -150,10 +165,20 @@ export class DraftForm {
       this.#write(t(key));
       void this.parse();
     };
+    const edited = this.#edited;
+    const itsText = edited?.reminds ? "message.reminder" : "scheduled.previewPrompt";
     return html`
-      <label class="scheduled-label" for="scheduledTaskPrompt">${t("scheduled.promptLabel")}</label>
+      ${
+        edited
+          ? html`<label class="scheduled-label" for="scheduledTaskWhen">${t("scheduled.previewSchedule")}</label>
+            <input id="scheduledTaskWhen" class="field" dir="auto" .value=${live(this.#when)}
+              ?readonly=${this.#isCreating}
+              @input=${(event: Event) => this.#write(this.text, (event.target as HTMLInputElement).value)}>`
+          : nothing
+      }
+      <label class="scheduled-label" for="scheduledTaskPrompt">${t(edited ? itsText : "scheduled.promptLabel")}</label>
       <textarea id="scheduledTaskPrompt" class="field" rows="3" dir="auto" maxlength="4000"
-        placeholder=${t("scheduled.promptPlaceholder")} .value=${live(this.text)} ?readonly=${this.#isCreating}
+        placeholder=${edited ? "" : t("scheduled.promptPlaceholder")} .value=${live(this.text)} ?readonly=${this.#isCreating}
         @input=${(event: Event) => this.#write((event.target as HTMLTextAreaElement).value)}></textarea>
       <div class="scheduled-examples" role="group" aria-label=${t("scheduled.examplesLabel")}>
         ${Object.entries(EXAMPLES).map(
@@ -161,13 +186,13 @@ export class DraftForm {
             ?disabled=${this.#isCreating} @click=${() => useExample(key)}>${t(key)}</button>`,
         )}
       </div>
-      ${this.#draft ? previewOf(this.#draft, !this.#edited?.hasConversation) : nothing}
+      ${this.#draft ? previewOf(this.#draft, !edited?.hasConversation) : nothing}
       <div class="scheduled-actions">
         <p id="scheduledTaskStatus" role="status" data-type=${this.#status?.type ?? "info"}>${this.#status?.text}</p>
         <button id="scheduledTaskParseBtn" type="button" class="dialog-btn" ?disabled=${this.#isCreating}
           @click=${() => void this.parse()}>${t("scheduled.parse")}</button>
         <button id="scheduledTaskCreateBtn" type="button" class="dialog-btn dialog-btn--primary"
-          ?disabled=${!canCreate} @click=${() => void this.#create()}>${t(this.#edited ? "scheduled.saveChange" : "scheduled.create")}</button>
+          ?disabled=${!canCreate} @click=${() => void this.#create()}>${t(edited ? "scheduled.saveChange" : "scheduled.create")}</button>
       </div>`;
   }
 }

@@ -3,7 +3,7 @@ import type { AssistantClient, BrokenJob, RunningJob } from "../../../shared/cha
 /** The notifications that the page asked for. */
 export const notices: unknown[] = [];
 
-/** The scheduled tasks that the page made. */
+/** The scheduled tasks that the page made, and what it made of others. */
 export const made: unknown[] = [];
 
 /** The turns that repeat others, by the id of the first. */
@@ -54,5 +54,6 @@ globalThis.assistantClient = {
     draft: { title: "Daily", prompt, schedule: { type: "daily", hour: 9, minute: 0 } },
   }),
   createScheduledTask: async (task: unknown) => ({ ok: made.push(task) > 0 }),
+  changeScheduledTask: async ({ draft }: { draft: unknown }) => ({ ok: made.push(draft) > 0 }),
   notifyTaskDone: async (notice: unknown) => notices.push(notice),
 } as unknown as AssistantClient;
