@@ -34,6 +34,10 @@ interface NumberedLine extends Pick<ClauseInWords, "lead" | "label" | "word" | "
   readonly mayBeSentence: boolean;
   /** Of "§ 4a" and "第十二条之一", which stand between two numbers. */
   readonly isBetween: boolean;
+  /** "3 Term" has no mark, so only the numbers around it tell that it is a clause. */
+  readonly isBare: boolean;
+  /** A word that isn't read among others that are. Its number is that of its place, and it may be a title. */
+  readonly isGuess: boolean;
 }
 
 interface Counted extends NumberedLine {
@@ -48,7 +52,11 @@ const LONGEST_START = 120;
 const LEAD =
   /^[^\p{L}\p{N}]*(?:\p{sc=Han}{1,4}|(?:(?!\p{sc=Han})[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2})[^\p{L}\p{N}]*$/u;
 /** "3.1" is below a clause, and "3.5 t" is none. */
-const GOES_ON = /^(?:\s?[.．,\p{Pd}/]\s?\p{N}|[.．]\p{L}|\s?[%‰°℃€$£¥])/u;
+const GOES_ON = new RegExp(
+  String.raw`^(?:\s?[.．,\p{Pd}/]\s?\p{N}|[.．](?!${ORDINAL_SIGN})\p{L}|\s?[%‰℃€$£¥]|\s?°\p{L})`,
+  "u",
+);
+const ORDINAL = new RegExp(String.raw`^\.?${ORDINAL_SIGN}(?!\p{L})`, "u");
 const SIGN = new RegExp(
   String.raw`^(?:\.?${ORDINAL_SIGN})?(?:\s?\(\p{N}+\))?(\s?[^\p{L}\p{N}\s]+(?=\s|$|\p{sc=Han})|\s*$)`,
   "u",
@@ -73,16 +81,18 @@ function readLine(shown: string) {
   const [behind, end] = SIGN.exec(rest) ?? [];
   // "It is 900."
   const sign = /\p{L}/u.test(lead) && SENTENCE.test(behind ?? "") && behind === rest ? undefined : end;
-  const isSaid = sign !== undefined || /[\p{L}§]\P{L}*$/u.test(lead);
-  if (!numbers.length || !isSaid || !LEAD.test(lead) || GOES_ON.test(rest) || OTHER_COUNT.test(rest))
-    return null;
+  const [ordinal] = ORDINAL.exec(rest) ?? [];
+  const isBare = sign === undefined && !ordinal && !/[\p{L}§]\P{L}*$/u.test(lead);
+  // "A tenant" and "One tenant" have no number.
+  if (isBare && !/^\p{Nd}+$/u.test(shown.slice(found.index, at))) return null;
+  if (!numbers.length || !LEAD.test(lead) || GOES_ON.test(rest) || OTHER_COUNT.test(rest)) return null;
   const [written] = found;
   const names = { lead: shown.slice(0, found.index), word: shown.slice(found.index, at) };
   return {
     ...names,
     ...{ numbers, known: numbers[0] ?? 0, label: shown.slice(0, at).trim() },
-    ...{ line: shown.trim().slice(0, LONGEST), end: at + (behind?.length ?? 0), sign },
-    form: `${lead.trim().toLowerCase()} ${firstLike(written)}${sign?.trim() ?? ""}`,
+    ...{ line: shown.trim().slice(0, LONGEST), end: at + (behind ?? ordinal ?? "").length, sign, isBare },
+    form: `${lead.trim().toLowerCase()} ${firstLike(written)}${(sign ?? ordinal ?? "").trim()}`,
     isBetween: sign === undefined && BETWEEN.test(rest) && !(/^\s/.test(rest) && SENTENCE.test(shown)),
     mayBeSentence: sign === undefined && /\p{L}{2}/u.test(lead) && SENTENCE.test(shown),
   };
@@ -95,15 +105,22 @@ export const kindOfNumber = (line: string): string => {
 };
 
 /** What a clause is known by wherever it stands: neither its number nor the mark at its end goes along with it. */
-export const wordsBehindNumber = (line: string): string =>
-  line.slice(endOfTyped(line) ?? readLine(line)?.end).replace(/[^\p{L}\p{N}]+/gu, "");
+export function wordsBehindNumber(line: string): string {
+  const { end = 0, isBare = false } = readLine(line) ?? {};
+  return line.slice(endOfTyped(line) ?? (isBare ? 0 : end)).replace(/[^\p{L}\p{N}]+/gu, "");
+}
 
 function linesIn({ texts, counted, typed, captions }: Standing, inWords: Clauses): NumberedLine[] {
+  const listsRead = new Set([...inWords.values()].flatMap(({ known, list }) => (known ? list : [])));
   return [...texts].flatMap(([paragraph, { shown }]): NumberedLine[] => {
     if (captions.has(paragraph) || nearest(paragraph, ["tbl"])) return [];
-    const own = { paragraph, isKnown: true, isBetween: false, mayBeSentence: false };
+    const no = { isBetween: false, mayBeSentence: false, isBare: false, isGuess: false };
+    const own = { ...no, paragraph, isKnown: true };
     const [word, clause, byWord] = [inWords.get(paragraph), typed.get(paragraph), counted.get(paragraph)];
-    if (word) return [{ ...word, ...own, numbers: [word.number], form: word.list }];
+    if (word) {
+      const isGuess = !word.known && listsRead.has(word.list);
+      return [{ ...word, ...own, numbers: [word.number], form: word.list, isGuess }];
+    }
     if (byWord) {
       const { label, list, level } = byWord;
       const numbers = numbersOf(label).map(Number);
@@ -117,7 +134,7 @@ function linesIn({ texts, counted, typed, captions }: Standing, inWords: Clauses
     return [
       clause && !line.isBetween
         ? { ...line, ...own, numbers: [clause.number], form: clause.row }
-        : { ...line, paragraph, isKnown: false },
+        : { ...line, paragraph, isKnown: false, isGuess: false },
     ];
   });
 }
@@ -134,13 +151,16 @@ function rowsIn(lines: readonly NumberedLine[]): Row[] {
   const counts = new Map<string, number>();
   for (const { form } of lines) counts.set(form, (counts.get(form) ?? 0) + 1);
   for (const [place, line] of lines.entries()) {
-    const { numbers, form, lead, isBetween, mayBeSentence } = line;
+    const { numbers, form, lead, isBetween, mayBeSentence, isBare } = line;
     // "Under Section 4, rent is due." is none of a row.
     if (mayBeSentence && counts.get(form) === 1) continue;
+    if (isBare && !isCountedOn(line, lines.slice(place + 1))) continue;
     const isNext = ({ last }: Row) => numbers.includes(last + 1);
     /** "Under Section 4" counts on from no "Section 3" that has a fourth of its own. */
     const hasOwn = ({ forms, last }: Row) =>
-      lines.some((one, at) => at > place && forms.has(one.form) && one.numbers.includes(last + 1));
+      lines.some(
+        (one, at) => at > place && forms.has(one.form) && !one.isGuess && one.numbers.includes(last + 1),
+      );
     const ofForm = rows.filter(({ forms }) => forms.has(form));
     const row =
       (isBetween && rows.findLast((one) => numbers.includes(one.last) && one.lines.at(-1)?.lead === lead)) ||
@@ -149,7 +169,9 @@ function rowsIn(lines: readonly NumberedLine[]): Row[] {
         (rows.find((one) => isNext(one) && !hasOwn(one)) ??
           ofForm.findLast(({ last }) => numbers.some((number) => number > last)))) ||
       ({ lines: [], forms: new Set(), last: 0 } satisfies Row);
-    if (!row.lines.length && mayBeSentence) continue;
+    // "Insurance.-" is no second clause where "2ª.-" is one.
+    const isTitle = line.isGuess && !numbers.includes(1);
+    if (!row.lines.length && (mayBeSentence || isBare || isTitle)) continue;
     if (!row.lines.length) rows.push(row);
     row.last = nearestOf(numbers, isBetween ? row.last : row.last + 1);
     row.lines.push({ ...line, number: row.last });
@@ -157,6 +179,11 @@ function rowsIn(lines: readonly NumberedLine[]): Row[] {
   }
   return rows;
 }
+
+/** "3 tables" is no clause where "3.-" follows, or no fourth does. */
+const isCountedOn = ({ numbers: [number = 0] }: NumberedLine, following: readonly NumberedLine[]) =>
+  following.some(({ numbers }) => numbers.includes(number + 1)) &&
+  !following.some(({ numbers, isBare }) => !isBare && numbers.includes(number));
 
 const nearestOf = (numbers: readonly number[], due: number): number =>
   numbers.toSorted((one, other) => Math.abs(one - due) - Math.abs(other - due))[0] ?? due;
@@ -184,10 +211,10 @@ function presentIn(
   let last = 0;
   let other: NumberedLine | undefined;
   return now.flatMap((line) => {
-    const { paragraph, numbers, form, isBetween } = line;
+    const { paragraph, numbers, form, isBetween, isBare } = line;
     const number = nearestOf(numbers, isBetween ? last : last + 1);
     const isOfOther = other?.form === form && other.numbers.some((one) => numbers.includes(one + 1));
-    const isNew = !old.has(paragraph) && !isOfOther && (forms.has(form) || number === last + 1);
+    const isNew = !old.has(paragraph) && !isOfOther && (forms.has(form) || (!isBare && number === last + 1));
     const isFirst = last === 0 && number === lines[0]?.number && forms.has(form);
     if (!own.has(paragraph) && !(isNew && (last > 0 || isFirst))) {
       other = line;
@@ -223,14 +250,28 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
   const isSame = ({ paragraph, label }: NumberedLine, place: number) =>
     linesNow[place]?.paragraph === paragraph && linesNow[place]?.label === label;
   if (linesNow.length === linesBefore.length && linesBefore.every(isSame)) return inWords;
-  const old = new Set(linesBefore.map(({ paragraph }) => paragraph));
+  const rows = rowsIn(linesBefore);
+  const inRows = new Set(rows.flatMap(({ lines }) => lines.map(({ paragraph }) => paragraph)));
+  const titles = new Set(
+    linesBefore.flatMap(({ paragraph, isGuess }) => (isGuess && !inRows.has(paragraph) ? paragraph : [])),
+  );
+  const old = new Set(linesBefore.flatMap(({ paragraph }) => (titles.has(paragraph) ? [] : paragraph)));
+  const isStillTitle = ({ paragraph, isGuess }: NumberedLine) => isGuess && titles.has(paragraph);
+  const numberedNow = linesNow.filter(
+    (line, at) =>
+      !isStillTitle(line) &&
+      (!line.isBare || inRows.has(line.paragraph) || isCountedOn(line, linesNow.slice(at + 1))),
+  );
   const all = {
     before: new Map(inWords.before),
     now: new Map(inWords.now),
     counted: new Map(inWords.counted),
   };
-  for (const [place, row] of rowsIn(linesBefore).entries()) {
-    const present = presentIn(row, linesNow, old);
+  for (const title of titles) all.before.delete(title);
+  for (const { paragraph } of linesNow.filter(isStillTitle))
+    for (const some of [all.now, all.counted]) some.delete(paragraph);
+  for (const [place, row] of rows.entries()) {
+    const present = presentIn(row, numberedNow, old);
     if (row.lines.length < 2 || !isMissed([...row.lines, ...present])) continue;
     // The points of a letter are no clauses.
     if (!hasClauses && isList(row, before.texts)) continue;

@@ -271,6 +271,22 @@ test.each([
     ["Rige la cláusula tercera."],
   ],
   [
+    "ordinals with a point, and with a degree sign",
+    "PRIMERA. Objeto|SEGUNDA. Renta|Cláusula 3.ª Aval|4.ª Obras|5°. Fuero",
+    "Rige la cláusula 4.ª a 5 °C.",
+    { "SEGUNDA. Renta": "SEGUNDA. Uso\nVivienda.\nSEGUNDA. Renta" },
+    "PRIMERA. Objeto|SEGUNDA. Uso|SEGUNDA. Renta|Cláusula 3.ª Aval|4.ª Obras|5°. Fuero",
+    ["Rige la cláusula 4.ª"],
+  ],
+  [
+    "numbers without a mark",
+    "PRIMERA.- Objeto|SEGUNDA.- Renta|3ª Aval|4 Obras|QUINTA.- Fuero",
+    "Rigen las cláusulas cuarta y 5ª.",
+    { "SEGUNDA.- Renta": "SEGUNDA.- Uso\n3 mesas y 4 sillas.\nSEGUNDA.- Renta" },
+    "PRIMERA.- Objeto|SEGUNDA.- Uso|SEGUNDA.- Renta|3ª Aval|4 Obras|QUINTA.- Fuero",
+    ["las cláusulas cuarta y 5ª."],
+  ],
+  [
     "letters",
     "A. Goods|B. Price|C. Term|D. Law",
     "Clause C ends with section D. In 2 days, 3 kg are due.",
@@ -299,6 +315,15 @@ test.each([
   const answer = await change("a.docx b.docx", changes);
   expect(answer.clausesToRenumber).toEqual(expected.split("|"));
   expect(answer.linesToCheck).toEqual(naming.map((one) => expect.stringContaining(one)));
+});
+
+test("a heading without a number is no clause of a mixed row until it gets one", async () => {
+  const row = ["PRIMERA.- Objeto", "2ª.- Renta", "Seguro.- Aval", "TERCERA.- Obras", "4ª.- Fuero"];
+  const { change } = await desk(row.flatMap((line) => [line, "Lorem ipsum."]));
+  const renewed = { "Seguro.-": "TERCERA.- Seguro.", "TERCERA.- Obras": "CUARTA.- Obras", "4ª.-": "5ª.-" };
+  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("clausesToRenumber");
+  const gone = await change("a.docx c.docx", { "2ª.- Renta": "" });
+  expect(gone.clausesToRenumber).toEqual(["PRIMERA.- Objeto", "TERCERA.- Obras", "4ª.- Fuero"]);
 });
 
 test("an annex is no part of the last sub-clause above it", async () => {
