@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import {
   computeNextRunAt,
   describeSchedule,
+  dueSince,
   hasPassed,
   nearNextRun,
   normalizeScheduleSpec,
@@ -9,7 +10,7 @@ import {
   runAtAfterSetBack,
 } from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
-import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
+import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared/records/index.ts";
 import { textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
@@ -191,7 +192,7 @@ export class ScheduledTaskManager {
   /**
    * What is not given stays, and so does the next run where the schedule is the same: an interval would begin anew. A
    * task that was paused stays paused; one whose single date is over can run again. One whose conversation is gone moves
-   * to where it is changed.
+   * to where it is changed. A run that only waits is taken back, and sent anew if the task is still due.
    */
   change(taskId: string, changes: TaskChanges, scope: Scope): Result<{ task: ScheduledTask }> {
     const found = this.#findOwnedTask(taskId, scope);
@@ -204,20 +205,29 @@ export class ScheduledTaskManager {
     const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
     if (!schedule) return refuse("INVALID_SCHEDULE");
     const now = this.#context.now();
-    if (hasPassed(schedule, now)) return refuse("AI_DRAFT_INVALID_NEXT_RUN");
+    const keepsTimes = !isLost && hasSameTimes(schedule, task.schedule);
+    const waiting = isLost ? null : this.#runs.findWaiting(task.id);
+    if (hasPassed(schedule, now) && !(waiting && keepsTimes)) return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
     const due = (isLost || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,
       scheduleText: describeSchedule(schedule),
-      nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
+      nextRunAt: keepsTimes || !task.enabled ? task.nextRunAt : computeNextRunAt(schedule, now),
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
     const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
     const changed = this.#book.store.atomically(() => {
       // A stored task never changes its place.
       if (isLost) this.#book.store.deleteTask(task.id);
+      if (waiting) {
+        const isDueStill = waiting.manual || keepsTimes;
+        this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
+      }
       return this.#book.save({ ...task, ...due, title, prompt, reminds });
     });
+    // Comes last: a queue starts no turn whose run is gone, so a crash before this neither loses nor repeats one.
+    if (waiting?.queueItemId)
+      this.#context.turns().cancelQueuedMessage(waiting.sessionId, waiting.queueItemId);
     this.#tickIn(0);
     return { ok: true, task: changed };
   }
@@ -347,6 +357,16 @@ export class ScheduledTaskManager {
     }
   }
 }
+
+/** Null when the new schedule has not come since the run was due. */
+function movedTo(schedule: ScheduleSpec, run: ScheduledTaskRun, now: number): ScheduledTaskRun | null {
+  const scheduledFor = dueSince(schedule, run.scheduledFor, now);
+  return scheduledFor ? { ...run, scheduledFor, queuedAt: isoOf(now) } : null;
+}
+
+/** Whatever the condition is under which the user hears of it. */
+const hasSameTimes = (one: ScheduleSpec, other: ScheduleSpec): boolean =>
+  isDeepStrictEqual({ ...one, onlyIf: "" }, { ...other, onlyIf: "" });
 
 const isInScope = (task: ScheduledTask, { sessionId, projectId }: Scope): boolean =>
   (!sessionId || sessionId === task.sessionId) && (!projectId || projectId === task.projectId);

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { readTaskPrompt } from "../../shared/conversation/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { startupProblems } from "../base/index.ts";
@@ -27,6 +27,10 @@ let open: Set<string>;
 let successors: Map<string, string>;
 let status: string;
 const interruptScheduledRun = vi.fn();
+const cancelQueuedMessage = vi.fn((sessionId: string, _itemId: string) => {
+  scheduler.forTurns.completeQueuedRun(runId(-1), "turn.interrupted", { errorCode: "QUEUE_CANCELLED" });
+  return { ok: true as const, sessionId, queueLength: 0 };
+});
 
 function start(): void {
   store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
@@ -45,10 +49,7 @@ function start(): void {
     },
     turns: () => ({
       interruptScheduledRun,
-      cancelQueuedMessage(sessionId) {
-        scheduler.forTurns.completeQueuedRun(runId(-1), "turn.interrupted", { errorCode: "QUEUE_CANCELLED" });
-        return { ok: true, sessionId, queueLength: 0 };
-      },
+      cancelQueuedMessage,
       isAtWork: () => true,
       isOpenTurn: (_sessionId, turnId) => open.has(turnId),
       successorOf: async (_sessionId, turnId) => successors.get(turnId) ?? null,
@@ -95,6 +96,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
   folder = folderForTest();
   [principal, sends, ledger, successors, status] = ["device:here", [], new Map(), new Map(), "idle"];
+  cancelQueuedMessage.mockClear();
   start();
 });
 
@@ -321,6 +323,64 @@ it("withdraws a run that only waits when its task is paused, so that it can be r
   expect(scheduler.setEnabled(id, false, {})).toMatchObject({ task: { status: "paused" } });
   expect(listed()?.lastRun).toMatchObject({ status: "interrupted", error: "QUEUE_CANCELLED" });
   expect(scheduler.remove(id, {})).toEqual({ ok: true });
+});
+
+describe.each([false, true])("a changed task whose run waits (killed during the change: %s)", (isKilled) => {
+  const once = (time: string) => ({ type: "once", at: `2026-12-21T${time}:00.000Z` });
+  const daily = (minutes: number) => ({ type: "daily", hour: 11, minute: minutes });
+  const interval = { type: "interval", every: 50, unit: "minute" };
+  const prompt = "Pony 300";
+
+  it.each([
+    ["its new words", interval, { prompt }, ["11:10 Pony 300", "12:00 Pony 300"]],
+    ["its new words once", once("11:10"), { prompt, schedule: once("11:10") }, ["11:10 Pony 300"]],
+    [
+      "its new condition",
+      interval,
+      { schedule: { ...interval, onlyIf: "it rains" } },
+      ["11:10 Do it", "12:00 Do it"],
+    ],
+    ["its later date alone", once("11:10"), { schedule: once("11:40") }, ["11:40 Do it"]],
+    ["its later time alone", daily(10), { schedule: daily(40) }, ["11:40 Do it"]],
+    ["its new time that has come meanwhile", daily(10), { schedule: daily(20) }, ["11:20 Do it"]],
+  ])("runs with %s", async (_what, schedule, change, runs) => {
+    vi.stubEnv("TZ", "UTC");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const id = create(schedule);
+    await pass(65 * MINUTE);
+    const waiting = runId(0);
+    const changes = () => scheduler.change(id, change, {});
+    if (isKilled) {
+      cancelQueuedMessage.mockImplementationOnce(() => {
+        throw new Error("killed");
+      });
+      expect(changes).toThrow("killed");
+      crashFor(0);
+    } else expect(changes()).toMatchObject({ ok: true });
+    expect([cancelQueuedMessage.mock.calls, scheduler.forTurns.canStartRun(waiting)]).toEqual([
+      [["chat", "item"]],
+      "unknown",
+    ]);
+    for (let minute = 0; minute < 45; minute += 1) {
+      await pass(MINUTE);
+      if (runId(-1) !== waiting) complete(runId(-1));
+    }
+    const told = sends.slice(1).map(({ text }) => readTaskPrompt(text));
+    expect(told.map((task) => `${task?.dueAt?.slice(11, 16)} ${task?.prompt}`)).toEqual(runs);
+  });
+});
+
+it("sends a waiting run by hand anew with the changed words, and leaves one that has begun", async () => {
+  const id = create(DAILY);
+  scheduler.runNow(id, {});
+  await pass(0);
+  scheduler.change(id, { prompt: "Pony 300" }, {});
+  await pass(0);
+  expect(sends).toMatchObject([{}, { nonInteractive: false, text: expect.stringContaining("Pony 300") }]);
+  begin(runId(1));
+  scheduler.change(id, { prompt: "Pony 310" }, {});
+  await pass(MINUTE);
+  expect([sends.length, cancelQueuedMessage.mock.calls.length, listed()?.status]).toEqual([2, 1, "running"]);
 });
 
 it.each([

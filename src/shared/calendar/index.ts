@@ -3,6 +3,7 @@ export { localDay, localTimeOf, mailTime, wallClockOf } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export {
   computeNextRunAt,
+  dueSince,
   hasPassed,
   missedSince,
   nearNextRun,

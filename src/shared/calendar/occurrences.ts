@@ -20,6 +20,12 @@ export function computeNextRunAt(schedule: ScheduleSpec, from: number): string {
   return nextOccurrence(schedule, new Date(from)).toISOString();
 }
 
+/** The first occurrence from `since` on, that instant included. Null while it lies ahead. */
+export function dueSince(schedule: ScheduleSpec, since: string, now: number): string | null {
+  const at = computeNextRunAt(schedule, Date.parse(since) - MISSED_GRACE_MS - 1);
+  return Date.parse(at) <= now ? at : null;
+}
+
 /** For a wish. A task whose single date was missed still runs. */
 export const hasPassed = (schedule: ScheduleSpec, now: number): boolean =>
   schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS;

@@ -39,11 +39,13 @@ export function endOfTurn({ status, terminalType, terminalAt: at, errorCode }: T
   return status === "interrupted" || status === "cancelled" ? { status: "interrupted", error, at } : null;
 }
 
+export const newRunId = (): string => `run_${randomUUID()}`;
+
 /** Without an occurrence it is a run by hand, which has one of its own. */
 export function newRun(task: ScheduledTask, occurrence: string | null, now: number): ScheduledTaskRun {
   const { id: taskId, ownerPrincipal, projectId, sessionId } = task;
   return {
-    ...{ id: `run_${randomUUID()}`, taskId, ownerPrincipal, projectId, sessionId },
+    ...{ id: newRunId(), taskId, ownerPrincipal, projectId, sessionId },
     scheduledFor: occurrence ?? `manual:${isoOf(now)}:${randomUUID()}`,
     manual: occurrence === null,
     status: "queued",

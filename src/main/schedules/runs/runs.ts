@@ -7,7 +7,7 @@ import { errorMessage, getLogger, reportStartupProblem, resolveStartupProblem } 
 import type { TaskBook } from "../task-book.ts";
 import { isoOf } from "../texts.ts";
 import type { SchedulerContext } from "../types.ts";
-import { ended, endOfTurn, newRun, OUTCOME_UNKNOWN, type RunEnd, withTurn } from "./run-records.ts";
+import { ended, endOfTurn, newRun, newRunId, OUTCOME_UNKNOWN, type RunEnd, withTurn } from "./run-records.ts";
 
 export const MAX_CONCURRENT_RUNS = 3;
 /** How long a run whose end nobody knows keeps its task waiting, unless that is due sooner. */
@@ -70,6 +70,21 @@ export class Runs {
     return isNew ? run : null;
   }
 
+  /** The task's run whose turn is still in a conversation's queue, with the words that the task had then. */
+  findWaiting(taskId: string): ScheduledTaskRun | null {
+    const run = this.#book.store.lastRunOf(taskId);
+    if (run?.status !== "queued" || !run.queueItemId) return null;
+    const turn = this.#context.sessions.turns.findTurnInputByScheduledRun(run.sessionId, run.id);
+    return turn?.status === "admitted" ? run : null;
+  }
+
+  /** The next review sends the new run, if there is one, with what the task says then. */
+  replaceWaiting({ id }: ScheduledTaskRun, successor: ScheduledTaskRun | null): void {
+    this.#starting.delete(id);
+    this.#book.store.deleteRun(id);
+    if (successor) this.#book.store.insertRun(this.#leased({ ...successor, id: newRunId() }));
+  }
+
   /** Asked by a conversation's queue. Whoever gets a yes counts from that moment, not only from the dispatch. */
   mayStart(run: ScheduledTaskRun): boolean {
     const hasRoom = run.status === "running" || this.hasRoom(run.ownerPrincipal, run.id);
@@ -115,7 +130,10 @@ export class Runs {
       this.finish(run, { status: "interrupted", error: "SCOPE_MISSING" });
     else if (turn?.status === "admitted") return;
     // Nobody watches a run that comes back after a restart, also one that was begun by hand.
-    else if (!turn && run.status === "queued") this.#inBackground(run, () => this.#send(task, run, true));
+    else if (!turn && run.status === "queued")
+      this.#inBackground(run, () =>
+        this.#send(task, run, !run.manual || run.leaseOwner !== this.#leaseOwner),
+      );
     else this.#reviewInDoubt(task, turn ? withTurn(run, turn) : run);
   }
 

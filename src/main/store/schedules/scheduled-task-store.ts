@@ -154,6 +154,11 @@ export class ScheduledTaskStore {
     );
   }
 
+  /** Its occurrence can be claimed again. */
+  deleteRun(id: string): void {
+    this.#db.run("DELETE FROM scheduled_task_runs WHERE id = ?", id);
+  }
+
   findActiveRun(id: string): ScheduledTaskRun | null {
     return this.#runs(`WHERE id = ? AND ${IS_ACTIVE}`, id)[0] ?? null;
   }
