@@ -3516,6 +3516,27 @@ describe("a template", () => {
     });
   });
 
+  test.each([
+    ["1.850,00 €", "1.920,00 €"],
+    ["1850 euros", "1920 euros"],
+    ["a rent of 1,850 USD", "a rent of 1,920 USD"],
+  ])("a price is told in each writing of its value: %s", async (old, fresh) => {
+    const { run } = desk({
+      "t.md": [
+        `It is ${old} a month.`,
+        "Then 1.850 €, or 1850,00 euros, or 1 850,00 €, or CHF 1’850.00, or EUR 1,850.00.",
+        "Not 11.850 €, 1.850.000 €, 1,85 €, 1850-2 or 18.50 €.",
+      ].join("\n\n"),
+      "c.json": { [old]: fresh },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    const { stillIn } = await run(replaceText, "t.docx c.json o.docx");
+    const { text } = stillIn as { text: string[] };
+    expect(text.map((place) => place.replace(/^.*\[|\].*$/g, "")).sort()).toEqual(
+      ["1 850,00", "1’850.00", "1,850.00", "1.850", "1850,00"].sort(),
+    );
+  });
+
   test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {
     const sentence = "Call 079 555 0142 before you open the valve.";
     const title = { "Supply Agreement": "اتفاقية توريد" };

@@ -6,6 +6,7 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
+import { amountsIn, amountsTakenOut } from "./amounts.ts";
 import { placeOf } from "./changed-places.ts";
 import { differences } from "./differences.ts";
 import { nearest, textOfParagraph } from "./paragraphs.ts";
@@ -103,6 +104,7 @@ export async function findLeft(
 ): Promise<Record<string, string[]>> {
   const gone = takenOut(changes);
   if (!gone.size) return {};
+  const goneAmounts = amountsTakenOut(changes);
   const findGone = finderOf(gone);
   // "2026" stands rightly in a new text that has it.
   const kept = new Set(
@@ -131,9 +133,20 @@ export async function findLeft(
         here[here.length - 1] = { ...last, phrase: `${last.phrase} ${one.phrase}`, end: one.end };
       else here.push(one);
     }
-    for (const { phrase, start, end } of here)
-      if (place !== "text" || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end))
-        add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
+    const left = here.filter(
+      ({ phrase, start, end }) =>
+        place !== "text" || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
+    );
+    const amounts = kind === "text" && goneAmounts.size ? amountsIn(text) : [];
+    for (const { value, start, end } of amounts)
+      if (
+        goneAmounts.has(value) &&
+        isWholeFigure(text, start, end) &&
+        !left.some((one) => one.start < end && start < one.end)
+      )
+        left.push({ phrase: String(value), start, end });
+    for (const { phrase, start, end } of left)
+      add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
   for (const paragraph of seen) look({ place: "text", kind: "text", text: textOfParagraph(paragraph) });
   await visitTexts(file, { seen: new Set(seen), isThorough }, look);
