@@ -533,7 +533,8 @@ export function describeTakenIn(root: string, committed: readonly string[]): str
     `[Tovix: a commit that was made while this command ran took in what the user had staged before: ${nameSome(files)}. ` +
     "If they have not asked for that, and it is your last commit and not pushed, take it out again: " +
     "`git reset --soft HEAD~1`, then `git commit -C ORIG_HEAD --` with the names of your own files. What the user had " +
-    "staged stays staged. Otherwise say in your answer that the commit has it.]"
+    "staged stays staged; where the commit also had work of theirs that was not, take that off with " +
+    "`git restore --staged`. Otherwise say in your answer that the commit has it.]"
   );
 }
 
