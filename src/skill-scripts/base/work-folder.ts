@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 
 export const WORK_FOLDER = ".tovix-work";
@@ -12,10 +13,14 @@ export const workFolderFor = (folder: string): string =>
 
 /**
  * Only the folder that the application made has a `.gitignore`. The assistant makes others wherever its commands stand, and
- * from then on the notes in the first would be missed.
+ * from then on the notes in the first would be missed. One among the temporary files was left by some other work.
  */
-export const workspaceAround = (folder: string): string | null =>
-  folderWith(path.join(WORK_FOLDER, ".gitignore"), folder) ?? folderWith(WORK_FOLDER, folder);
+export function workspaceAround(folder: string): string | null {
+  const own = folderWith(path.join(WORK_FOLDER, ".gitignore"), folder);
+  if (own !== null) return own;
+  const other = folderWith(WORK_FOLDER, folder);
+  return other === tmpdir() ? null : other;
+}
 
 function folderWith(name: string, folder: string): string | null {
   if (existsSync(path.join(folder, name))) return folder;
