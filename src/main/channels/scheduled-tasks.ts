@@ -78,8 +78,13 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
     })(named);
   });
   serve(channels, assistantMembers.parseScheduledTaskDraft, [
-    fields({ ...scope, text, title: z.string().optional() }),
-  ]).with(inScope((request) => context.scheduleDrafts.parseDraftSmart(request)));
+    fields({ ...scope, text, taskId: z.string().optional() }),
+  ]).with(
+    inScope(({ taskId, ...request }, manager) => {
+      const task = manager.list({}).find(({ id }) => id === taskId);
+      return context.scheduleDrafts.parseDraftSmart({ ...request, task });
+    }),
+  );
   serve(channels, assistantMembers.createScheduledTask, [newTask]).with(
     inScope((request, manager) => manager.create(request)),
   );

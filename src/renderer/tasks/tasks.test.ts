@@ -26,6 +26,8 @@ const inPage = pageRunner<Entry>(() => bench);
 
 const openScheduledTasks = () =>
   inPage(({ initScheduledTasks }) => {
+    const standing = document.getElementById("scheduledTaskBtn");
+    if (standing) return standing.click();
     const button = document.createElement("button");
     button.id = "scheduledTaskBtn";
     document.body.append(button);
@@ -441,4 +443,79 @@ test("the list of scheduled tasks says what to do while no conversation is open,
   await page.keyboard.type("Every day at 8, list what is due");
   await page.getByRole("button", { name: "Create", exact: true }).click();
   await expect.poll(() => inPage(({ made }) => made.at(-1))).toMatchObject({ prompt: "Sum up" });
+});
+
+test("what the user has saved is finished wherever they look next, and what fails is told and kept", async () => {
+  const { page } = bench;
+  await inPage(({ drafts, made, store, tasks }) => {
+    made.length = 0;
+    store.set("activeProjectId", "p");
+    store.set("activeSessionId", "here");
+    for (const title of ["Board", "Fees"])
+      tasks.push({
+        ...{ id: title, title, prompt: "Beginners 1500", projectId: "p", sessionId: "here", enabled: true },
+        ...{ hasConversation: true, lastRun: null, lastRunAt: null, nextRunAt: null, status: "idle" },
+        schedule: { type: "daily", hour: 9, minute: 0 },
+      });
+    const resting = { ofDevice: 0, ofAccounts: 0 };
+    Object.assign(globalThis.assistantClient, {
+      listScheduledTasks: async () => ({ ok: true, tasks: structuredClone(tasks), resting }),
+      parseScheduledTaskDraft: () => new Promise((resolve) => drafts.push(resolve)),
+    });
+  });
+  const answer = (given: object) =>
+    inPage(({ drafts }, next) => drafts.shift()?.(next), {
+      draft: { title: "Read", prompt: "", schedule: { type: "daily", hour: 9, minute: 0 } },
+      ...given,
+    });
+  const edit = (title: string) =>
+    page.locator(`[data-task-id=${title}]`).getByRole("button", { name: "Edit" }).click();
+  const text = page.locator("#scheduledTaskPrompt");
+  const save = async (words: string) => {
+    await text.fill(words);
+    await page.locator("#scheduledTaskCreateBtn").click();
+    await page.locator("#scheduledTaskStatus", { hasText: "Reading the schedule" }).waitFor();
+  };
+  const made = () => inPage((entry) => entry.made);
+
+  await openScheduledTasks();
+  await edit("Board");
+  await save("Beginners 1550");
+  await edit("Fees");
+  expect(await text.inputValue()).toBe("Beginners 1500");
+  await answer({ ok: true, source: "model" });
+  await expect.poll(made).toMatchObject([{ prompt: "Beginners 1550" }]);
+  expect(await text.inputValue()).toBe("Beginners 1500");
+
+  await save("Beginners 80");
+  await page.keyboard.press("Escape");
+  await answer({ ok: false, error: "AI_DRAFT_FAILED" });
+  const told = page.locator(".toast-error");
+  await told.getByText("“Fees” is not changed. ").waitFor();
+  // Meanwhile the task gets another text and time elsewhere.
+  await inPage(({ tasks }) =>
+    Object.assign(tasks[1] ?? {}, {
+      prompt: "Beginners 90",
+      schedule: { type: "daily", hour: 11, minute: 0 },
+    }),
+  );
+  await openScheduledTasks();
+  await page.locator("[data-task-id=Fees]", { hasText: "11:00" }).waitFor();
+  await edit("Fees");
+  expect(await text.inputValue()).toBe("Beginners 80");
+  expect(await page.getByLabel("When", { exact: true }).inputValue()).toContain("11:00");
+  await page.getByText("It now says: Beginners 90").waitFor();
+  await expect.poll(() => told.count()).toBe(0);
+  await page.locator("#scheduledTaskCreateBtn").click();
+  await page.keyboard.press("Escape");
+  await answer({ ok: true, source: "model" });
+  await expect.poll(made).toMatchObject([{}, { prompt: "Beginners 80", title: "Read" }]);
+
+  await openScheduledTasks();
+  await save("Call Li at 3");
+  await page.keyboard.press("Escape");
+  await answer({ ok: false, error: "AI_DRAFT_FAILED" });
+  await told.getByText("“Call Li at 3” is not scheduled. ").waitFor();
+  await openScheduledTasks();
+  expect(await text.inputValue()).toBe("Call Li at 3");
 });

@@ -37,8 +37,9 @@ export const scheduledTaskMembers = {
     [filter?: TaskScope],
     IpcResult<{ tasks: ListedTask[]; resting: RestingTasks }, ScopeError>
   >("scheduled-tasks:list", plainOrEmpty),
+  /** With a `taskId`, the text changes that task. */
   parseScheduledTaskDraft: call<
-    [request?: TaskScope & { text: string; title?: string | undefined }],
+    [request?: TaskScope & { text: string; taskId?: string | undefined }],
     IpcResult<{ draft: ScheduledTaskDraft; source: "model" | "local_fallback" }>
   >("scheduled-tasks:parse-draft", plainOrEmpty),
   createScheduledTask: call<

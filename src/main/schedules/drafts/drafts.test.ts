@@ -1,6 +1,6 @@
 import { afterAll, expect, it, vi } from "vitest";
 import type { ModelQuestion } from "../../models/index.ts";
-import { draftByModel, parseDraftSmart } from "./drafts.ts";
+import { type DraftRequest, draftByModel, parseDraftSmart } from "./drafts.ts";
 
 vi.stubEnv("TZ", "Asia/Shanghai");
 afterAll(() => vi.unstubAllEnvs());
@@ -8,7 +8,7 @@ afterAll(() => vi.unstubAllEnvs());
 let asked: ModelQuestion | undefined;
 
 /** Without an answer the model cannot be reached. */
-const parse = (text: string, answer: string | null, title?: string) =>
+const parse = (text: string, answer: string | null, task?: DraftRequest["task"]) =>
   parseDraftSmart(
     {
       now: () => Date.parse("2026-12-21T02:20:00Z"),
@@ -17,7 +17,7 @@ const parse = (text: string, answer: string | null, title?: string) =>
         return answer === null ? { ok: false, error: "HTTP_401" } : { ok: true, texts: [answer] };
       },
     },
-    { text, title, sessionId: "chat", projectId: "desk" },
+    { text, task, sessionId: "chat", projectId: "desk" },
   );
 
 const once = (at: string) =>
@@ -31,8 +31,31 @@ it("tells the model the local time, and keeps the words of its prompt", async ()
     draft: { prompt: "Chart the daily users at 9:30", nextRunAt: "2026-12-21T02:50:00.000Z" },
   });
   expect(asked?.user).toBe("Now: 2026-12-21T10:20:00+08:00, Monday\nUser request: in half an hour");
-  await parse("daily at nine: cello 80", "{}", "Fees");
-  expect(asked?.user).toMatch(/with this title, which stays as long as it fits: Fees\nUser request: daily/);
+});
+
+const onlyIf = "it is not in the winter holiday";
+const lessons = {
+  ...{ title: "Lessons", prompt: "List today's lessons", reminds: true },
+  schedule: { type: "weekdays_times", weekdays: [1, 2, 3, 4, 5], times: [{ hour: 7, minute: 30 }], onlyIf },
+} as const satisfies DraftRequest["task"];
+const atSeven = { type: "weekdays_times", weekdays: [1, 2, 3, 4, 5], times: [{ hour: 7, minute: 0 }] };
+const past = { type: "once", at: "2026-12-21T02:00:00.000Z" } as const;
+
+it("tells the model how a task runs that is changed, and keeps what its answer does not name", async () => {
+  const change = async (answer: object | null, task: DraftRequest["task"] = lessons) =>
+    parse("every day at 7am: List today's lessons", answer && JSON.stringify(answer), task);
+  expect(await change({ schedule: atSeven })).toMatchObject({
+    draft: { reminds: true, schedule: { ...atSeven, onlyIf } },
+  });
+  expect(asked?.user).toContain(JSON.stringify(lessons));
+  expect(asked?.user).toMatch(/\nUser request: every day at 7am: List today's lessons$/);
+  expect(await change({ schedule: { ...atSeven, onlyIf: "" } })).toMatchObject({
+    draft: { schedule: atSeven },
+  });
+  expect(await change(null)).toMatchObject({ source: "local_fallback", draft: { schedule: { onlyIf } } });
+  // A reminder whose run waits can have other words; no other task can have that time.
+  expect(await change({ schedule: past }, { ...lessons, schedule: past })).toMatchObject({ ok: true });
+  expect(await change({ schedule: past })).toEqual({ ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" });
 });
 
 it.each([

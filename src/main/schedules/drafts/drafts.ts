@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import {
   computeNextRunAt,
   describeSchedule,
@@ -5,12 +6,12 @@ import {
   localTimeOf,
   normalizeScheduleSpec,
 } from "../../../shared/calendar/index.ts";
-import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/index.ts";
-import { type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
+import type { ScheduledTaskDraft, ScheduleSpec, TaskField } from "../../../shared/records/index.ts";
+import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
-import { INSTRUCTION } from "./instruction.ts";
+import { describeChanged, INSTRUCTION } from "./instruction.ts";
 
 /** For models that think first. */
 const MODEL_TIMEOUT_MS = 30_000;
@@ -19,8 +20,8 @@ export interface DraftRequest {
   readonly text: string;
   readonly sessionId: string;
   readonly projectId: string;
-  /** What the task is called that the text changes. */
-  readonly title?: string | undefined;
+  /** That the text changes. What the text does not name of it stays. */
+  readonly task?: Pick<ScheduledTaskDraft, TaskField> | undefined;
   /** Gives the question to the model up. */
   readonly signal?: AbortSignal;
 }
@@ -42,12 +43,10 @@ const INVALID_SCHEDULE = "AI_DRAFT_INVALID_SCHEDULE";
 export async function draftByModel(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
-  const called = request.title
-    ? [`The request changes a task with this title, which stays as long as it fits: ${request.title}`]
-    : [];
+  const changed = request.task ? [describeChanged(request.task)] : [];
   const answer = await services.askModel(request.sessionId, {
     system: INSTRUCTION,
-    user: [`Now: ${localTimeOf(services.now())}`, ...called, `User request: ${request.text}`].join("\n"),
+    user: [`Now: ${localTimeOf(services.now())}`, ...changed, `User request: ${request.text}`].join("\n"),
     timeoutMs: MODEL_TIMEOUT_MS,
     signal: request.signal,
   });
@@ -69,8 +68,9 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
 function parseDraft(request: DraftRequest, now: number): DraftResult {
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
+  const schedule = scheduleIn(parsed.schedule, request.task?.schedule) ?? parsed.schedule;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
-  return { ok: true, source: "local_fallback", draft: draftOf(request, parsed.schedule, { prompt }, now) };
+  return { ok: true, source: "local_fallback", draft: draftOf(request, schedule, { prompt }, now) };
 }
 
 function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: number): DraftResult {
@@ -78,13 +78,22 @@ function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: 
   if (proposed.incomplete) return { ok: false, error: "SCHEDULE_INCOMPLETE" };
   if (!proposed.schedule)
     return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
-  const schedule = normalizeScheduleSpec(proposed.schedule);
+  const schedule = scheduleIn(proposed.schedule, request.task?.schedule);
   if (!schedule) return { ok: false, error: INVALID_SCHEDULE };
-  if (hasPassed(schedule, now)) return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
+  // Where a run of the task still waits, its time may stay.
+  if (hasPassed(schedule, now) && !isDeepStrictEqual(schedule, request.task?.schedule))
+    return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
-  const words = { title: textOf(proposed.title), prompt, reminds: proposed.reminds === true };
+  const reminds = typeof proposed.reminds === "boolean" ? proposed.reminds : request.task?.reminds === true;
+  const words = { title: textOf(proposed.title), prompt, reminds };
   const draft = draftOf(request, schedule, words, now);
   return { ok: true, source: "model", draft };
+}
+
+/** A new time leaves the condition: it is a wish of its own, which only an empty one takes back. */
+export function scheduleIn(given: unknown, standing: ScheduleSpec | undefined): ScheduleSpec | null {
+  const wanted = fieldsOf(given);
+  return normalizeScheduleSpec({ ...wanted, onlyIf: wanted.onlyIf ?? standing?.onlyIf });
 }
 
 export function draftOf(

@@ -8,6 +8,9 @@ import type { SchedulesPage } from "./index.ts";
 import "./schedules.css";
 import { TaskList } from "./task-list.ts";
 
+/** Also finishes what is under way when the dialog closes. */
+const form = new DraftForm();
+
 /** Drafts and makes a task for the conversation on screen, and lists those that there are. */
 export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
   let draw = () => undefined as unknown;
@@ -22,14 +25,14 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
     },
     (task) => form.edit(task),
   );
-  const form = new DraftForm(
-    page.readComposer().trim(),
-    () => draw(),
-    (text) => {
+  const screen = {
+    draw: () => draw(),
+    onSaved(text: string) {
       if (page.readComposer().trim() === text) page.clearComposer();
       void list.refresh();
     },
-  );
+  };
+  form.open(page.readComposer().trim(), screen);
 
   const closed = openDialog<string>({
     className: "scheduled-panel tells-by-toast",
@@ -54,11 +57,10 @@ export async function openScheduledTasks(page: SchedulesPage): Promise<void> {
     },
   });
   void list.refresh();
-  if (form.text) void form.parse();
   const stopListening = runtimeStore.onTurnEnd(() => void list.refresh());
   const sessionId = await closed;
   stopListening();
-  form.forget();
+  form.close(screen);
   if (sessionId) await focusSession(sessionId);
   if (opensAccount) page.openAccountSettings();
   else $("promptInput")?.focus();

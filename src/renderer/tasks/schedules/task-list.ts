@@ -17,7 +17,8 @@ import {
 import { refreshTaskCards, scheduleInWords, timeInWords } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { findConversation } from "../find-conversation.ts";
-import { asRefusal } from "./draft-form.ts";
+
+export const asRefusal = (): Refusal => ({ ok: false, error: "" });
 
 const SCOPES = { workspace: "scheduled.scopeWorkspace", all: "scheduled.scopeAll" };
 
@@ -192,7 +193,10 @@ function obstacleOf({ sessionId, lastRun }: ListedTask): string {
   return (obstacle && sentenceFor(obstacle)) ?? "";
 }
 
-function placeOf({ projectId, sessionId }: ListedTask): TemplateResult {
+export function placeOf({
+  projectId,
+  sessionId,
+}: Pick<ListedTask, "projectId" | "sessionId">): TemplateResult {
   const projects = store.get("projects");
   const workspace = projects.find(({ id }) => id === projectId)?.name || t("taskCenter.unknownWorkspace");
   const found = findConversation(projects, sessionId);

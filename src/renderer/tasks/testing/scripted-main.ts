@@ -6,6 +6,12 @@ export const notices: unknown[] = [];
 /** The scheduled tasks that the page made, and what it made of others. */
 export const made: unknown[] = [];
 
+/** Those that the list shows, where a test lets it. */
+export const tasks: object[] = [];
+
+/** Each gives a draft that a test has kept waiting. */
+export const drafts: ((answer: object) => void)[] = [];
+
 /** The turns that repeat others, by the id of the first. */
 export const repeats = new Map<string, string>();
 
