@@ -192,6 +192,8 @@ test("cards change only what was asked: the newer one takes in the older, and le
   await app.page.getByText("Nothing was saved: this has changed since the card was made.").waitFor();
   await card().getByText(newer).waitFor();
   expect(await promptNow()).toBe(newer);
+  await change("A day later, please", { schedule: once(5) });
+  await card().getByText(newer).waitFor();
   gateway.reply("I will put up a card with both.");
   await app.say("I want both");
   await shown("I will put up a card with both.");
@@ -226,7 +228,9 @@ test("a reminder is called one from its card to its time, and the model does no 
   expect([told?.userText.includes("do no part of it"), others]).toEqual([true, []]);
   // Its words alone would call for a file.
   expect(told?.userText).not.toContain("tovix_task_contract");
-  await app.client("removeScheduledTask", (await tasks()).at(-1)?.id ?? "", { sessionId });
+  await expect
+    .poll(async () => app.client("removeScheduledTask", (await tasks()).at(-1)?.id ?? "", { sessionId }))
+    .toEqual({ ok: true });
 });
 
 test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {
@@ -239,7 +243,21 @@ test("the dialog makes what its preview showed, runs it by hand, and removes it"
   const item = app.page.locator(".scheduled-task-item", { hasText: "Look at the build" });
   await item.locator("[data-action=run]").click();
   await item.getByText("Last run").waitFor();
-  expect([asked("Task content:\nLook at the build").length, (await tasks()).length]).toEqual([1, 2]);
+  expect([
+    asked("Task content:\nLook at the build").length,
+    (await tasks()).map(({ prompt }) => prompt),
+  ]).toEqual([1, ["Sum up the new files", "Look at the build"]]);
+
+  // A change that is saved reaches its task also when the dialog closes at once.
+  await item.getByRole("button", { name: "Edit" }).click();
+  await app.page.getByLabel("When", { exact: true }).fill("every 3 hours");
+  modelDrafts("Look at the build", { type: "interval", every: 3, unit: "hour" });
+  await app.page.getByRole("button", { name: "Save the change" }).click();
+  await app.page.keyboard.press("Escape");
+  await expect.poll(async () => (await tasks()).at(-1)?.schedule).toMatchObject({ every: 3 });
+  const question = gateway.requests.findLast(({ userText }) => userText.includes("every 3 hours"));
+  expect(question?.userText).toContain('"schedule":{"type":"interval","every":2,"unit":"hour"}');
+  await app.page.locator("#scheduledTaskBtn").click();
   await remove("Look at the build");
   await app.page.keyboard.press("Escape");
   expect(await app.page.locator("#promptInput").inputValue()).toBe("");

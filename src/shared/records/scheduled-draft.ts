@@ -38,10 +38,10 @@ export type ScheduledDraftCard = {
     taskId: string;
     fields?: readonly TaskField[];
     removes?: true;
-    /** What the task held of these fields when the user was last shown the card. Missing in cards of earlier versions. */
+    /** What the task held of these fields when the card's words for them were written. Missing in cards of earlier versions. */
     before?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
-    /** The user has pressed the card, but `before` no longer held. It is the task's newer state since. */
-    isOvertaken?: true;
+    /** What the task has held of them since, as the card shows it to the user beside its own words. */
+    newer?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
   };
   draft: ScheduledTaskDraft;
   createdAt: string;

@@ -103,18 +103,23 @@ it("keeps a condition with a new time, until an empty one takes it away", () => 
   expect(cardOf(again, { open: ofNew })?.draft.schedule).toEqual({ ...daily(7), onlyIf });
 });
 
-it("finds what a card would undo, also when a newer card has taken it in, and offers it anew once", () => {
+it("shows what a card would undo before it does so, also when a newer card has taken the old words in", () => {
   const card = cardOf({ taskId: "t", prompt: "He comes, without Ann" });
+  if (!card) throw new Error("no card");
   const newer = { ...task, prompt: "He comes to room 9" };
-  const next = cardOf({ taskId: "t", schedule: daily(10) }, { task: newer, open: card ?? undefined });
-  if (!card || !next) throw new Error("no card");
   expect(overtakenChange(card, { ...task, schedule: daily(8), title: "He" })).toBeNull();
   expect(overtakenChange(card, { ...task, prompt: "He comes, without Ann" })).toBeNull();
-  for (const stale of [card, next]) {
-    const change = overtakenChange(stale, newer);
-    expect(change).toMatchObject({ isOvertaken: true, before: { prompt: newer.prompt } });
-    expect(change && overtakenChange({ ...stale, change }, newer)).toBeNull();
+  const change = overtakenChange(card, newer);
+  expect(change).toMatchObject({ newer: { prompt: newer.prompt } });
+  // Whether the user has pressed it or not.
+  for (const open of [card, { ...card, ...(change && { change }) }]) {
+    const next = cardOf({ taskId: "t", schedule: daily(10) }, { task: newer, open });
+    expect(next?.change?.newer).toEqual({ prompt: newer.prompt });
+    expect(next && overtakenChange(next, newer)).toBeNull();
+    expect(next && overtakenChange(next, { ...newer, prompt: "To room 8" })).toMatchObject({
+      newer: { prompt: "To room 8" },
+    });
   }
   const aware = cardOf({ taskId: "t", prompt: "To room 9, without Ann" }, { task: newer, open: card });
-  expect(aware && overtakenChange(aware, newer)).toBeNull();
+  expect([aware?.change?.newer, aware && overtakenChange(aware, newer)]).toEqual([undefined, null]);
 });

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from "node:util";
-import { normalizeScheduleSpec } from "../../../shared/calendar/index.ts";
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import type {
   ScheduledDraftCard,
@@ -11,7 +10,7 @@ import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { isScheduleCardTool } from "../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import { promptOf, titleOf } from "../texts.ts";
-import { draftOf } from "./drafts.ts";
+import { draftOf, scheduleIn } from "./drafts.ts";
 
 /**
  * An observer of the event bus that hands on the proposal of each call with which the agent puts up a card. Calls run
@@ -83,7 +82,8 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
     const earlier = changed.filter((field) => !(field in given));
     const before = { ...fieldsFrom(task, changed), ...fieldsFrom(open?.change?.before ?? {}, earlier) };
     const change = { taskId, fields: changed, before };
-    return { ...card, change, draft: draftOf(scope, wanted.schedule, wanted, now) };
+    const draft = draftOf(scope, wanted.schedule, wanted, now);
+    return { ...card, change: overtakenChange({ change, draft }, task) ?? change, draft };
   }
   const newTaskId = taskId ? "" : textOf(fields.newTaskId);
   const isNew = /^sched_[\da-f-]{36}$/.test(newTaskId) && !scope.findTask(newTaskId);
@@ -97,13 +97,11 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   };
 }
 
-/** A new time leaves the condition: it is a wish of its own, which only an empty one takes back. */
 function fieldsIn(
   { title, prompt, reminds, schedule: given }: LooseRecord,
   standing: ScheduleSpec | undefined,
 ): TaskFields {
-  const wanted = fieldsOf(given);
-  const schedule = normalizeScheduleSpec({ ...wanted, onlyIf: wanted.onlyIf ?? standing?.onlyIf });
+  const schedule = scheduleIn(given, standing);
   return {
     ...(textOf(title).trim() && { title: titleOf(title) }),
     ...(promptOf(textOf(prompt)) && { prompt: promptOf(prompt) }),
@@ -120,18 +118,20 @@ export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskFields 
   Object.fromEntries((change?.fields ?? TASK_FIELDS).map((field) => [field, draft[field]]));
 
 /**
- * The change that a card offers anew, since what it would write over is newer than the card. Null while the task holds what
- * the user was shown.
+ * The change that a card offers anew, with what it would write over and the user has not seen on it: that is newer than the
+ * card's words. Null when there is nothing of the kind.
  */
 export function overtakenChange(
-  { change, draft }: ScheduledDraftCard,
+  { change, draft }: Pick<ScheduledDraftCard, "change" | "draft">,
   task: TaskFields,
 ): ScheduledDraftCard["change"] | null {
-  const { fields = [], before = {} } = change ?? {};
-  const isNewer = (field: TaskField) =>
-    field in before && ![before[field], draft[field]].some((known) => isDeepStrictEqual(known, task[field]));
-  if (!change || !fields.some(isNewer)) return null;
-  return { ...change, before: fieldsFrom(task, fields), isOvertaken: true };
+  const { fields = [], before = {}, newer = {} } = change ?? {};
+  const holds = (field: TaskField, known: TaskFields) => isDeepStrictEqual(known[field], task[field]);
+  const overtaken = fields.filter(
+    (field) => field in before && !holds(field, before) && !holds(field, draft),
+  );
+  if (!change || overtaken.every((field) => holds(field, newer))) return null;
+  return { ...change, newer: fieldsFrom(task, overtaken) };
 }
 
 /** The agent also names what stays. A task without its conversation runs again with the change, so all of it is news. */

@@ -36,7 +36,7 @@ it("tells of an older card that the user has pressed since the last turn began",
       meta: { ...meta, scheduledDraft: { ...meta?.scheduledDraft, updatedAt, ...state } },
     };
   };
-  const overtaken = { status: "pending", change: { taskId: "sched_old", isOvertaken: true } };
+  const overtaken = { status: "pending", change: { taskId: "sched_old", newer: { prompt: "To room 9" } } };
   const told = tellOwnAnswers([
     pressed("1", at(1)),
     pressed("2", at(4)),
@@ -46,7 +46,7 @@ it("tells of an older card that the user has pressed since the last turn began",
   ] as ConversationMessage[]).split("\n");
   expect(told.slice(1)).toEqual([
     expect.stringMatching(/sched_assistant-2\..* confirmed/),
-    expect.stringMatching(/sched_old\..* nothing was saved.*holds both/),
+    expect.stringMatching(/sched_old\..* Nothing was saved.*holds both/),
   ]);
 });
 

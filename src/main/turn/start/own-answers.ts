@@ -20,7 +20,7 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
   const pressedSince = ({ meta }: ConversationMessage) =>
     (meta?.scheduledDraft?.status === "created" ||
       meta?.scheduledDraft?.status === "rejected" ||
-      meta?.scheduledDraft?.change?.isOvertaken) &&
+      meta?.scheduledDraft?.change?.newer) &&
     timeOf(meta.scheduledDraft.updatedAt) > timeOf(lastTurn?.timestamp);
   const older = messages.slice(0, Math.max(last, 0)).filter(pressedSince);
   const lines = [...older, ...recent].filter(isOwnAnswer).map((answer) => {
@@ -48,8 +48,8 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     rejected: "The user has declined it.",
     withdrawn: "You have taken it back.",
     replaced: "A newer card has taken its place.",
-    pending: change?.isOvertaken
-      ? `The user has pressed its button, but nothing was saved, since the task was changed after you had put the card up. If they want both, read the task with ${SCHEDULE_LIST_TOOL} and put up a card that holds both.`
+    pending: change?.newer
+      ? `Nothing was saved: the task was changed after you had written what the card offers, and the card shows the user both. If they want both, read the task with ${SCHEDULE_LIST_TOOL} and put up a card that holds both.`
       : "The user has not pressed its button yet, so nothing has happened.",
   };
   return [

@@ -71,7 +71,7 @@ export interface ScheduledDraftPreview {
 type Card = Pick<ScheduledDraftCard, "change" | "draft">;
 
 function presentWords({ change, draft }: Card): string[] {
-  const { title = "", prompt = "", schedule } = change?.before ?? {};
+  const { title = "", prompt = "", schedule } = change?.newer ?? {};
   const when = schedule ? scheduleInWords({ schedule }) : "";
   const offered = [draft.title, draft.prompt, scheduleInWords(draft)];
   return [title, prompt, when].filter((words, index) => words && words !== offered[index]);
@@ -105,6 +105,6 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
         ? ""
         : task?.nextRunAt || draft?.nextRunAt || "",
     ...(condition && { droppedCondition: condition }),
-    ...(status === "pending" && change?.isOvertaken && draft && { present: presentWords({ change, draft }) }),
+    ...(status === "pending" && change?.newer && draft && { present: presentWords({ change, draft }) }),
   };
 }
