@@ -7,9 +7,10 @@ import { nearest } from "../templates/paragraphs.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import type { ClauseInWords, Clauses, CountedInWords } from "./headings-in-words.ts";
 import { arabicText, NUMBER, numbersOf } from "./numbered-things.ts";
+import { wordsForNames } from "./numbers-in-lines.ts";
 import { inFigures, isInWords, namesClauses } from "./numbers-in-words.ts";
-import { endOfTyped, kindOfTyped, OTHER_COUNT, type TypedClause } from "./typed-clauses.ts";
-import { countOn, ORDINAL_SIGN, romanOf } from "./typed-numbers.ts";
+import { endOfTyped, endsWithPage, kindOfTyped, OTHER_COUNT, type TypedClause } from "./typed-clauses.ts";
+import { countOn, IN_BRACKETS, ORDINAL_SIGN, romanOf } from "./typed-numbers.ts";
 
 type Texts = ReadonlyMap<Element, { readonly shown: string }>;
 
@@ -36,6 +37,8 @@ interface NumberedLine extends Pick<ClauseInWords, "lead" | "label" | "word" | "
   readonly isBetween: boolean;
   /** "3 Term" has no mark, so only the numbers around it tell that it is a clause. */
   readonly isBare: boolean;
+  /** Its number stands behind more than a name for clauses. */
+  readonly isFar: boolean;
   /** A word that isn't read among others that are. Its number is that of its place, and it may be a title. */
   readonly isGuess: boolean;
 }
@@ -58,7 +61,7 @@ const GOES_ON = new RegExp(
 );
 const ORDINAL = new RegExp(String.raw`^\.?${ORDINAL_SIGN}(?!\p{L})`, "u");
 const SIGN = new RegExp(
-  String.raw`^(?:\.?${ORDINAL_SIGN})?(?:\s?\(\p{N}+\))?(\s?[^\p{L}\p{N}\s]+(?=\s|$|\p{sc=Han})|\s*$)`,
+  String.raw`^(?:\.?${ORDINAL_SIGN})?(?:\s?${IN_BRACKETS})?(\s?[^\p{L}\p{N}\s]+(?=\s|$|\p{sc=Han})|\s*$)`,
   "u",
 );
 const BETWEEN = /^(?:\p{sc=Han}?之\p{sc=Han}|\p{Ll}(?!\p{L})|\s\p{Ll}{2,3}(?!\p{L}))/u;
@@ -83,38 +86,49 @@ function readLine(shown: string) {
   const sign = /\p{L}/u.test(lead) && SENTENCE.test(behind ?? "") && behind === rest ? undefined : end;
   const [ordinal] = ORDINAL.exec(rest) ?? [];
   const isBare = sign === undefined && !ordinal && !/[\p{L}§]\P{L}*$/u.test(lead);
-  // "A tenant" and "One tenant" have no number.
-  if (isBare && !/^\p{Nd}+$/u.test(shown.slice(found.index, at))) return null;
-  if (!numbers.length || !LEAD.test(lead) || GOES_ON.test(rest) || OTHER_COUNT.test(rest)) return null;
   const [written] = found;
+  // No word is half of a number, as "3" is in "3.1".
+  const goesOn = !isInWords(written) && GOES_ON.test(rest);
+  if (!numbers.length || goesOn || OTHER_COUNT.test(rest)) return null;
+  const isDigits = /^\p{Nd}+$/u.test(shown.slice(found.index, at));
   const names = { lead: shown.slice(0, found.index), word: shown.slice(found.index, at) };
   return {
     ...names,
     ...{ numbers, known: numbers[0] ?? 0, label: shown.slice(0, at).trim() },
     ...{ line: shown.trim().slice(0, LONGEST), end: at + (behind ?? ordinal ?? "").length, sign, isBare },
     form: `${lead.trim().toLowerCase()} ${firstLike(written)}${(sign ?? ordinal ?? "").trim()}`,
-    isBetween: sign === undefined && BETWEEN.test(rest) && !(/^\s/.test(rest) && SENTENCE.test(shown)),
+    isFar: !LEAD.test(lead),
+    isBetween:
+      sign === undefined &&
+      (isDigits || !isBare) &&
+      BETWEEN.test(rest) &&
+      !(/^\s/.test(rest) && SENTENCE.test(shown)),
     mayBeSentence: sign === undefined && /\p{L}{2}/u.test(lead) && SENTENCE.test(shown),
   };
 }
 
 /** What lines of one rank begin with, whatever their numbers are, as "三、" and "十、" do. Empty for a line without a number. */
 export const kindOfNumber = (line: string): string => {
-  const { sign, form = "" } = readLine(line) ?? {};
-  return kindOfTyped(line) || (sign ? form : "");
+  const { sign, form = "", isFar } = readLine(line) ?? {};
+  return kindOfTyped(line) || (sign && !isFar ? form : "");
 };
 
 /** What a clause is known by wherever it stands: neither its number nor the mark at its end goes along with it. */
 export function wordsBehindNumber(line: string): string {
-  const { end = 0, isBare = false } = readLine(line) ?? {};
-  return line.slice(endOfTyped(line) ?? (isBare ? 0 : end)).replace(/[^\p{L}\p{N}]+/gu, "");
+  const { end = 0, isBare = false, isFar = false } = readLine(line) ?? {};
+  return line.slice(endOfTyped(line) ?? (isBare || isFar ? 0 : end)).replace(/[^\p{L}\p{N}]+/gu, "");
 }
 
-function linesIn({ texts, counted, typed, captions }: Standing, inWords: Clauses): NumberedLine[] {
+/** `old` are those before a change, which may have left too few to tell that they count on. */
+function linesIn(
+  { texts, counted, typed, captions }: Standing,
+  inWords: Clauses,
+  old: readonly NumberedLine[] = [],
+): NumberedLine[] {
   const listsRead = new Set([...inWords.values()].flatMap(({ known, list }) => (known ? list : [])));
-  return [...texts].flatMap(([paragraph, { shown }]): NumberedLine[] => {
+  const lines = [...texts].flatMap(([paragraph, { shown }]): NumberedLine[] => {
     if (captions.has(paragraph) || nearest(paragraph, ["tbl"])) return [];
-    const no = { isBetween: false, mayBeSentence: false, isBare: false, isGuess: false };
+    const no = { isBetween: false, mayBeSentence: false, isBare: false, isFar: false, isGuess: false };
     const own = { ...no, paragraph, isKnown: true };
     const [word, clause, byWord] = [inWords.get(paragraph), typed.get(paragraph), counted.get(paragraph)];
     if (word) {
@@ -137,6 +151,33 @@ function linesIn({ texts, counted, typed, captions }: Standing, inWords: Clauses
         : { ...line, paragraph, isKnown: false, isGuess: false },
     ];
   });
+  const alike = countingAlike(lines, texts);
+  const forms = new Set([...alike, ...old.filter(({ isFar }) => isFar)].map(({ form }) => form));
+  return lines.flatMap((line) => {
+    if (alike.has(line)) return { ...line, isBare: false, mayBeSentence: false };
+    return line.isFar && !forms.has(line.form) ? [] : line;
+  });
+}
+
+/** So many lines that begin alike and count from one on are clauses, whatever stands behind their numbers. */
+const LEAST_ALIKE = 3;
+
+function countingAlike(lines: readonly NumberedLine[], texts: Texts): ReadonlySet<NumberedLine> {
+  const rows = new Map<string, NumberedLine[]>();
+  for (const line of lines) {
+    const row = rows.get(line.form) ?? [];
+    if (line.numbers.includes(row.length + 1) && !endsWithPage(line.paragraph))
+      rows.set(line.form, [...row, line]);
+  }
+  const alike = [...rows.values()].filter((row) => row.length >= LEAST_ALIKE);
+  if (!alike.length) return new Set();
+  const isNaming = wordsForNames(Array.from(texts.values(), ({ shown }) => ({ shown: inFigures(shown) })));
+  // "The first plot" and "The second plot" are sentences.
+  const hasName = ([line]: readonly NumberedLine[]) => {
+    const [word] = /\p{L}+(?=\P{L}*$)/u.exec(line?.lead ?? "") ?? [];
+    return !word || isNaming(word);
+  };
+  return new Set(alike.filter(hasName).flat());
 }
 
 interface Row {
@@ -153,8 +194,8 @@ function rowsIn(lines: readonly NumberedLine[]): Row[] {
   for (const [place, line] of lines.entries()) {
     const { numbers, form, lead, isBetween, mayBeSentence, isBare } = line;
     // "Under Section 4, rent is due." is none of a row.
-    if (mayBeSentence && counts.get(form) === 1) continue;
-    if (isBare && !isCountedOn(line, lines.slice(place + 1))) continue;
+    const isUnsure = isBare || (mayBeSentence && counts.get(form) === 1);
+    if (isUnsure && !isCountedOn(line, lines.slice(place + 1))) continue;
     const isNext = ({ last }: Row) => numbers.includes(last + 1);
     /** "Under Section 4" counts on from no "Section 3" that has a fourth of its own. */
     const hasOwn = ({ forms, last }: Row) =>
@@ -167,7 +208,9 @@ function rowsIn(lines: readonly NumberedLine[]): Row[] {
       ofForm.findLast(isNext) ||
       (!numbers.includes(1) &&
         (rows.find((one) => isNext(one) && !hasOwn(one)) ??
-          ofForm.findLast(({ last }) => numbers.some((number) => number > last)))) ||
+          ofForm.findLast(({ last }) => numbers.some((number) => number > last)) ??
+          // One that has come may still have the number of the next.
+          ofForm.findLast(({ last, lines }) => lines.length > 1 && numbers.includes(last)))) ||
       ({ lines: [], forms: new Set(), last: 0 } satisfies Row);
     // "Insurance.-" is no second clause where "2ª.-" is one.
     const isTitle = line.isGuess && !numbers.includes(1);
@@ -228,8 +271,13 @@ function presentIn(
 /** What each is called now. One between two numbers goes along with the one above. */
 function dueIn(before: readonly Counted[], now: readonly Counted[]): Map<Element, number> {
   const whole = (all: readonly Counted[]) => all.filter(({ isBetween }) => !isBetween);
+  let above = 0;
   const due = countOn(
-    whole(before).map(({ paragraph: mark, number: count }) => ({ mark, count })),
+    // One may have come before, and nobody has counted on since.
+    whole(before).map(({ paragraph: mark, number }) => {
+      above = Math.max(number, above + 1);
+      return { mark, count: above };
+    }),
     whole(now).map(({ paragraph: mark, number: written }) => ({ mark, written })),
   );
   let last = 0;
@@ -246,7 +294,8 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
   const hasClauses =
     before.typed.size + inWords.before.size > 0 ||
     namesClauses([...before.texts.values()].map(({ shown }) => shown).join("\n"));
-  const [linesBefore, linesNow] = [linesIn(before, inWords.before), linesIn(now, inWords.now)];
+  const linesBefore = linesIn(before, inWords.before);
+  const linesNow = linesIn(now, inWords.now, linesBefore);
   const isSame = ({ paragraph, label }: NumberedLine, place: number) =>
     linesNow[place]?.paragraph === paragraph && linesNow[place]?.label === label;
   if (linesNow.length === linesBefore.length && linesBefore.every(isSame)) return inWords;

@@ -9,11 +9,9 @@ import { inFigures, isInWords, isSameWord, numberIn, plain } from "./numbers-in-
 import { countOn } from "./typed-numbers.ts";
 
 const WORD = String.raw`[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*`;
-/** "DÉCIMA (10).-" says its number twice. */
-const IN_FIGURES = String.raw`((?:\s*\(\p{N}+\))?)`;
 const SIGN = String.raw`(\s?[^\p{L}\p{N}\s,;]+(?=\s|$)|\s*$)`;
-const HEADING = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(${WORD})${IN_FIGURES}${SIGN}`, "u");
-const NUMBERED = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(０[０-９]+)${IN_FIGURES}${SIGN}`, "u");
+const HEADING = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(${WORD})${SIGN}`, "u");
+const NUMBERED = new RegExp(String.raw`^\s*((?:${WORD}\s+){0,2}?)(０[０-９]+)${SIGN}`, "u");
 /** Two lines may begin alike by chance. */
 const LEAST = 3;
 /** Of a heading that its text goes on behind. */
@@ -22,7 +20,7 @@ const LONGEST = 60;
 /** Whether two lines are the same but for their first word, as "CUARTA.- Renta" and "QUINTA.- Renta" are. */
 export function isSameHeading(one: string, other: string): boolean {
   const [first, second] = [one, other].map((line) => {
-    const [start = "", lead = "", , , sign = ""] = HEADING.exec(line) ?? [];
+    const [start = "", lead = "", , sign = ""] = HEADING.exec(line) ?? [];
     const rest = line.slice(start.length).trim();
     return start && /\p{L}/u.test(rest) ? [lead, sign, rest].join("\n") : null;
   });
@@ -50,11 +48,11 @@ export type Clauses = ReadonlyMap<Element, ClauseInWords>;
 function rowsIn(texts: Texts, isNumbered: (paragraph: Element) => boolean): Map<string, Heading[]> {
   const all = [...texts].flatMap(([paragraph, { shown }]) => {
     const found = NUMBERED.exec(inFigures(shown)) ?? HEADING.exec(shown);
-    const [start = "", lead = "", written = "", figures = "", sign = ""] = found ?? [];
+    const [start = "", lead = "", written = "", sign = ""] = found ?? [];
     // "A." is a number as well.
     if (!(lead || sign) || written.length < 2 || isNumbered(paragraph) || nearest(paragraph, ["tbl"]))
       return [];
-    const end = start.length - sign.length - figures.length;
+    const end = start.length - sign.length;
     const known = isInWords(written) ? numberIn(written) : 0;
     const word = shown.slice(end - written.length, end);
     return { paragraph, lead, word, known, sign, label: shown.slice(0, end).trim(), line: shown.trim() };

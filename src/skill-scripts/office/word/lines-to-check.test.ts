@@ -17,7 +17,7 @@ import { OfficePackage } from "../office-package.ts";
 import { linesOfParagraph, paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
 import { replaceText } from "../templates/replace-text.ts";
 
-/** "#" is a table, and "^" the mark of a footnote. */
+/** "#" is a table, "^" the mark of a footnote, and "*" a bold line. */
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
   const cwd = scratchFolder();
   const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
@@ -26,8 +26,13 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
       ? new Table({ rows: [new TableRow({ children: [cell(line.slice(1))] })] })
       : new Paragraph({
           children: line
+            .replace(/^\*/, "")
             .split(/(?=\^)/)
-            .map((text) => (text === "^" ? new FootnoteReferenceRun(1) : new TextRun(text))),
+            .map((text) =>
+              text === "^"
+                ? new FootnoteReferenceRun(1)
+                : new TextRun({ text, bold: line.startsWith("*") || undefined }),
+            ),
         }),
   );
   const made = new Document({
@@ -256,10 +261,10 @@ test.each([
 test.each([
   [
     "clauses in words and in figures",
-    "PRIMERA.- Objeto|SEGUNDA.- Renta|CLÁUSULA TERCERA (3).- Aval|4ª.- Obras|Sección 5 Fuero",
+    "PRIMERA.- Objeto|SEGUNDA.- Renta|CLÁUSULA TERCERA (3).- Aval|CUARTA (4.ª).- Obras|Sección 5 Fuero",
     "Rige la cláusula 4ª. Son 4 euros.",
     { "SEGUNDA.- Renta": "SEGUNDA.- Uso\nVivienda.\nTERCERA.- Renta" },
-    "PRIMERA.- Objeto|SEGUNDA.- Uso|TERCERA.- Renta|CLÁUSULA TERCERA (3).- Aval|4ª.- Obras|Sección 5 Fuero",
+    "PRIMERA.- Objeto|SEGUNDA.- Uso|TERCERA.- Renta|CLÁUSULA TERCERA (3).- Aval|CUARTA (4.ª).- Obras|Sección 5 Fuero",
     ["Rige la cláusula 4ª."],
   ],
   [
@@ -285,6 +290,22 @@ test.each([
     { "SEGUNDA.- Renta": "SEGUNDA.- Uso\n3 mesas y 4 sillas.\nSEGUNDA.- Renta" },
     "PRIMERA.- Objeto|SEGUNDA.- Uso|SEGUNDA.- Renta|3ª Aval|4 Obras|QUINTA.- Fuero",
     ["las cláusulas cuarta y 5ª."],
+  ],
+  [
+    "words with their text right behind them",
+    "Cláusula PRIMERA Uso.|Cláusula SEGUNDA Renta.|Cláusula TERCERA Aval.|Cláusula CUARTA Fuero.",
+    "Rige la cláusula cuarta.",
+    { "Cláusula SEGUNDA Renta.": "Cláusula SEGUNDA Obras.\nNinguna.\nCláusula SEGUNDA Renta." },
+    "Cláusula PRIMERA Uso.|Cláusula SEGUNDA Obras.|Cláusula SEGUNDA Renta.|Cláusula TERCERA Aval.|Cláusula CUARTA Fuero.",
+    ["Rige la cláusula cuarta."],
+  ],
+  [
+    "numbers with a sign of their own",
+    "Pacto n.º 1 Uso.|Pacto n.º 2 Renta.|Pacto n.º 3 Aval.|Pacto n.º 4 Fuero.",
+    "Rige el pacto 4.",
+    { "Pacto n.º 2 Renta.": "" },
+    "Pacto n.º 1 Uso.|Pacto n.º 3 Aval.|Pacto n.º 4 Fuero.",
+    ["Rige el pacto 4."],
   ],
   [
     "letters",
@@ -324,6 +345,53 @@ test("a heading without a number is no clause of a mixed row until it gets one",
   expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("clausesToRenumber");
   const gone = await change("a.docx c.docx", { "2ª.- Renta": "" });
   expect(gone.clausesToRenumber).toEqual(["PRIMERA.- Objeto", "TERCERA.- Obras", "4ª.- Fuero"]);
+});
+
+test("a row that was counted on after one had come is right, also where a number is left out", async () => {
+  const row = ["PRIMERA.- Uso", "SEGUNDA.- Renta", "SEGUNDA.- Aval", "CLÁUSULA TERCERA (3).- Obras"];
+  const { change } = await desk(
+    [...row, "QUINTA.- Fuero", "SEXTA.- Gastos"].flatMap((line) => [line, "Según la cláusula quinta."]),
+  );
+  const renewed = { "SEGUNDA.- Aval": "TERCERA.- Aval", "CLÁUSULA TERCERA (3)": "CLÁUSULA CUARTA (4)" };
+  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("clausesToRenumber");
+});
+
+const ROW = ["PRIMERA.- Uso", "SEGUNDA.- Renta", "IIII~ Aval", "CUARTA.- Obras", "QUINTA.- Fuero"];
+const MORE = { "SEGUNDA.- Renta": "SEGUNDA.- Seguro\nUno.\nTERCERA.- Renta" };
+
+test.each<[string, string[], Record<string, string>, string[]]>([
+  ["looks like the others", ROW.map((line) => `*${line}`), MORE, ["IIII~ Aval"]],
+  ["goes", ROW.map((line) => `*${line}`), { "IIII~ Aval": "" }, ["IIII~ Aval (taken out)"]],
+  ["only leaves a gap", ROW, MORE, ['no 3 was found above "CUARTA.- Obras"']],
+  [
+    "has neighbours that can't be read either",
+    ["*α´ Uso", "*β´ Renta", "*γ´ Aval", "*δ´ Fuero"],
+    { "β´ Renta": "" },
+    ["β´ Renta (taken out)"],
+  ],
+])("a clause is named that can't be counted and %s", async (_, row, changes, expected) => {
+  const { change } = await desk(row.flatMap((line) => [line, "Rige lo pactado en la cláusula 4."]));
+  expect((await change("a.docx b.docx", changes)).clausesNotCounted).toEqual(expected);
+  expect(await change("a.docx b.docx", { "IIII~": "III~" })).not.toHaveProperty("clausesNotCounted");
+});
+
+test.each([
+  ["headings without numbers", ["*Aims", "We ask.", "*Methods", "We dig.", "*Results", "Much."], "*Methods"],
+  [
+    "plots that are named in turn",
+    ["In plot 1 it rained.", "In plot 2 it was dry.", "In plot 4 it froze.", "Plot 9 was lost.", "So be it."],
+    "So be it.",
+  ],
+  [
+    "contents",
+    ["1 Aims\t2", "2 Methods\t3", "3 Results\t5", "*Aims", "We ask.", "*Methods", "We dig."],
+    "2 Methods",
+  ],
+])("a text with %s has no clauses to count", async (_, lines, gone) => {
+  const { change } = await desk(lines);
+  const answer = await change("a.docx b.docx", { [gone.replace("*", "")]: "" });
+  expect(answer).not.toHaveProperty("clausesNotCounted");
+  expect(answer).not.toHaveProperty("clausesToRenumber");
 });
 
 test("an annex is no part of the last sub-clause above it", async () => {

@@ -36,6 +36,8 @@ import {
   wordsForNames,
 } from "./numbers-in-lines.ts";
 import { phrasesToCheck } from "./phrases-to-check.ts";
+import { IN_BRACKETS } from "./typed-numbers.ts";
+import { clausesNotCounted, type Looks } from "./uncounted-clauses.ts";
 
 /** A text counts the paragraphs of an article as well, as in "第七条第二款". */
 function paragraphsOf(state: State): Map<Element, Element[]> {
@@ -104,7 +106,7 @@ function labelsIn({ texts, clauses, captions }: State): (paragraph: Element, lin
   // "Table 2 has the codes" is no clause.
   for (const [one, { label }] of clauses)
     if (!wordOf(label) || !words.has(wordOf(label)))
-      add(one, (written) => String.raw`^\s*${written}(?:\s*\(\p{N}+\))?`, label);
+      add(one, (written) => String.raw`^\s*${written}(?:\s*${IN_BRACKETS})?`, label);
   return (paragraph, { shown }) =>
     (labels.get(paragraph) ?? []).flatMap((pattern) =>
       Array.from(shown.matchAll(pattern), ({ 0: found, index }) => ({
@@ -180,6 +182,8 @@ function phraseOf(line: Line, [from, to]: readonly [number, number], all: string
 }
 
 export interface LinesToCheck {
+  /** What may be clauses, too: only a reader can tell, and look for what names them. */
+  readonly clausesNotCounted?: readonly string[];
   /** Articles of which a text may count the paragraphs. */
   readonly paragraphsChangedIn?: readonly string[];
   /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
@@ -305,13 +309,24 @@ export function linesToCheck(
     written,
     typed,
     inWords,
+    looks,
     isSettled,
-  }: { written: Texts; typed: ClauseNumbers; inWords: CountedInWords; isSettled: boolean },
+  }: {
+    written: Texts;
+    typed: ClauseNumbers;
+    inWords: CountedInWords;
+    looks: Looks;
+    isSettled: boolean;
+  },
 ): LinesToCheck {
   const text = [...new Set([...now.texts.values()].map(({ shown }) => shown))].join("\n\n");
   const renumbered = all.some((one) => isShifted(one, before.texts, written)) ? rowsIn(all) : [];
   const rearranged = text.includes(PARAGRAPH) ? articlesRearranged(before, now) : [];
-  if (!renumbered.length && !rearranged.length) return {};
+  const ofClauses = all.filter((one) => one.before !== before.captions);
+  const areMoved = ofClauses.some((one) => isShifted(one, before.texts, written));
+  const notCounted = clausesNotCounted(before, now, looks, areMoved);
+  const uncounted = notCounted.length ? { clausesNotCounted: shortList(notCounted) } : {};
+  if (!renumbered.length && !rearranged.length) return uncounted;
   const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
   const [likely, fresh, short, possible] = [
     new Set<string>(),
@@ -347,12 +362,11 @@ export function linesToCheck(
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
-  const ofClauses = all.filter((one) => one.before !== before.captions);
-  const areMoved = ofClauses.some((one) => isShifted(one, before.texts, written));
   const { phrases, isUnknown } = phrasesToCheck(areMoved ? rowsIn(ofClauses) : [], { before, now, inWords });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   const unnamed = [...new Set([...possible, ...inWordsAlone])];
   return {
+    ...uncounted,
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
     ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
     ...(unnamed.length > 0 && { phrasesToCheck: shortList(unnamed, MOST_LISTED) }),

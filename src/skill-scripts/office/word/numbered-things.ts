@@ -21,9 +21,9 @@ export interface Thing {
   readonly article: Element | undefined;
 }
 
-/** "3", "三", "iv" and "b". */
+/** "3", "三", "iv" and "b", but not the "n" of "n.º 3". */
 export const NUMBER = new RegExp(
-  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|${ROMAN_NUMBER}|(?!${ORDINAL_SIGN})\p{sc=Latin})(?![\p{sc=Latin}'’])`,
+  String.raw`\p{Nd}+|${HAN_NUMBER}|(?<![\p{sc=Latin}\p{M}'’])(?:[ivx]+|${ROMAN_NUMBER}|(?!${ORDINAL_SIGN})\p{sc=Latin}(?!\.${ORDINAL_SIGN}))(?![\p{sc=Latin}'’])`,
   "gu",
 );
 export const arabicText = (number: string) => {

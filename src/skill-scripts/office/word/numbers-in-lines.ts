@@ -92,7 +92,9 @@ const BEFORE_NEXT = new RegExp(
  * Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. Where `all` numbers of a row
  * are given, it is mostly one of these: a text with four figures and "plot 17" names no figure by "plot".
  */
-export function wordsForNames(lines: Iterable<Line>): (word: string, all?: ReadonlySet<string>) => boolean {
+export function wordsForNames(
+  lines: Iterable<Pick<Line, "shown">>,
+): (word: string, all?: ReadonlySet<string>) => boolean {
   const followers = new Map<string, { readonly numbers: string[]; words: number }>();
   for (const { shown } of lines)
     for (const [, word = "", number] of shown.matchAll(BEFORE_NEXT)) {

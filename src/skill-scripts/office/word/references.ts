@@ -42,6 +42,7 @@ import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
 import { subClausesDue } from "./sub-clauses.ts";
 import { asBefore, countedOn, type TypedClause, typedClausesIn } from "./typed-clauses.ts";
+import { looksIn } from "./uncounted-clauses.ts";
 
 const MAX_LISTED = 30;
 
@@ -247,6 +248,7 @@ export async function watchReferences(
 ): Promise<(tracking?: Tracking | null) => Promise<ToCheck>> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
+  const looks = looksIn(before.texts.keys());
   const clausesTyped = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
@@ -347,7 +349,13 @@ export async function watchReferences(
             captions: byFormer(counted),
             clauses: new Map([...standing, ...typedNow, ...inWords.now]),
           },
-          { written: byFormer(after.texts), typed: captions.typed, inWords, isSettled: Boolean(first) },
+          {
+            written: byFormer(after.texts),
+            typed: captions.typed,
+            inWords,
+            looks: { before: looks, now: () => byFormer(looksIn(texts.keys())) },
+            isSettled: Boolean(first),
+          },
         );
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))

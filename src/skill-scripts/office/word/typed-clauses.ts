@@ -51,6 +51,8 @@ function textWithTabs(paragraph: Element): string {
     .join("");
 }
 
+export const endsWithPage = (paragraph: Element): boolean => ENDS_WITH_PAGE.test(textWithTabs(paragraph));
+
 /** How far the number of a line goes that begins with one. */
 export const endOfTyped = (line: string): number | undefined =>
   (NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length;

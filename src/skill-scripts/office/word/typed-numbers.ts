@@ -9,6 +9,8 @@ export const HAN_NUMBER = "[一二三四五六七八九十]+";
 export const ROMAN_NUMBER = "[IVXLC]+";
 /** In "4.ª", "4º" and "4°", as one types it. Unicode has the first two among the letters. */
 export const ORDINAL_SIGN = "[ªº°]";
+/** "DÉCIMA (10).-", "Quarta (4.ª)" and "Fourth [IV]" say their number twice. */
+export const IN_BRACKETS = String.raw`\p{Ps}[^\p{Ps}\p{Pe}\s]+\p{Pe}`;
 /** Between the number of a chapter and the count. Each keyboard has another dash. */
 export const JOINT_SIGN = String.raw`[.．\p{Pd}−]`;
 
