@@ -3537,6 +3537,46 @@ describe("a template", () => {
     );
   });
 
+  test.each([
+    ["5 € a day", "6 € a day", ["5", "5,00"]],
+    ["for 5 days", "for 6 days", []],
+    ["15 de enero de 2027", "29 de enero de 2027", ["15/01/2027", "January 15, 2027"]],
+    ["el 15", "el 29", ["15/01/2027", "January 15, 2027"]],
+    ["4 de marzo", "5 de marzo", ["03/04/2027"]],
+    ["de 1.850 € el 15 de enero de 2027", "de 1.920 € el 15 de enero de 2027", ["1850"]],
+  ])(
+    "an old price or day is told in other writings, also with tracked changes: %s",
+    async (old, fresh, left) => {
+      const { run } = desk({
+        "t.md": [
+          "Pay 5 € a day for 5 days. Se paga la renta de 1.850 € el 15 de enero de 2027, y el 4 de marzo de 2027.",
+          "That is EUR 5, or 5,00 €, in 5 rooms, by 5 %, on page 5, or 1850 euros.",
+          "It is due on January 15, 2027, not on 15/01/2017 or 15 de enero de 2017.",
+          "Vence: 15/01/2027. Later: 03/04/2027.",
+        ].join("\n\n"),
+        "c.json": { [old]: fresh },
+      });
+      await run(makeWordDocument, "t.md t.docx");
+      for (const how of ["", " --track Bo"]) {
+        const { stillIn = { text: [] } } = await run(replaceText, `t.docx c.json o.docx${how}`);
+        const { text } = stillIn as { text: string[] };
+        expect(text.map((place) => place.replace(/^.*\[|\].*$/g, "")).sort()).toEqual([...left].sort());
+      }
+    },
+  );
+
+  test("an old price is told in a comment, and not each number that is like it", async () => {
+    const remark = new Paragraph("Why 5 days? And 5 € is little.");
+    const document = new Document({
+      comments: { children: [{ id: 0, author: "Al", date: new Date(), children: [remark] }] },
+      sections: [{ children: [new Paragraph("Pay 5 € a day.")] }],
+    });
+    const { run } = desk({ "t.docx": await Packer.toBuffer(document), "c.json": { "5 €": "6 €" } });
+    expect((await run(replaceText, "t.docx c.json o.docx --track Bo")).stillIn).toEqual({
+      comments: ["And [5] €"],
+    });
+  });
+
   test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {
     const sentence = "Call 079 555 0142 before you open the valve.";
     const title = { "Supply Agreement": "اتفاقية توريد" };
@@ -3720,18 +3760,22 @@ describe("a template", () => {
       "c.json": { "Mr Paul Renner": "[A]", 王伟: "[B]", "Colin Brace": "[C]", plan: "PLAN", Ann: "[D]" },
       "left.json": { "Paul Renner": "[A]", Renner: "[A]", 王伟: "[B]", "Colin Brace": "[C]", Ann: "[D]" },
     });
-    expect((await run(replaceText, "s.docx c.json o.docx")).stillIn).toEqual({
+    const still = {
       text: ["[D]; [Renner]'s"],
       comments: ["问[王伟]"],
-      "deleted text": ["[Colin Brace] knew."],
-      "authors of comments and changes": ["[Ann] Li"],
       "title, author and other properties": ["of [Paul Renner]"],
       "links and bookmarks": ["mailto:paul[renner]@example.test"],
       "descriptions of pictures": ["[Colin Brace] at"],
       "word/embeddings/fee.docx": ["for [Colin Brace]"],
+    };
+    expect((await run(replaceText, "s.docx c.json o.docx")).stillIn).toEqual({
+      ...still,
+      "deleted text": ["[Colin Brace] knew."],
+      "authors of comments and changes": ["[Ann] Li"],
     });
     expect(readFileSync(at("o.docx")).includes("thumbnail")).toBe(false);
-    expect(await run(replaceText, "s.docx c.json t.docx --track Bo")).not.toHaveProperty("stillIn");
+    // Tracked changes show what they take out, and whose they are.
+    expect((await run(replaceText, "s.docx c.json t.docx --track Ann")).stillIn).toEqual(still);
     const last = await run(replaceText, "o.docx left.json p.docx --everywhere");
     expect(last).toMatchObject({ ok: true, notLookedInto: [expect.stringMatching(/media.*png/)] });
     expect(last).not.toHaveProperty("stillIn");

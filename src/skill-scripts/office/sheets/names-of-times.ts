@@ -3,29 +3,51 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
 const LETTERS = [..."abcdefghijklmnopqrstuvwxyz"];
+const LOOKS: readonly Intl.DateTimeFormatOptions[] = [
+  { month: "short" },
+  { month: "long" },
+  // Many languages bend the name within a date.
+  { month: "long", day: "numeric", year: "numeric" },
+];
+const NONE: ReadonlySet<number> = new Set();
 
-let months: ReadonlySet<string> | undefined;
+let months: ReadonlyMap<string, ReadonlySet<number>> | undefined;
 
-export const namesTime = (heading: string): boolean => {
-  const text = withPlainDigits(heading);
-  if (YEAR.test(text)) return true;
+export const namesTime = (heading: string): boolean =>
+  YEAR.test(withPlainDigits(heading)) || monthsNamed(heading).size > 0;
+
+/** From 1. Several where languages differ: "listopad" is October to some and November to others. */
+export function monthsNamed(name: string): ReadonlySet<number> {
   months ??= monthsOfAllLanguages();
-  return months.has(plainName(text));
-};
+  return months.get(plainName(name)) ?? NONE;
+}
 
-const plainName = (name: string) => name.toLowerCase().replace(/[\s.]/g, "");
+const plainName = (name: string) => withPlainDigits(name).toLowerCase().replace(/[\s.]/g, "");
 
-function monthsOfAllLanguages(): ReadonlySet<string> {
+function monthsOfAllLanguages(): ReadonlyMap<string, ReadonlySet<number>> {
   const codes = LETTERS.flatMap((first) => LETTERS.map((second) => first + second));
-  const names = new Set<string>();
-  for (const language of Intl.DateTimeFormat.supportedLocalesOf(codes))
-    for (const month of ["short", "long"] as const) {
-      const format = new Intl.DateTimeFormat(language, { month, calendar: "gregory", timeZone: "UTC" });
-      for (let index = 0; index < 12; index += 1) {
-        const name = plainName(withPlainDigits(format.format(Date.UTC(2026, index))));
+  const regions = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
+  // Syria and Morocco have other names than Egypt, and Austria one of its own.
+  const ofRegions = codes
+    .map((code) => code.toUpperCase())
+    .filter((region) => regions.of(region))
+    .map((region) => `${new Intl.Locale(`und-${region}`).maximize().language}-${region}`);
+  const names = new Map<string, Set<number>>();
+  for (const language of Intl.DateTimeFormat.supportedLocalesOf([...codes, ...ofRegions]))
+    for (const look of language.includes("-") ? LOOKS.slice(-1) : LOOKS) {
+      const format = new Intl.DateTimeFormat(language, { ...look, calendar: "gregory", timeZone: "UTC" });
+      for (let month = 1; month <= 12; month += 1) {
+        const name = plainName(monthIn(format.formatToParts(Date.UTC(2026, month - 1))));
         // Some languages only number them, as one does with anything.
-        if (/\p{L}/u.test(name)) names.add(name);
+        if (/\p{L}/u.test(name)) names.set(name, (names.get(name) ?? new Set()).add(month));
       }
     }
   return names;
+}
+
+/** With the letters that are joined to it, as in Hebrew. */
+function monthIn(parts: readonly Intl.DateTimeFormatPart[]): string {
+  const at = parts.findIndex(({ type }) => type === "month");
+  const [before, name, behind] = [at - 1, at, at + 1].map((index) => parts[index]?.value ?? "");
+  return `${/\p{L}*$/u.exec(before ?? "")}${name}${/^\p{L}*/u.exec(behind ?? "")}`;
 }

@@ -1,5 +1,6 @@
 /* Amounts by their value, since "1.850,00 €" may stand elsewhere as "1850 euros". */
 import { figureIn, wholeFigureIn } from "../sheets/figures-as-text.ts";
+import { datesIn } from "./dates.ts";
 
 export interface Amount {
   readonly value: number;
@@ -19,14 +20,46 @@ export const amountsIn = (text: string): Amount[] =>
     return value === null ? [] : [{ value, start: index, end: index + figure.length }];
   });
 
-/** The values that no new text has. Beside other figures a number may be a year, which stands rightly elsewhere. */
-export function amountsTakenOut(changes: Readonly<Record<string, string>>): Set<number> {
+function amountsBesideDates(text: string): Amount[] {
+  const amounts = amountsIn(text);
+  const dates = amounts.length > 1 ? datesIn(text) : [];
+  return amounts.filter((one) => !dates.some(({ start, end }) => one.start < end && start < one.end));
+}
+
+const BEFORE_PRICE = /(?:\p{Sc}|(?<!\p{L})(\p{Lu}{3}))\s?$/u;
+const BEHIND_PRICE = /^\s?(?:\p{Sc}|(\p{Lu}{3})(?!\p{L}))/u;
+
+function isPrice(text: string, { start, end }: Amount): boolean {
+  const beside = [BEFORE_PRICE.exec(text.slice(0, start)), BEHIND_PRICE.exec(text.slice(end))];
+  return beside.some((one) => one && (!one[1] || Intl.supportedValuesOf("currency").includes(one[1])));
+}
+
+/** Of a clause or a day, which others have as well. */
+const MOST_DIGITS_OF_MANY = 2;
+
+/** "3,85 €" may stand there as "3,85€" or "3,85 euros", too. In "13,85" it is part of another one. */
+export function isWholeFigure(text: string, start: number, end: number): boolean {
+  const figure = text.slice(start, end);
+  const digits = /\p{P}\s/u.test(figure) ? [] : (figure.match(/\p{N}/gu) ?? []);
+  const isJoined =
+    /\p{N}[^\p{L}\s]?$/u.test(text.slice(0, start)) || /^[^\p{L}\s]?\p{N}/u.test(text.slice(end));
+  return digits.length > MOST_DIGITS_OF_MANY && !isJoined;
+}
+
+/** A short number is known by its currency alone: "5 €" is "EUR 5" and "5,00 €", and neither "5 days" nor "5,00 %". */
+export const meaningsOf = (text: string, amount: Amount): string[] => [
+  ...(isPrice(text, amount) ? [`price ${amount.value}`] : []),
+  ...(isWholeFigure(text, amount.start, amount.end) ? [`figure ${amount.value}`] : []),
+];
+
+/** The meanings that no new text has. Beside other figures a number may be a year, which stands rightly elsewhere. */
+export function amountsTakenOut(changes: Readonly<Record<string, string>>): Set<string> {
   const written = new Set(
     Object.values(changes).flatMap((text) => amountsIn(text).map(({ value }) => value)),
   );
   const gone = Object.keys(changes).flatMap((text) => {
-    const [amount, ...others] = amountsIn(text);
-    return amount && !others.length && !written.has(amount.value) ? [amount.value] : [];
+    const [amount, ...others] = amountsBesideDates(text);
+    return amount && !others.length && !written.has(amount.value) ? meaningsOf(text, amount) : [];
   });
   return new Set(gone);
 }

@@ -151,9 +151,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const placed = everywhere ? wordings : looks.prepare(wordings);
   const phrases = canHaveNotes ? partTitles(placed) : placed;
   const output = call.outputOf(source, extensionOfDocument(source));
-  const tracking = author
-    ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
-    : null;
+  const tracking = author ? { author, date: new Date(), isHidden: await hiddenRunsOf(file) } : null;
   const isWord = canHaveNotes && !language;
   const contentBefore = isWord ? contentOf(await textPartsOf(file)) : "";
   const decided = isDeciding ? await DecidedChanges.of(file, { accept, reject, final }) : null;
@@ -272,7 +270,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       ...(Object.keys(stillIn).length > 0 && { stillIn }),
     };
   }
-  if (isUnchanged) throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
+  if (isUnchanged)
+    throw notFound(missing, everywhere && (await findLeft(file, changes, all, { isThorough: true })));
   await putNotes(file, notes);
   await formulas.put(await textPartsOf(file));
   const marksToCheck = await nameMarks(unsure, tracking);
@@ -291,11 +290,12 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   await dropUnmarkedNotes(file);
   await dropPreview(file);
   if (struck.size && !author) await forgetOldText(file, await file.part(MAIN));
-  // Tracked changes keep the old words on purpose, but for those that nobody saw.
-  const gone = author
-    ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? [])
-    : Object.fromEntries(Object.entries(changes).filter(([phrase]) => !moved.includes(phrase)));
-  const stillIn = await findLeft(file, gone, all.filter(isInFile), everywhere);
+  const gone = Object.fromEntries(Object.entries(changes).filter(([phrase]) => !moved.includes(phrase)));
+  const added = parts.flatMap(paragraphsIn).filter((one) => !before.has(one));
+  const stillIn = await findLeft(file, gone, all.filter(isInFile), {
+    ...{ isThorough: everywhere, isTracked: author !== undefined },
+    reworded: [...wholeTexts, ...added.map((one) => ["", textOfParagraph(one)] as const)],
+  });
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   // A final text goes to others, and so do changes that somebody is to decide.

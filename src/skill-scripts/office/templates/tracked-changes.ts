@@ -27,8 +27,6 @@ export interface Tracking {
   readonly date: Date;
   /** Nobody sees it, so nobody is to decide on it, and one click would bring back what was struck out there. */
   readonly isHidden: (run: Element) => boolean;
-  /** What went for good. */
-  readonly removed: string[];
 }
 
 export function trackInParagraph(
@@ -131,7 +129,6 @@ function trackChange(paragraph: Element, { at, length, isInFront, added, trackin
   if (!length) takeOut(last);
   const words = added.replace(SIGNS, "");
   if (fresh && words) bringBack(paragraph, fresh, words, tracking);
-  if (hidden.length) tracking.removed.push(hidden.map((run) => run.textContent).join(""));
   remove(...hidden);
 }
 

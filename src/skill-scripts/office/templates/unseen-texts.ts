@@ -3,6 +3,7 @@ import type { Attr, Element, Text } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { FORMULA_ELEMENTS, type KindOfText } from "../sheets/new-names.ts";
 import { sheetParts } from "../sheets/sheet-text.ts";
+import { GONE } from "../word/clause-numbers.ts";
 import { childrenOf, nearest, PARAGRAPH_NAMES } from "./paragraphs.ts";
 
 const PROPERTIES = "title, author and other properties";
@@ -62,14 +63,19 @@ export const partsWithWords = (file: OfficePackage) =>
 /** With how things look, where a style may be called after a client. */
 export const allParts = (file: OfficePackage) => file.names(XML_PARTS).filter((name) => !TYPES.test(name));
 
-/**
- * All but the `seen` paragraphs go to `visit`. `isThorough` also takes in what is hardly ever written by a person, and the
- * results of formulas.
- */
+export interface Looking {
+  readonly seen: ReadonlySet<Element | null>;
+  /** Also at what is hardly ever written by a person, and at the results of formulas. */
+  readonly isThorough?: boolean;
+  /** Tracked changes keep the old words on purpose, and name who made them. */
+  readonly isTracked?: boolean;
+}
+
+/** All but the `seen` paragraphs go to `visit`. */
 export async function visitUnseen(
   file: OfficePackage,
   parts: readonly string[],
-  { seen, isThorough }: { readonly seen: ReadonlySet<Element | null>; readonly isThorough: boolean },
+  { seen, isThorough = false, isTracked = false }: Looking,
   visit: (unseen: Unseen) => void,
 ): Promise<void> {
   const sheets = file.has("xl/workbook.xml") ? await sheetParts(file) : new Map<string, string>();
@@ -79,6 +85,7 @@ export async function visitUnseen(
     const sheet = nameOfSheet.get(name);
     const root = (await file.part(name)).documentElement;
     const look = (element: Element) => {
+      if (isTracked && GONE.includes(element.localName ?? "")) return;
       // A sheet has a million cells.
       if (sheet !== undefined && element.localName === "row") {
         if (isThorough) for (const cell of childrenOf(element)) visitCell(cell, sheet, name, seen, visit);
@@ -86,7 +93,8 @@ export async function visitUnseen(
       }
       for (const attribute of element.attributes) {
         const place = attributePlace(attribute, element, name, isThorough);
-        if (place) found.push({ ...place, paragraph: null, pieces: [attribute] });
+        if (place && !(isTracked && place.place === AUTHORS))
+          found.push({ ...place, paragraph: null, pieces: [attribute] });
       }
       // What follows belongs to another field.
       if (element.localName === "fldChar")

@@ -6,14 +6,16 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
-import { amountsIn, amountsTakenOut } from "./amounts.ts";
+import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { placeOf } from "./changed-places.ts";
+import { datesIn, datesTakenOut } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { nearest, textOfParagraph } from "./paragraphs.ts";
 import {
   allParts,
   asWritten,
   isCommand,
+  type Looking,
   partsWithWords,
   setPiece,
   textOfPiece,
@@ -76,11 +78,7 @@ function takenOut(changes: Readonly<Record<string, string>>): Set<string> {
 
 type TextLeft = Pick<Unseen, "place" | "kind" | "cell"> & { readonly text: string };
 
-async function visitTexts(
-  file: OfficePackage,
-  how: { readonly seen: ReadonlySet<Element>; readonly isThorough: boolean },
-  visit: (text: TextLeft) => void,
-): Promise<void> {
+async function visitTexts(file: OfficePackage, how: Looking, visit: (text: TextLeft) => void): Promise<void> {
   await visitUnseen(file, how.isThorough ? allParts(file) : partsWithWords(file), how, (unseen) =>
     visit({ ...unseen, text: unseen.pieces.map(textOfPiece).join("") }),
   );
@@ -94,17 +92,22 @@ async function visitTexts(
 
 /**
  * Where words that were taken out still stand, in brackets: in the text that is `seen`, and where no page shows them.
- * `isThorough` looks at everything that the file holds.
+ * `isThorough` looks at everything that the file holds. A phrase may change a date of which it has a part, so `reworded` has
+ * the whole texts that changed.
  */
 export async function findLeft(
   file: OfficePackage,
   changes: Readonly<Record<string, string>>,
   seen: readonly Element[],
-  isThorough = false,
+  {
+    reworded = [],
+    ...how
+  }: Omit<Looking, "seen"> & { readonly reworded?: readonly (readonly [string, string])[] } = {},
 ): Promise<Record<string, string[]>> {
   const gone = takenOut(changes);
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
+  const goneDates = datesTakenOut([...Object.entries(changes), ...reworded]);
   const findGone = finderOf(gone);
   // "2026" stands rightly in a new text that has it.
   const kept = new Set(
@@ -135,37 +138,29 @@ export async function findLeft(
     }
     const left = here.filter(
       ({ phrase, start, end }) =>
-        place !== "text" || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
+        (how.isThorough && place !== "text") || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
     );
-    const amounts = kind === "text" && goneAmounts.size ? amountsIn(text) : [];
-    for (const { value, start, end } of amounts)
-      if (
-        goneAmounts.has(value) &&
-        isWholeFigure(text, start, end) &&
-        !left.some((one) => one.start < end && start < one.end)
-      )
-        left.push({ phrase: String(value), start, end });
+    const addOther = (one: Found) => {
+      if (!left.some(({ start, end }) => start < one.end && one.start < end)) left.push(one);
+    };
+    if (kind === "text" && goneDates.size)
+      for (const { days, start, end } of datesIn(text)) {
+        const day = days.find((one) => goneDates.has(one));
+        if (day) addOther({ phrase: day, start, end });
+      }
+    if (kind === "text" && goneAmounts.size)
+      for (const amount of amountsIn(text))
+        if (meaningsOf(text, amount).some((one) => goneAmounts.has(one)))
+          addOther({ ...amount, phrase: String(amount.value) });
     for (const { phrase, start, end } of left)
       add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
   for (const paragraph of seen) look({ place: "text", kind: "text", text: textOfParagraph(paragraph) });
-  await visitTexts(file, { seen: new Set(seen), isThorough }, look);
-  if (isThorough)
+  await visitTexts(file, { ...how, seen: new Set(seen) }, look);
+  if (how.isThorough)
     for (const name of file.names(/./).filter((one) => !WITH_MARKUP.test(one) && !EMBEDDED.test(one)))
       for (const phrase of phrasesInBytes(await file.bytes(name), gone)) add(name, phrase, `[${phrase}]`);
   return Object.fromEntries([...found].map(([place, byWord]) => [place, shortList([...byWord.values()])]));
-}
-
-/** Of a clause or a day, which others have as well. */
-const MOST_DIGITS_OF_MANY = 2;
-
-/** "3,85 €" may stand there as "3,85€" or "3,85 euros", too. In "13,85" it is part of another one. */
-function isWholeFigure(text: string, start: number, end: number): boolean {
-  const figure = text.slice(start, end);
-  const digits = /\p{P}\s/u.test(figure) ? [] : (figure.match(/\p{N}/gu) ?? []);
-  const isJoined =
-    /\p{N}[^\p{L}\s]?$/u.test(text.slice(0, start)) || /^[^\p{L}\s]?\p{N}/u.test(text.slice(end));
-  return digits.length > MOST_DIGITS_OF_MANY && !isJoined;
 }
 
 /** A picture may name its author, and the settings of a printer its owner. */

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { datesIn, datesTakenOut } from "./dates.ts";
+
+test.each([
+  ...["15 de enero del 2027", "15.1.27", "2027-01-15", "15th day of January 2027", "15. Jänner 2027"],
+  ...["JANUARY 15TH, 2027", "2027年1月15", "2027 년 1월 15", "15 tháng 1, 2027", "15 stycznia 2027"],
+  ...["١٥ يناير ٢٠٢٧", "15 كانون الثاني 2027", "15 בינואר 2027"],
+])("%s is a day of January 2027", (written) => {
+  const text = `Before 8 am, on ${written}.`;
+  const [date, ...others] = datesIn(text);
+  expect(others).toEqual([]);
+  expect(date?.days).toContain("2027-1-15");
+  expect(text.slice(date?.start, date?.end)).toBe(written);
+});
+
+test("no day is read from a law, an hour, a clause or a price", () => {
+  expect(
+    datesIn("Law 29/1994, 10:30, clause 4.2.1, 2017 or 1/15, 31 in 2027, € 1.250.10 and 40/13/2027"),
+  ).toEqual([]);
+});
+
+test("a day that comes back elsewhere, or goes with its whole clause, has not changed", () => {
+  const [old, fresh] = ["Pay by 5/1/2027.", "Pay by 15/1/2027."];
+  expect(datesTakenOut([[old, fresh]])).toContain("2027-1-5");
+  expect(
+    datesTakenOut([
+      [old, "Pay."],
+      ["", "By January 5, 2027."],
+    ]),
+  ).not.toContain("2027-1-5");
+  expect(datesTakenOut([[old, ""]]).size).toBe(0);
+  // Where the same day stands unchanged, it is an old one that was forgotten.
+  expect(
+    datesTakenOut([
+      [old, fresh],
+      ["Ann pays by 5/1/2027.", "Bo pays by 5/1/2027."],
+    ]),
+  ).toContain("2027-1-5");
+});
