@@ -527,41 +527,81 @@ describe("what the user saves while a command runs", () => {
   });
 });
 
-it("tells the model once that a commit took in what the user had staged, and how to take it out", async () => {
-  put("mine.ts", "half done\n");
-  git("add", "mine.ts");
-  put("mine.ts", "half done\nand more\n");
-  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
-  const run = async (work: () => void) => {
-    const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id: String(work), input: {} };
+describe("a commit that takes in the user's work", () => {
+  let turnStartedAt = 0;
+  const begin = async () => {
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+  };
+  /** Answers what the model gets beside its result. */
+  const run = async (work: () => void, turnId = "t1") => {
+    const starting = { sessionId: "s1", turnId, turnStartedAt, id: String(work), input: {} };
     const letGo = await changes.holdUnkept(folder, [], starting);
     work();
     return letGo();
   };
-  const commitOwn = () => {
-    put("price.ts", "14\n");
-    git("add", "price.ts");
-    git("commit", "-qm", "Raise the price");
+  const undo = (told: string) => {
+    const [reset = "", again = "", off = ""] = [...told.matchAll(/`git (.+?)`/g)].map(([, words]) => words);
+    return [reset, again, off].map((words) => words.split(" "));
   };
-  const told = await run(commitOwn);
-  expect(told).toContain('took in what the user had staged before: "mine.ts". ');
-  const [undo = "", again = ""] = [...told.matchAll(/`git (.+?)`/g)].map(([, words]) => words);
-  expect(
+
+  it("is told once of what they had staged, with the way back", async () => {
+    put("mine.ts", "half done\n");
+    git("add", "mine.ts");
+    put("mine.ts", "half done\nand more\n");
+    await begin();
+    const told = await run(() => {
+      put("price.ts", "14\n");
+      git("add", "price.ts");
+      git("commit", "-qm", "Raise the price");
+    });
+    expect(told).toContain('took in what the user had staged before: "mine.ts". ');
+    const [reset = [], again = []] = undo(told);
+    expect(
+      await run(() => {
+        git(...reset);
+        git(...again, "price.ts");
+      }),
+    ).toBe("");
+    expect(git("log", "-1", "--format=%s", "--name-only").split("\n").filter(Boolean)).toEqual([
+      "Raise the price",
+      "price.ts",
+    ]);
+    expect([staged(), git("show", ":mine.ts")]).toEqual([["M\tmine.ts"], "half done\n"]);
+    // What commands have staged themselves is theirs.
+    git("reset", "-q");
     await run(() => {
-      git(...undo.split(" "));
-      git(...again.split(" "), "price.ts");
-    }),
-  ).toBe("");
-  expect(git("log", "-1", "--format=%s", "--name-only").split("\n").filter(Boolean)).toEqual([
-    "Raise the price",
-    "price.ts",
-  ]);
-  expect([staged(), git("show", ":mine.ts")]).toEqual([["M\tmine.ts"], "half done\n"]);
-  // What commands have staged themselves is theirs.
-  git("reset", "-q");
-  await run(() => {
-    put("later.ts", "14\n");
-    git("add", "later.ts");
+      put("later.ts", "14\n");
+      git("add", "later.ts");
+    });
+    expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
   });
-  expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
+
+  it("is told of what they had changed and not staged, but not of the conversation's own work", async () => {
+    git("commit", "-q", "--allow-empty", "-m", "The latest");
+    put("mine.ts", "mine.ts 12\nhalf done\n");
+    put("draft.ts", "a draft\n");
+    // An earlier turn's work is open too, and its version holds what the user has open.
+    await begin();
+    await run(() => put("later.ts", "14\n"));
+    const request = { workspacePath: folder, request: "", changed: [at("later.ts")] };
+    await versions.autoSaveTurn({ ...request, terminal: "turn.completed" });
+    await begin();
+    const told = await run(() => {
+      put("price.ts", "14\n");
+      put("mine.ts", "// prices\nmine.ts 12\nhalf done\n");
+      git("add", "--all");
+      git("commit", "-qm", "Raise the price");
+      git("checkout", "-q", "HEAD~2");
+    }, "t2");
+    expect(told).toContain('what the user had changed before and not staged: "draft.ts", "mine.ts". ');
+    const [reset = [], again = [], off = []] = undo(told);
+    const takeOut = () => {
+      git("checkout", "-q", "main");
+      git(...reset);
+      git(...again, "price.ts", "later.ts");
+      git(...off, "draft.ts", "mine.ts");
+    };
+    expect(await run(takeOut, "t2")).toBe("");
+    expect(git("status", "--porcelain")).toBe(" M mine.ts\n?? draft.ts\n");
+  });
 });

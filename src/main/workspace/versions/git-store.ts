@@ -101,16 +101,57 @@ interface KnownPaths {
 
 type Unprotected = VersionStatus["unprotectedFiles"];
 
+/** What git has said last of a vault. All of it holds for one state of the index only. */
+export class LatestLook {
+  #index = "";
+  #changed: { readonly askedAt: number; readonly files: Promise<Unprotected> } | undefined;
+  readonly #saved = new Map<string, Promise<string[]>>();
+
+  /** The files that differ from the index, as they stood at `since` or later. */
+  changed(index: string, since: number, ask: () => Promise<Unprotected>): Promise<Unprotected> {
+    this.#follow(index);
+    if (this.#changed && this.#changed.askedAt >= since) return this.#changed.files;
+    const askedAt = performance.now();
+    const files = ask();
+    this.#changed = { askedAt, files };
+    files.catch(() => {
+      this.#changed = undefined;
+    });
+    return files;
+  }
+
+  /** The files that the index has in another way than a version. */
+  saved(index: string, id: string, ask: () => Promise<string[]>): Promise<string[]> {
+    this.#follow(index);
+    const saved = this.#saved.get(id) ?? ask();
+    this.#saved.set(id, saved);
+    saved.catch(() => this.#saved.delete(id));
+    return saved;
+  }
+
+  #follow(index: string): void {
+    if (index === this.#index) return;
+    this.#index = index;
+    this.#changed = undefined;
+    this.#saved.clear();
+  }
+}
+
 /** Versions as commits of the workspace's vault. What git ignores is not versioned, and a restore leaves it alone. */
 export class WorkspaceGit implements VersionStore {
   readonly mode = "git";
   readonly folder: string;
   readonly #root: string;
   readonly #vault: Vault;
+  readonly #latest: LatestLook;
+  readonly #since: number;
 
-  constructor(root: string, vault: Vault) {
+  /** Whoever asks what has changed is content with how the files stood at `since`, by the steady clock. */
+  constructor(root: string, vault: Vault, latest: LatestLook, since: number) {
     this.#root = root;
     this.#vault = vault;
+    this.#latest = latest;
+    this.#since = since;
     this.folder = vault.folder;
   }
 
@@ -249,9 +290,11 @@ export class WorkspaceGit implements VersionStore {
   }
 
   async touchedSince(id: string): Promise<string[]> {
+    const index = await this.#vault.indexState();
+    const compare = ["diff-index", "--cached", "--name-only", "--no-renames", "-z", id];
     const [changed, saved] = await Promise.all([
-      this.#status(),
-      this.#records(["diff-index", "--cached", "--name-only", "--no-renames", "-z", id]),
+      this.#latest.changed(index, this.#since, () => this.#status()),
+      this.#latest.saved(index, id, () => this.#records(compare)),
     ]);
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }

@@ -516,26 +516,13 @@ export const areVersionsClosed = (root: string, places = findPrivatePlaces(root)
   SAVED_VERSIONS.some((name) => places.includes(realPathOf(path.join(root, name))));
 
 /** A private file that the user has moved or deleted is theirs alone, and its name may tell something. */
-const withoutPrivate = (root: string, places: readonly string[], files: readonly string[]): string[] =>
+export const withoutPrivate = (root: string, places: readonly string[], files: readonly string[]): string[] =>
   files.filter((file) => !places.some((place) => isPathIn(place, realPathOf(path.join(root, file)))));
 
-function nameSome(files: readonly string[]): string {
+export function nameSome(files: readonly string[]): string {
   const named = files.slice(0, NAMED_FILES).map((file) => JSON.stringify(file));
   const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
   return named.join(", ") + more;
-}
-
-/** For the model, which knows whether the user has asked for that. Git's own words keep staged what is not named. */
-export function describeTakenIn(root: string, committed: readonly string[]): string {
-  const files = committed.length > 0 ? withoutPrivate(root, findPrivatePlaces(root).places, committed) : [];
-  if (files.length === 0) return "";
-  return (
-    `[Tovix: a commit that was made while this command ran took in what the user had staged before: ${nameSome(files)}. ` +
-    "If they have not asked for that, and it is your last commit and not pushed, take it out again: " +
-    "`git reset --soft HEAD~1`, then `git commit -C ORIG_HEAD --` with the names of your own files. What the user had " +
-    "staged stays staged; where the commit also had work of theirs that was not, take that off with " +
-    "`git restore --staged`. Otherwise say in your answer that the commit has it.]"
-  );
 }
 
 /** For the model, with a command that brings copies of the lost files. */

@@ -230,6 +230,8 @@ export class RepositoryCopies {
 
   /** A bisect, or whoever tries out an older state, leaves the branch. */
   async #leftBranchSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
+    const head = await examine(path.join(this.#live, "HEAD"));
+    if (!head || head.mtimeMs < since - CLOCK_STEP_MS) return null;
     if (await this.#run(this.#live, ["symbolic-ref", "--quiet", "HEAD"]).catch(() => "")) return null;
     const moves = (await this.#tips()).filter(({ at }) => at >= Math.floor(since / 1000));
     const places = moves.flatMap(({ work }) => /^checkout: moving from (\S+) to /.exec(work)?.[1] ?? []);
@@ -456,8 +458,10 @@ export class RepositoryCopies {
     });
   }
 
-  /** The files of the commits that were made here since this one was the last. */
-  async committedHere(former: string): Promise<ReadonlySet<string>> {
+  /** The files of the commits that were made here since this one was the last, and the latest of those. */
+  async committedHere(
+    former: string,
+  ): Promise<{ readonly files: ReadonlySet<string>; readonly last: string }> {
     const tips = await this.#tips();
     const latest = former
       ? tips.slice(
@@ -468,7 +472,13 @@ export class RepositoryCopies {
           ),
         )
       : tips;
-    return this.#touchedBy(madeHereSince(latest, 0));
+    const made = madeHereSince(latest, 0);
+    return { files: await this.#touchedBy(made), last: made[0] ?? "" };
+  }
+
+  /** The ids of contents by their names, as in "HEAD:notes.md"; empty for one that is not there. */
+  idsAt(names: readonly string[]): Promise<string[]> {
+    return this.#contentsIn(this.#live, names);
   }
 
   /**

@@ -63,6 +63,16 @@ export interface LeftInGit {
   readonly stagedBeside?: readonly string[];
 }
 
+/** A repository in which a command has committed. */
+export interface Committed {
+  /** Its place in the workspace. */
+  readonly folder: string;
+  /** The last commit before that; empty where it was the first. */
+  readonly former: string;
+  /** What others had staged, by its place in the workspace. */
+  readonly staged: readonly string[];
+}
+
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
@@ -139,26 +149,25 @@ export class StagedFiles {
   }
 
   /**
-   * After `note`: what others had staged before the command, and is staged no more where there is another last commit now, which
-   * may have it. `former` is the one before.
+   * After `note`: the repositories that have another last commit now than before the command, with what others had staged there
+   * and is staged no more. `former` is the commit before.
    */
-  async findUnstaged(
-    earlier: Indexes,
-  ): Promise<readonly { readonly file: string; readonly former: string }[]> {
+  async findCommitted(earlier: Indexes): Promise<readonly Committed[]> {
     const all = await this.#recall();
     const found = await mapFew([...earlier], async ([folder, known]) => {
       // A merge has to be committed with all that is staged.
-      if (!known || known.staged.size === 0 || known.isForOpen) return [];
+      if (!known || known.isForOpen) return [];
       const now = await this.#indexOf(folder);
       if (!now || now.commit === known.commit) return [];
-      return [...known.staged].flatMap(([file, state]) => {
+      const staged = [...known.staged].flatMap(([file, state]) => {
         const first = all.find(
           (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
         );
         const isOfCommand = first !== undefined && !isSame(first.before, state);
         const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
-        return isOfCommand || isOpen ? [] : { file, former: known.commit };
+        return isOfCommand || isOpen ? [] : file;
       });
+      return { folder, former: known.commit, staged };
     });
     return found.flat();
   }

@@ -1,7 +1,7 @@
 import { errorCode, errorMessage, getLogger, storageFailureOf } from "../../base/index.ts";
 import { examine } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { WorkspaceGit } from "./git-store.ts";
+import { LatestLook, WorkspaceGit } from "./git-store.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import type { VersionStore } from "./store.ts";
 import { hasVault, Vault } from "./vault.ts";
@@ -11,6 +11,7 @@ export class StoreChoice {
   readonly #root: string;
   readonly #finder: GitFinder;
   readonly #snapshots: WorkspaceSnapshotStore;
+  readonly #latest = new LatestLook();
   #vault: Vault | undefined;
   #isVaultUnusable = false;
 
@@ -20,15 +21,18 @@ export class StoreChoice {
     this.#snapshots = new WorkspaceSnapshotStore(root);
   }
 
-  /** Only a save waits for git to be installed, and only a save makes a vault in the user's folder. */
-  async choose(purpose: "read" | "save"): Promise<VersionStore> {
+  /**
+   * Only a save waits for git to be installed, and only a save makes a vault in the user's folder. What has changed is looked up
+   * anew each time, but for a reader that is content with how the files stood at `since`, by the steady clock.
+   */
+  async choose(purpose: "read" | "save", since = Number.POSITIVE_INFINITY): Promise<VersionStore> {
     if (this.#isVaultUnusable || (await this.#hasOnlySnapshots())) return this.#snapshots;
     const git = await (purpose === "save" ? this.#finder.installed() : this.#finder.present());
     if (!git) return this.#snapshots;
     this.#vault ??= new Vault(git, this.#root);
     try {
       if (purpose === "save" || (await this.#vault.exists())) await this.#vault.ensure();
-      return new WorkspaceGit(this.#root, this.#vault);
+      return new WorkspaceGit(this.#root, this.#vault, this.#latest, since);
     } catch (error) {
       // A full disk passes, and the snapshots would stay for good.
       if (storageFailureOf(error) === "DISK_FULL") throw error;

@@ -70,6 +70,12 @@ export class Vault {
     return hasVault(this.#root);
   }
 
+  /** Another one after each change of the index. */
+  async indexState(): Promise<string> {
+    const stats = await examine(this.#index);
+    return stats ? `${stats.ino}:${stats.ctimeMs}:${stats.size}` : "";
+  }
+
   async wasSavedTo(): Promise<boolean> {
     return (await examine(path.join(this.folder, BRANCH))) !== null;
   }

@@ -41,7 +41,6 @@ import {
   COMPARED_BYTES,
   copyingCommand,
   describeLoss,
-  describeTakenIn,
   findLost,
   findOrigins,
   findRewritten,
@@ -99,6 +98,7 @@ import {
 } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
+import { describeTakenIn, findOpenWork, type TakenIn } from "./taken-in.ts";
 import { type UnfinishedWork, wordInShell } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
@@ -143,8 +143,10 @@ interface Workspace {
   newest: WorkspaceVersion | null | undefined;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
-  /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
-  read: { readonly id: string; readonly files: StoredFiles } | null;
+  /** When a command ended last, by the steady clock. */
+  commandEndedAt: number;
+  /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
+  read: readonly { readonly id: string; readonly files: StoredFiles }[];
   /** The dates of the files that went back last. */
   dates: { readonly id: string; readonly times: ReadonlyMap<string, number> } | null;
 }
@@ -318,7 +320,7 @@ export class WorkspaceVersionService {
   ): Promise<string> {
     const workspace = this.#workspace(folder);
     const since = Math.max(begun, workspace.restoredAt);
-    return this.#read(folder, async (store, root) => {
+    return this.#readSince(folder, performance.now(), async (store, root) => {
       const version = await versionAsOf(store, workspace.newest, since);
       if (!version) return "";
       const listing = await listOnce(workspace, store, version.id);
@@ -432,7 +434,7 @@ export class WorkspaceVersionService {
     if (!saved) return [];
     const touched = await store.touchedSince(saved.id);
     const { stored } = touched.some((file) => saved.files.has(file))
-      ? await store.filesOf(saved.id)
+      ? await filesIn(this.#workspace(root), store, saved.id)
       : { stored: new Map() };
     const isMeant = (file: string, present?: ProtectedFile) =>
       saved.files.has(file) && (!present || present.changedAt >= since);
@@ -479,8 +481,7 @@ export class WorkspaceVersionService {
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
-    const known = this.#workspace(root).listings.find((one) => one.id === id);
-    const { stored, inHistory } = known ?? (await filesIn(this.#workspace(root), store, id));
+    const { stored, inHistory } = await filesIn(this.#workspace(root), store, id);
     const isNew = (file?: ProtectedFile) => file !== undefined && file.changedAt >= since;
     const touched = await store.touchedSince(id);
     const rewritten = await findRewritten(store, root, { id, stored }, touched, (_, file) => isNew(file));
@@ -569,28 +570,54 @@ export class WorkspaceVersionService {
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
+    const revision = workspace.turns.get(turnId)?.found.revisionId;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
     const endTime = workspace.commandTimes.begin();
     return async () => {
       endTime();
+      workspace.commandEndedAt = performance.now();
       const findTakenIn = async (indexes: Indexes) => {
         await workspace.staged.note(turnId, indexes);
-        return this.#findTakenIn(workspace, indexes);
+        return this.#findTakenIn(workspace, indexes, revision);
       };
-      const takenIn = staged ? findTakenIn(staged).catch(without([])) : [];
+      const nothing: TakenIn = { staged: [], open: [] };
+      const takenIn = staged ? findTakenIn(staged).catch(without(nothing)) : nothing;
       const [told, files] = await Promise.all([letGo(), takenIn]);
       return [told, describeTakenIn(workspace.root, files)].filter(Boolean).join("\n");
     };
   }
 
-  /** What the user had staged before a command, and a commit has taken in since. */
-  async #findTakenIn(workspace: Workspace, before: Indexes): Promise<readonly string[]> {
-    const unstaged = await workspace.staged.findUnstaged(before);
-    const takenIn = await this.#askRepositories(workspace.root, unstaged, async (repository, own) => {
-      const committed = await repository.committedHere(own[0]?.former ?? "");
-      return own.filter(({ file }) => committed.has(file));
+  /** What the user had staged before a command, or changed only, and a commit has taken in since. */
+  async #findTakenIn(
+    { root, staged }: Workspace,
+    before: Indexes,
+    revision: string | null | undefined,
+  ): Promise<TakenIn> {
+    const commits = (await staged.findCommitted(before)).map((commit) => {
+      return { commit, file: path.posix.join(commit.folder, REPOSITORY) };
     });
-    return takenIn.map(({ file }) => file);
+    const found: TakenIn[] = [];
+    await this.#askRepositories(root, commits, async (repository, own) => {
+      for (const { commit } of own.map(({ given }) => given)) {
+        const made = await repository.committedHere(commit.former);
+        const wereStaged = commit.staged.filter((file) =>
+          made.files.has(path.posix.relative(commit.folder, file)),
+        );
+        // Before the first commit nothing has changed since the last one.
+        const findOpen = async (store: VersionStore, id: string) => {
+          const given = { store, files: await filesIn(this.#workspace(root), store, id) };
+          const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
+          return findOpenWork({ ...given, read }, repository, { ...commit, ...made });
+        };
+        const open =
+          commit.former && made.last && revision
+            ? await this.#read(root, (store) => findOpen(store, revision))
+            : [];
+        found.push({ staged: wereStaged, open: open.filter((file) => !wereStaged.includes(file)) });
+      }
+      return [];
+    });
+    return { staged: found.flatMap((one) => one.staged), open: found.flatMap((one) => one.open) };
   }
 
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
@@ -847,7 +874,9 @@ export class WorkspaceVersionService {
   ): Promise<readonly TouchedFile[]> {
     const workspace = this.#workspace(folder);
     const { ignored } = workspace;
-    return this.#read(folder, async (store, root) => {
+    // What has changed since a command ended is none of its.
+    const since = time ? workspace.commandEndedAt : Number.POSITIVE_INFINITY;
+    return this.#readSince(folder, since, async (store, root) => {
       const aside = await this.#findMissing(root, (repository) => repository.missingSince(capturedAt));
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
         (file) => !isOnlyWhileOpen(file),
@@ -1359,7 +1388,8 @@ export class WorkspaceVersionService {
       restoredAt: 0,
       newest: undefined,
       listings: [],
-      read: null,
+      commandEndedAt: Number.POSITIVE_INFINITY,
+      read: [],
       dates: null,
     };
     this.#workspaces.set(root, workspace);
@@ -1370,8 +1400,17 @@ export class WorkspaceVersionService {
     folder: string,
     read: (store: VersionStore, root: string) => Promise<Result>,
   ): Promise<Result> {
+    return this.#readSince(folder, Number.POSITIVE_INFINITY, read);
+  }
+
+  /** For `since` see `StoreChoice`. */
+  #readSince<Result>(
+    folder: string,
+    since: number,
+    read: (store: VersionStore, root: string) => Promise<Result>,
+  ): Promise<Result> {
     const workspace = this.#workspace(folder);
-    return inTurn(workspace, async () => read(await workspace.stores.choose("read"), workspace.root));
+    return inTurn(workspace, async () => read(await workspace.stores.choose("read", since), workspace.root));
   }
 
   async #mutate<Result>(
@@ -1502,10 +1541,13 @@ async function datesIn(
   return workspace.dates.times;
 }
 
-/** Of the version that was read last, this is known. */
+/** Of the versions that were read last, this is known. */
 async function filesIn(workspace: Workspace, store: VersionStore, id: string): Promise<StoredFiles> {
-  if (workspace.read?.id !== id) workspace.read = { id, files: await store.filesOf(id) };
-  return workspace.read.files;
+  const listing = workspace.listings.find((one) => one.id === id);
+  if (listing) return listing;
+  const known = workspace.read.find((one) => one.id === id) ?? { id, files: await store.filesOf(id) };
+  workspace.read = [known, ...workspace.read.filter((one) => one.id !== id)].slice(0, 2);
+  return known.files;
 }
 
 /** Without a version every file is unprotected: the first `most` are named, and none is opened. */
