@@ -8,7 +8,7 @@ const verdictSchema = z.object({
   at: z.number(),
   /**
    * "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work,
-   * "unfinished" the same for as long as git is in the middle of something, and "left" what turns have changed that the
+   * "unfinished" what any turn has, for as long as git is in the middle of something, and "left" what turns have changed that the
    * conversation doesn't hold any more.
    */
   kind: z.enum(["taken_back", "in_use", "in_stash", "unfinished", "brought_again", "restored", "left"]),
@@ -130,7 +130,7 @@ function describe(verdict: FileVerdict): string {
     );
   if (kind === "unfinished")
     return [
-      `Your turn was stopped in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
+      `Your turn ended in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
       ...(branch
         ? [
             `It has gone from the branch ${JSON.stringify(branch)} to a single commit; \`${verdict.wayBack}\` leads back, which must come before any stash or commit.`,

@@ -203,24 +203,35 @@ describe("the end of a turn", () => {
     ]);
   });
 
-  it("says what a stop has left open in git, and of the user's work that is aside for that", async () => {
-    const { core, sessionId, state, run, answers } = fixture.bench();
-    const unfinished = [
-      { operation: "rebase", project: "", aside: ["plan.md"], wayBack: "git rebase --abort" },
-    ];
-    const tellLeftInGit = async () => ({ stashed: ["fees.py"], unfinished });
-    Object.assign(core.services.workspace, { tellLeftInGit });
-    run("a");
-    state.tools.set("1", { id: "1", name: "bash", status: "running", input: { command: "git stash; make" } });
-    await core._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant: "I'll test it." });
-    await expect
-      .poll(answers)
-      .toEqual([
-        expect.stringMatching(
-          /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/,
-        ),
-      ]);
-  });
+  it.each([
+    [
+      "turn.interrupted",
+      /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/,
+    ],
+    ["turn.completed", /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+$/],
+  ] as const)(
+    "%s says what is left open in git, and of the user's work that is aside for that",
+    async (type, told) => {
+      const { core, sessionId, state, run, answers } = fixture.bench();
+      const unfinished = [
+        { operation: "rebase", project: "", aside: ["plan.md"], wayBack: "git rebase --abort" },
+      ];
+      core.services.workspace.tellLeftInGit = async (_since, _sessionId, _folder, { isStashMeant }) => ({
+        stashed: isStashMeant ? [] : ["fees.py"],
+        unfinished,
+      });
+      run("a");
+      state.tools.set("1", {
+        id: "1",
+        name: "bash",
+        status: "running",
+        input: { command: "git stash; make" },
+      });
+      const interrupted = type === "turn.interrupted";
+      await core._finalize(sessionId, type, { interrupted, assistant: "I'll test it." });
+      await expect.poll(answers).toEqual([expect.stringMatching(told)]);
+    },
+  );
 
   it("leaves no message for a turn that said and did nothing, unless it failed", async () => {
     const { core, sessionId, run, answers, last } = fixture.bench();

@@ -55,11 +55,11 @@ export class TranscriptStore implements Transcript {
       (message) => message.role === "assistant" && message.turnId === turnId,
     );
     if (!answer) return false;
-    const { evidenceGate } = meta;
+    const { evidenceGate, awaitsCheck = false } = meta;
     const rewritten = this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
       ...message,
       content: assistantText,
-      meta: { ...message.meta, evidenceGate, awaitsCheck: false },
+      meta: { ...message.meta, evidenceGate, awaitsCheck },
       ...(record && { record: { ...record, assistantText, meta: { ...record.meta, evidenceGate } } }),
     }));
     return rewritten !== null;

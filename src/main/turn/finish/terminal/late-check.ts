@@ -25,6 +25,7 @@ export async function noteLateFaults(
   if (core.isClosed || (judgement.isUnsettled && assistant === text)) return;
   attempt("fault of an answer not noted: %s", () => {
     recordJudgement({ core }, record, judgement);
+    record.meta.awaitsCheck = false;
     if (!core.transcriptStore.recordLateCheck(sessionId, record)) return;
     core.services.context.noteEvidenceGap(sessionId, record);
     if (assistant === text) return;
@@ -49,8 +50,10 @@ export async function resumeCheck(core: TurnCore, state: TurnState): Promise<voi
   const answer = turns?.at(-1);
   if (!turns || !answer) return;
   // The user has gone on from it: one more try is enough, however it ends.
-  if (core.services.sessionManager.getLastMessage(sessionId)?.turnId !== turnId)
+  if (core.services.sessionManager.getLastMessage(sessionId)?.turnId !== turnId) {
+    answer.meta.awaitsCheck = false;
     attempt("old answer stays unchecked: %s", () => core.transcriptStore.recordLateCheck(sessionId, answer));
+  }
   const request = requestOf(core, answer, turns);
   const check = core.services.evidence.evaluateAnswerEvidenceWithJudge(sessionId, request);
   await noteLateFaults({ core, sessionId }, answer, check);

@@ -236,13 +236,14 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
-  if (type !== "turn.completed") {
+  if (type !== "turn.completed")
     attempt("ends of mails not asked for: %s", () => noteLateMails(ending, record));
-    noteLeftInGit(ending, record).catch((error) =>
-      log.warn("what is open in git is not told: %s", errorMessage(error)),
-    );
-  }
-  if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
+  const checking = lateJudgement && noteLateFaults(ending, record, lateJudgement);
+  // Each writes the answer anew, and one that is hidden tells nobody.
+  if (!standing)
+    Promise.resolve(checking)
+      .then(() => noteLeftInGit(ending, record))
+      .catch((error) => log.warn("what is open in git is not told: %s", errorMessage(error)));
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
   attempt("the old answer stays beside the new one: %s", () =>
     core._replaceRetriedAnswers(sessionId, turnId, options, isAnswered),
