@@ -1,11 +1,13 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder, isOnlyWhileOpen } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
-import { factsOf } from "./file-change.ts";
+import { factsOf, isEditedMove, NO_FILE } from "./file-change.ts";
 import { digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
@@ -120,19 +122,58 @@ export class CommandChanges {
   }
 
   /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */
-  #recordOutside(folder: string, command: Command, changed: readonly ChangedOutside[]): void {
-    const { sessionId, turnId, id: toolId } = command;
-    const mayBeWork = workIn(folder, sessionId);
-    for (const { file: location, before } of changed) {
+  async #recordOutside(folder: string, command: Command, changed: readonly ChangedOutside[]): Promise<void> {
+    const mayBeWork = workIn(folder, command.sessionId);
+    const isWork = (location: string) => mayBeWork(location) && !isOnlyWhileOpen(location);
+    const taken = new Set(changed.map(({ file }) => file));
+    for (const one of changed) {
+      await nextRound();
       // The user may work there too.
-      const isItsWork = usersPartIn(command, location) !== "unclear";
-      if (!isItsWork || !mayBeWork(location) || isOnlyWhileOpen(location)) continue;
-      const known = this.#parts.records.ofTurn(sessionId, turnId).find((one) => one.location === location);
-      const facts = known
-        ? { ...factsOf(known), before: known.original?.content }
-        : { turnId, location, original: null, originalDigest: digestOf(before), accepted: undefined, before };
-      this.#parts.records.record(sessionId, { ...facts, toolId, after: contentIfReadable(location) });
+      const isItsWork = usersPartIn(command, one.file) !== "unclear";
+      const hasNewPlace = one.movedTo !== undefined && isWork(one.movedTo) && !taken.has(one.movedTo);
+      if (isItsWork && isWork(one.file)) this.#recordOneOutside(folder, command, one, hasNewPlace);
     }
+  }
+
+  /** As in the workspace, both places of a moved file tell of it. The turn may have moved it before, and back now. */
+  #recordOneOutside(
+    folder: string,
+    { sessionId, turnId, id: toolId }: Command,
+    { file, before: found, movedTo }: ChangedOutside,
+    hasNewPlace: boolean,
+  ): void {
+    const { records } = this.#parts;
+    const changeAt = (place: string) =>
+      records.ofTurn(sessionId, turnId).find(({ location }) => location === place);
+    const last = changeAt(file);
+    const { movedFrom: from = file } = last?.entry ?? {};
+    const facts =
+      last && (!last.entry.movedFrom || isEditedMove(last))
+        ? { ...factsOf(last), toolId, before: last.original?.content }
+        : {
+            ...{ turnId, toolId, original: null, originalDigest: digestOf(found) },
+            ...{ accepted: undefined, before: found },
+          };
+    for (const change of from === file ? [] : [last, changeAt(from)]) {
+      if (!change) continue;
+      records.drop(sessionId, change);
+      records.tell(sessionId, change, { isUndone: true });
+    }
+    const now = movedTo ?? (existsSync(file) ? file : undefined);
+    const isEdited = facts.originalDigest !== undefined;
+    if (now === from) {
+      if (isEdited || from === file)
+        records.record(sessionId, { ...facts, location: from, after: contentIfReadable(from) });
+      return;
+    }
+    // All lines of a moved file would stand there as removed, and as added.
+    const gone = now === undefined ? {} : { before: undefined, movedTo: now };
+    records.record(sessionId, { ...facts, location: from, after: null, ...gone });
+    if (now === undefined || (movedTo && !hasNewPlace)) return;
+    const before = isEdited ? {} : { original: NO_FILE, originalDigest: null, before: undefined };
+    // To read a thousand photos that have only moved would take seconds.
+    const after = isEdited || isInsideFolder(folder, now) ? contentIfReadable(now) : undefined;
+    records.record(sessionId, { ...facts, ...before, after, location: now, movedFrom: from });
   }
 
   /** For a model at work, which would go on with lines that are gone. The next message tells those that have ended. */

@@ -11,6 +11,9 @@ export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
 /** A file before a turn: itself, or the version that holds it. Null when nobody does any more. */
 export type FileBefore = EarlierFile | KeptBefore | null;
 
+/** Of a new file. */
+export const NO_FILE: EarlierFile = { content: null };
+
 /** Its text too, as long as the turn runs: what the user writes meanwhile is told apart by it. */
 interface KeptBefore extends Partial<EarlierFile> {
   readonly revision: string;

@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
+import { isInsideFolder } from "../base/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf, namesFile, usersPartIn } from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, type FileBefore, factsOf, isOpen, nameIn } from "./file-change.ts";
-import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
+import { type Change, type FileBefore, factsOf, isOpen, NO_FILE, nameIn } from "./file-change.ts";
+import { digestOf, type FileContent, writtenAt } from "./file-content.ts";
 import {
   contentIfReadable,
   type EndedWork,
@@ -20,8 +21,6 @@ import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
 import { isCopyOfIgnored } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
-
-const NO_FILE: EarlierFile = { content: null };
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -230,8 +229,12 @@ export class FolderChanges {
   ): Promise<void> {
     const differing = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
       const { location, entry } = change;
+      // Of what stands elsewhere, the files that were held for the command tell.
+      if (work.isRunning && !isInsideFolder(folder, location)) return [];
       const call = callThatChanged(location, work);
-      const after = call && isItsWork(location) ? contentIfReadable(location) : undefined;
+      // A moved photo was not read, and need not be now.
+      const isAsLeft = entry.leftAt !== undefined && entry.leftAt === writtenAt(location);
+      const after = call && !isAsLeft && isItsWork(location) ? contentIfReadable(location) : undefined;
       return !call || after === undefined || digestOf(after) === entry.digest ? [] : { change, call, after };
     });
     const gone = differing.flatMap(({ change, after }) => (after === null ? change : []));

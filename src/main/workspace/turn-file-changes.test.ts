@@ -308,6 +308,78 @@ it("says that a file outside of the workspace stays as a command has left it, un
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["list.txt"]);
 });
 
+it("calls only those files outside of the workspace deleted that are, wherever commands have moved the others", async () => {
+  const [desk, stick] = [folderForTest(), folderForTest()];
+  const photos = ["1.jpg", "2.jpg", "double.jpg", "list.txt", "mine.jpg"];
+  for (const [index, name] of photos.entries()) {
+    writeFileSync(path.join(desk, name), `all of ${name}`);
+    utimesSync(path.join(desk, name), index, index);
+  }
+  const command = async (turnId: string, work: string) => {
+    const baseline = await versions.captureBaseline(folder);
+    await pause(20);
+    const started = { id: work, input: { command: work } };
+    const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
+    const end = await changes.holdUnkept(folder, [desk, stick], { ...turn, ...started });
+    execFileSync("/bin/sh", ["-c", work], {
+      cwd: desk,
+      env: { ...process.env, WORKSPACE: folder, STICK: stick },
+    });
+    await end();
+    const calls = [{ ...started, startedAt: turn.turnStartedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  };
+  const nameOf = (place = "") =>
+    path
+      .relative(desk, place)
+      .replace(path.relative(desk, stick), "stick")
+      .replace(path.relative(desk, folder), "here");
+  const told = () =>
+    changes
+      .openChanges("s1")
+      .map(({ filePath, status, movedTo, movedFrom, stats }) =>
+        [
+          `${nameOf(filePath)} ${status}`,
+          ...(movedTo ? [`to ${nameOf(movedTo)}`] : []),
+          ...(movedFrom ? [`from ${nameOf(movedFrom)}`] : []),
+          ...(stats.adds + stats.dels > 0 ? [`+${stats.adds} -${stats.dels}`] : []),
+        ].join(" "),
+      )
+      .sort();
+  await command("t1", "mkdir Old; mv [12].jpg list.txt Old; rm double.jpg; mv mine.jpg $WORKSPACE");
+  const deleted = "double.jpg deleted +0 -1";
+  expect(told()).toEqual([
+    "1.jpg deleted to Old/1.jpg",
+    "2.jpg deleted to Old/2.jpg",
+    "Old/1.jpg added from 1.jpg",
+    "Old/2.jpg added from 2.jpg",
+    "Old/list.txt added from list.txt",
+    deleted,
+    "here/mine.jpg added from mine.jpg",
+    "list.txt deleted to Old/list.txt",
+    "mine.jpg deleted to here/mine.jpg",
+  ]);
+  const resolvePath = (file: string) => (file.startsWith(folder) ? file : null);
+  const results = await changes.revertTurnChanges("s1", "t1", { ...anywhere, resolvePath });
+  expect(results.filter(({ ok }) => ok)).toEqual([]);
+  expect(read("mine.jpg")).toBe("all of mine.jpg");
+  // On to another disk, where they are copies.
+  await command(
+    "t1",
+    "cp -p Old/1.jpg $STICK/a.jpg; rm Old/1.jpg; mv Old/2.jpg 2.jpg; echo more >> Old/list.txt; mv Old/list.txt .; rmdir Old",
+  );
+  expect(told()).toEqual([
+    "1.jpg deleted to stick/a.jpg",
+    deleted,
+    "here/mine.jpg added from mine.jpg",
+    "list.txt modified +2 -1",
+    "mine.jpg deleted to here/mine.jpg",
+    "stick/a.jpg added from 1.jpg",
+  ]);
+  await command("t2", "mv $STICK/a.jpg 1.jpg");
+  expect(told().filter((one) => !one.includes("mine.jpg"))).toEqual([deleted, "list.txt modified +2 -1"]);
+});
+
 it("never throws away what the user has renamed: private, ignored by git, or with two conversations at work", async () => {
   for (const name of ["Private", "Letters"]) mkdirSync(at(name));
   put(".ignore", "# private\nPrivate\n");

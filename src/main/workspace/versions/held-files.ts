@@ -8,6 +8,7 @@ import { contentOf, examine, freeBytesAt, mapFew } from "./disk.ts";
 import { beginsWith } from "./ignored-files.ts";
 import { COPIES, isEmptied } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES } from "./policy.ts";
+import { listProtectedPaths } from "./walk.ts";
 
 interface FilesAtStake {
   /** Of the workspace. Any program may remove them. */
@@ -20,18 +21,35 @@ interface FilesAtStake {
   /** What is younger, the assistant has made. */
   readonly turnStartedAt: number;
   /** Gets what the command has changed outside of the workspace, or taken away from there, as it ends. */
-  readonly noteOutside?: ((changed: readonly ChangedOutside[]) => void) | undefined;
+  readonly noteOutside?: ((changed: readonly ChangedOutside[]) => Promise<void>) | undefined;
 }
 
 export interface ChangedOutside {
   readonly file: string;
-  /** What it held. Undefined where nothing could be copied of it in time. */
+  /** What it held, unless it has only moved. Undefined also where nothing could be copied of it in time. */
   readonly before: Buffer | undefined;
+  /** Where it stands now. */
+  readonly movedTo?: string;
+}
+
+interface PlacedFile {
+  readonly file: string;
+  readonly stats: Stats;
+}
+
+interface Surroundings {
+  readonly present: readonly PlacedFile[];
+  /** Those of them that are younger than the command. */
+  readonly made: readonly PlacedFile[];
+  /** Whether these are all that there are. */
+  readonly isWhole: boolean;
 }
 
 /** Each costs a command some time. */
 const MOST_FILES = 1000;
 const MOST_PATTERNS = 200;
+/** Only where a file is gone, which may have moved to any of these. */
+const MOST_LOOKED_AT = 20_000;
 
 const HELD = "removed-";
 /** The model is told of a month. */
@@ -59,7 +77,7 @@ export async function holdFiles(
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
   // Of the workspace's own there are versions or copies.
-  const elsewhere = (await filesAt(places, root)).filter(
+  const elsewhere = (await filesAt(places, root, MOST_FILES)).filter(
     (file) => !isFolderOrInside(root, file) && !file.split(path.sep).some(isIgnoredName),
   );
   const files = await olderThan(turnStartedAt, [...uncopied, ...elsewhere].slice(0, MOST_FILES));
@@ -100,22 +118,47 @@ export async function holdFiles(
     return !isChanged || isEmptied(copy, successor);
   }
 
-  async function findChangedOutside(made: readonly Stats[]): Promise<ChangedOutside[]> {
+  async function findChangedOutside(around: Surroundings): Promise<ChangedOutside[]> {
+    const standing = await mapFew(outside, examine);
+    const gone = outside.flatMap((file, index) => {
+      const stats = standing[index] ? null : found[index];
+      return stats ? { file, stats } : [];
+    });
+    const places = findMoved(gone, around);
     const changed = await mapFew([...outside.entries()], async ([index, file]) => {
-      const [then, now] = [found[index], await examine(file)];
-      // One that has only moved is as it was.
-      if (!then || (now ? isSameAge(now, then) : isAmong(made, then))) return [];
-      return { file, before: (await contentOf(wholeOf(file))) ?? undefined };
+      const [then, now, place] = [found[index], standing[index], places.get(file)];
+      if (!then || (now && isSameAge(now, then))) return [];
+      if (place && isSameAge(place.stats, then)) return { file, before: undefined, movedTo: place.file };
+      // Among so many files nobody has found its new place.
+      if (!now && !place && !around.isWhole && ((await examine(copyOf(file)))?.nlink ?? 1) > 1) return [];
+      const before = (await contentOf(wholeOf(file))) ?? undefined;
+      return { file, before, ...(place && { movedTo: place.file }) };
     });
     return changed.flat();
+  }
+
+  /** What stands now wherever the command may have put something. */
+  async function lookAround(startedAt: number): Promise<Surroundings> {
+    const hasLost = (await mapFew(outside, examine)).includes(null);
+    const most = hasLost ? MOST_LOOKED_AT : MOST_FILES;
+    const own = hasLost ? await listProtectedPaths(root, most) : [];
+    const elsewhere = await filesAt(places, root, most);
+    const files = distinct([...elsewhere, ...own.map((file) => path.join(root, file))]);
+    const stats = await mapFew(files, examine);
+    const present = files.flatMap((file, index) => {
+      const one = stats[index];
+      return one ? { file, stats: one } : [];
+    });
+    const made = present.filter((one) => one.stats.birthtimeMs >= startedAt);
+    return { present, made, isWhole: Math.max(elsewhere.length, own.length) < most };
   }
 
   return async () => {
     // The clock for files may be behind the system's own.
     const startedAt = (await examine(folder))?.birthtimeMs ?? 0;
-    const present = await mapFew(await filesAt(places, root), examine);
-    const made = present.flatMap((stats) => (stats && stats.birthtimeMs >= startedAt ? stats : []));
-    if (noteOutside && outside.length > 0) noteOutside(await findChangedOutside(made));
+    const around = await lookAround(startedAt);
+    const made = around.made.map(({ stats }) => stats);
+    if (noteOutside && outside.length > 0) await noteOutside(await findChangedOutside(around));
     const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
     const gone = files.filter((_, index) => areGone[index]);
     await mapFew(gone, takeWhole);
@@ -220,16 +263,45 @@ async function olderThan(time: number, files: readonly string[]): Promise<string
 /** A file that is moved to another disk is copied, and keeps its age. */
 const isAmong = (files: readonly Stats[], file: Stats) => files.some((one) => isSameAge(one, file));
 
+/** Where files that are gone stand now, by their old places. What was put among our own work has gone for the user. */
+function findMoved(
+  gone: readonly PlacedFile[],
+  { present, made }: Surroundings,
+): ReadonlyMap<string, PlacedFile> {
+  const idOf = ({ stats }: PlacedFile) => `${stats.dev}:${stats.ino}:${stats.birthtimeMs}`;
+  const isOpen = ({ file }: PlacedFile) => !file.split(path.sep).includes(WORK_FOLDER);
+  const byId = new Map(present.filter(isOpen).map((one) => [idOf(one), one]));
+  const moved = new Map<string, PlacedFile>();
+  const copied: PlacedFile[] = [];
+  for (const one of gone) {
+    const place = byId.get(idOf(one));
+    if (place) moved.set(one.file, place);
+    else copied.push(one);
+  }
+  // To another disk a file is copied. Of two that are alike, the one with another name may have been thrown out.
+  const free = new Set(made.filter(isOpen));
+  for (const mayDiffer of [false, true])
+    for (const { file, stats } of copied) {
+      const isIt = (one: PlacedFile) =>
+        isSameAge(one.stats, stats) && (mayDiffer || path.basename(one.file) === path.basename(file));
+      const place = moved.has(file) ? undefined : made.find((one) => free.has(one) && isIt(one));
+      if (!place) continue;
+      moved.set(file, place);
+      free.delete(place);
+    }
+  return moved;
+}
+
 /** Folders outside of the workspace count with the files in them, the outermost first. */
-async function filesAt(patterns: readonly string[], root: string): Promise<string[]> {
+async function filesAt(patterns: readonly string[], root: string, most: number): Promise<string[]> {
   const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
   const found = await mapFew(patterns.slice(0, MOST_PATTERNS), (pattern) =>
-    pathsLike(pattern, MOST_FILES, { separator: path.sep, namesIn }),
+    pathsLike(pattern, most, { separator: path.sep, namesIn }),
   );
   const places = distinct(found.flat());
   const files: string[] = [];
   for (const place of places) {
-    if (files.length >= MOST_FILES) break;
+    if (files.length >= most) break;
     // Whoever opens a database past SQLite frees it for others when he closes it, though we still use it.
     if (place === root || place === userDataPath()) continue;
     const entries = await readdir(place, { withFileTypes: true }).catch(() => null);
@@ -237,8 +309,8 @@ async function filesAt(patterns: readonly string[], root: string): Promise<strin
     for (const entry of entries ?? []) {
       const inside = path.join(place, entry.name);
       if (entry.isFile()) files.push(inside);
-      else if (entry.isDirectory() && places.length < MOST_FILES) places.push(inside);
+      else if (entry.isDirectory() && places.length < most) places.push(inside);
     }
   }
-  return distinct(files).slice(0, MOST_FILES);
+  return distinct(files).slice(0, most);
 }

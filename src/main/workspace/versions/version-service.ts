@@ -202,7 +202,7 @@ interface CommandWatch {
   readonly othersOf?: OthersOf;
   /** Also of what a command may have written, but the user as well, who could have saved it while that ran. */
   readonly mayBeOthers?: (files: readonly SavedFile[]) => readonly SavedFile[];
-  readonly noteOutside?: (changed: readonly ChangedOutside[]) => void;
+  readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
 
 interface Mutation {

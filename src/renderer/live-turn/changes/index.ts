@@ -11,5 +11,5 @@ export {
 } from "./changes.ts";
 export { initDiffPanel } from "./diff-panel.ts";
 export { reapplySessionInlineDiffs } from "./inline-diffs.ts";
-export { drawStaying, foretell, listFiles, tellLeftInGit } from "./outcomes.ts";
+export { drawStaying, foretell, listFiles, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
 export { addDiffEntry, clearDiffEntries, endTurnReview } from "./review.ts";

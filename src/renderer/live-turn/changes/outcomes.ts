@@ -57,10 +57,10 @@ export function putTogether<Item>(
   });
 }
 
-/** With its folder: a copy often has the name of what it was made from. */
-function nameOf({ filePath, fileName }: NamedFile): string {
+/** With its folder: a copy often has the name of what it was made from, and a moved file is looked for. */
+function nameOf({ filePath, fileName, movedFrom }: NamedFile): string {
   const path = inWorkspace(filePath);
-  return path === filePath ? fileName : path;
+  return path === filePath && !movedFrom ? fileName : path;
 }
 
 const NAMED = 3;
@@ -88,7 +88,7 @@ export const tellOf = (text: string, files: readonly NamedFile[]): string =>
 export function outcomesOf(
   files: readonly NamedFile[],
   results: readonly RevertedFile[],
-  texts: typeof FATES,
+  texts: typeof FATES = FATES,
 ): ReadonlyMap<string, readonly NamedFile[]> {
   const outcomes = new Map<string, NamedFile[]>();
   for (const { filePath, ok, error = "", became = "restored" } of [

@@ -213,12 +213,17 @@ test("reverting a turn says what it did, and only that", async () => {
   const { page } = bench;
   const draw = () =>
     inPage((base) => {
-      const fileChanges = ["plan.md", "new.md"].map((fileName) => ({
-        fileName,
-        filePath: `/desk/${fileName}`,
+      const [photo, sorted] = ["/photos/lake.jpg", "/photos/Old/lake.jpg"];
+      const fileChanges = [
+        { filePath: "/desk/plan.md", status: "modified" as const },
+        { filePath: "/desk/new.md", status: "deleted" as const },
+        { filePath: photo, status: "deleted" as const, movedTo: sorted },
+        { filePath: sorted, status: "added" as const, movedFrom: photo },
+      ].map((change) => ({
+        ...change,
+        fileName: change.filePath.split("/").at(-1) ?? "",
         turnId: "t1",
         toolId: "a",
-        status: fileName === "new.md" ? ("deleted" as const) : ("modified" as const),
         diff: [],
         originalContent: null,
         stats: { adds: 0, dels: 0 },
@@ -232,14 +237,20 @@ test("reverting a turn says what it did, and only that", async () => {
   };
   const told = (words: string | RegExp) => page.locator(".toast").getByText(words).waitFor();
   await draw();
-  await page.getByText("2 files changed · 1 deleted").click();
+  await page.getByText("3 files changed · 1 deleted").click();
 
   await inPage(({ answers }) => {
-    const results = [{ filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
+    const results = [
+      { filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" },
+      ...["/photos/lake.jpg", "/photos/Old/lake.jpg"].map((filePath) => ({
+        ...{ filePath, ok: false, error: "PATH_OUTSIDE_PROJECT" },
+      })),
+    ];
     answers.foreseeRevert = () => ({ ok: false, results });
   });
   await press("Undo these changes");
-  await told(/somebody has changed them since: \u2068+plan\.md/);
+  await told(/Edited since, and left as it is: \u2068+plan\.md/);
+  await told(/Outside the workspace, and left as it is: .*Old.*lake\.jpg/);
   expect(await page.getByRole("alertdialog").count()).toBe(0);
 
   await inPage(({ answers }) => {
@@ -266,7 +277,7 @@ test("reverting a turn says what it did, and only that", async () => {
     });
   });
   await revert();
-  await told(/somebody has changed them since: \u2068+plan\.md/);
+  await told(/Edited since, and left as it is: \u2068+plan\.md/);
   await told(/a running job, and left as it is: \u2068+data\.db/);
 
   await inPage(({ answers }) => {
@@ -277,7 +288,7 @@ test("reverting a turn says what it did, and only that", async () => {
   await revert();
   await told("The changes of this answer are undone.");
   await draw();
-  await page.getByText("2 files changed").click();
+  await page.getByText("3 files changed").click();
   await press("Bring the changes back");
   await told("The changes are back.");
   expect(await page.getByRole("button", { name: "Undo these changes" }).count()).toBe(1);

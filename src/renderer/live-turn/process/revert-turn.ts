@@ -7,7 +7,9 @@ import {
   endTurnReview,
   foretell,
   listFiles,
+  outcomesOf,
   tellLeftInGit,
+  tellOf,
 } from "../changes/index.ts";
 
 interface Turn {
@@ -51,7 +53,7 @@ async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise
   const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
   if (!("results" in foreseen)) throw new Error(foreseen.error);
   if (!foreseen.results.some(({ ok }) => ok)) {
-    tellFailures(foreseen.results);
+    tellFailures(files, foreseen.results);
     return false;
   }
   const yours = files.filter(({ userWork }) => userWork === "unclear");
@@ -77,7 +79,7 @@ async function revert(turn: Turn, files: readonly ChangedFile[]): Promise<void> 
   for (const filePath of restored) void redrawFile(filePath);
   tellLeftInGit(files, results);
   if ((!ok && failed.length > 0) || restored.length === 0) {
-    tellFailures(failed);
+    tellFailures(files, failed);
     return;
   }
   revertedTurns.add(keyOf(turn));
@@ -85,28 +87,18 @@ async function revert(turn: Turn, files: readonly ChangedFile[]): Promise<void> 
 }
 
 /** Without a file that failed, none was known: a turn that a crash broke off has no record of them. */
-function tellFailures(failed: readonly RevertedFile[]): void {
-  for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
-  if (failed.length === 0) showToast(t("timeline.revertTurnNothing"), "warning");
+function tellFailures(files: readonly ChangedFile[], failed: readonly RevertedFile[]): void {
+  const formerPlaces = new Set(files.map(({ movedFrom }) => movedFrom));
+  const named = failed.flatMap(({ filePath }) => {
+    if (formerPlaces.has(filePath)) return [];
+    return files.find((file) => file.filePath === filePath) ?? { filePath, fileName: nameOf(filePath) };
+  });
+  const outcomes = outcomesOf(named, failed);
+  for (const [text, named] of outcomes) showToast(tellOf(text, named), "warning");
+  if (outcomes.size === 0) showToast(t("timeline.revertTurnNothing"), "warning");
 }
 
 const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Boolean) ?? filePath;
-
-const REASONS: Record<string, string> = {
-  FILE_CHANGED_SINCE: "timeline.revertTurnNewer",
-  FILE_IN_USE: "code.FILE_IN_USE",
-  HOLDS_OTHERS_WORK: "code.HOLDS_OTHERS_WORK",
-  DISK_FULL: "code.DISK_FULL",
-};
-
-function failuresByReason(failed: readonly RevertedFile[]): [text: string, files: string][] {
-  const names = new Map<string, string[]>();
-  for (const { filePath, error = "" } of failed) {
-    const text = REASONS[error] ?? "timeline.revertTurnFailed";
-    names.set(text, [...(names.get(text) ?? []), nameOf(filePath)]);
-  }
-  return [...names].map(([text, files]) => [text, listFiles(files)]);
-}
 
 async function undoRevert(turn: Turn): Promise<void> {
   const answer = await client.unrevertTurn(turn.sessionId, turn.turnId);
