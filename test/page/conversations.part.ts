@@ -89,17 +89,13 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await openMenu();
   await choose("Work here");
   await page.getByText("No conversation is open").waitFor();
+  gateway.reply("To the tulips.");
   await app.say("Where does this go?");
-  await page.locator(".toast-msg").filter({ hasText: "Choose a conversation" }).waitFor();
-  await page.locator("#centerPanel").getByRole("button", { name: "New conversation", exact: true }).click();
+  await see("To the tulips.");
+  await app.untilTurnEnds();
   await group.locator(".session-item.active").dblclick();
   await answer("Daisies");
   await rowOf(page, "Daisies").waitFor();
-  expect(await page.locator("#promptInput").inputValue()).toBe("Where does this go?");
-  gateway.reply("To the tulips.");
-  await page.locator("#promptInput").press("Enter");
-  await see("To the tulips.");
-  await app.untilTurnEnds();
 
   await rowOf(page, "Daisies").click({ button: "right" });
   await choose("Delete");

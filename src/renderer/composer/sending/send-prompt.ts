@@ -35,12 +35,22 @@ const DELIVERIES = {
 export function createSendPrompt(parts: ComposerParts): () => Promise<void> {
   /** Conversations whose message was not taken out of the composer yet: the same words must not go twice. */
   const underWay = new Set<string>();
+  let isBeginning = false;
   const canSteer = client
     .getFeatureFlags()
     .then(({ steer }) => Boolean(steer))
     .catch(() => false);
 
   return async () => {
+    const projectId = store.get("activeProjectId");
+    if (isBeginning) return;
+    // Whoever writes where no conversation is open begins one.
+    if (projectId && !store.get("activeSessionId") && hasMessage(parts)) {
+      isBeginning = true;
+      await parts.page.createSession(projectId).finally(() => {
+        isBeginning = false;
+      });
+    }
     const sessionId = sessionToSendTo(parts);
     if (!sessionId || underWay.has(sessionId)) return;
     underWay.add(sessionId);
@@ -62,11 +72,15 @@ export function createSendPrompt(parts: ComposerParts): () => Promise<void> {
   };
 }
 
+const hasMessage = ({ input, intake }: ComposerParts): boolean =>
+  input.value.trim() !== "" ||
+  store.get("pendingFiles").length > 0 ||
+  intake.isBusy(store.get("activeSessionId"));
+
 /** Null when there is nothing to send, or nowhere to send it to. */
-function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSessionId"] {
+function sessionToSendTo(parts: ComposerParts): PageState["activeSessionId"] {
   const sessionId = store.get("activeSessionId");
-  const hasFiles = store.get("pendingFiles").length > 0 || intake.isBusy(sessionId);
-  if (!input.value.trim() && !hasFiles) return null;
+  if (!hasMessage(parts)) return null;
   const reason =
     (store.get("projects").length === 0 && "toast.needProject") ||
     (!sessionId && "toast.needSession") ||
