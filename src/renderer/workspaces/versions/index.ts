@@ -216,8 +216,11 @@ export async function undoReject(
   await attempt(RESTORE_FAILED, async () => {
     const revision = await versionBeforeReject(project.id, paths);
     const answer = revision && (await client.restoreProjectVersion(project.id, revision));
-    if (!answer) showWorkspaceVersionDialog(project);
-    else if (!answer.ok) return tellRefusal(RESTORE_FAILED, answer);
+    if (!answer) {
+      showWorkspaceVersionDialog(project);
+      const name = t("workspaceVersion.reason.reject");
+      showToast(t("workspaceVersion.chooseBeforeReject", { name }), "info", 0);
+    } else if (!answer.ok) return tellRefusal(RESTORE_FAILED, answer);
     else {
       tellInUse(answer);
       showToast(t("workspaceVersion.restored"), "success");
