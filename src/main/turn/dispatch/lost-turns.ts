@@ -252,8 +252,10 @@ async function takeChangesSoFar(
 ): Promise<void> {
   const ran = tools.filter(({ metadata }) => !metadata?.refused);
   const folder = workspaceFolderOf(services, sessionId);
-  if (!folder || !ran[0]?.startedAt) return;
-  const found = await services.workspace.versions.baselineAt(folder, ran[0].startedAt, turnId);
+  // The first may have waited for its card while others ran.
+  const begunAt = Math.min(...ran.flatMap(({ startedAt }) => startedAt || []));
+  if (!folder || !Number.isFinite(begunAt)) return;
+  const found = await services.workspace.versions.baselineAt(folder, begunAt, turnId);
   await takeFolderChanges(services, {
     sessionId,
     turnId,

@@ -189,7 +189,8 @@ it("after a hard kill shows what the turn had done and said, with the step that 
   ]);
   expect(record?.tools).toMatchObject([
     { name: "write", input: { filePath: "table.csv" }, durationMs: 1 },
-    { name: "bash", status: "failed", metadata: { [RAN_OFFLINE]: true } },
+    // What others have saved while its card was open is not its work.
+    { name: "bash", status: "failed", startedAt: 7, metadata: { [RAN_OFFLINE]: true } },
     // Its card was never answered, so it did not run.
     { name: "mail_send_mail", status: "failed", metadata: { refused: true, userAnswer: "none" } },
   ]);

@@ -5,6 +5,7 @@ import {
   appendTimelineText,
   closeStreamingBlocks,
   type MediaPreviewLabels,
+  restartToolClock,
   upsertTimelineThinking,
   upsertTimelineTool,
 } from "../../../shared/turn/index.ts";
@@ -54,7 +55,13 @@ const REPLAY = {
   },
   "permission.requested": ({ asked }, { requestId, callId }) =>
     void asked.set(textOf(requestId), textOf(callId)),
-  "permission.resolved": ({ asked, offline }, { requestId, offlineCall }) => {
+  "permission.resolved": (steps, { requestId, offlineCall }, ts) => {
+    const { asked, offline, tools } = steps;
+    const callId = asked.get(textOf(requestId));
+    restartToolClock(steps, callId, ts);
+    const tool = tools.get(callId ?? "");
+    // What others have saved while the card was open is not the call's work.
+    if (tool?.status === "running") tools.set(tool.id, { ...tool, startedAt: ts });
     asked.delete(textOf(requestId));
     offline.add(textOf(offlineCall));
   },

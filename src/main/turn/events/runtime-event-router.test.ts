@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { RuntimeDraft, RuntimeDraftType } from "../../runtime/events/index.ts";
+import { changingCalls } from "../../workspace/index.ts";
 import { beginTurnState, type TurnCore, type TurnServices } from "../model/index.ts";
 import { turnCoreFixture } from "../turn-core-fixture.ts";
 
@@ -115,11 +116,12 @@ it("waits for the user until the last request is answered", () => {
   expect(state.phase).toBe("streaming");
 });
 
-it("counts a call's time from the answer of its card: what the user saves before that is not the call's work", () => {
+it("counts a call's time from the answer of its card: what others save before that is not the call's work", () => {
   const { state, apply } = newTurn();
   apply("tool.started", { id: "c1", name: "bash", input: { command: "rm -r old" } });
   Object.assign(state.tools.get("c1") ?? {}, { startedAt: 1 });
   apply("permission.requested", { requestId: "p", callId: "c1" });
+  expect(changingCalls(state.tools.values())).toEqual([]);
   apply("permission.resolved", { requestId: "p" });
   expect(state.tools.get("c1")?.startedAt).toBeGreaterThan(1);
 });

@@ -38,6 +38,12 @@ const answered =
     emit(type, payload);
   };
 
+/** Until it is allowed a call changes nothing, whatever is saved beside its card. */
+function noteWaiting({ state }: DraftContext, { callId }: RuntimeEventPayload<"permission.requested">): void {
+  const tool = state.tools.get(callId ?? "");
+  if (tool?.status === "running") delete tool.startedAt;
+}
+
 /** A call whose card went away unanswered never ran, and the engine will not say so. */
 function noteDecision(
   { core, sessionId, state }: DraftContext,
@@ -54,13 +60,18 @@ function noteDecision(
   if (cancelled) tool.metadata = { ...tool.metadata, refused: true, userAnswer: "none" };
 }
 
+const askedForPermission = asked(
+  "permission.requested",
+  (state) => state.pendingPermissions,
+  "permission_requested",
+  "Waiting for permission",
+);
+
 export const USER_REQUEST_HANDLERS: DraftHandlers = {
-  "permission.requested": asked(
-    "permission.requested",
-    (state) => state.pendingPermissions,
-    "permission_requested",
-    "Waiting for permission",
-  ),
+  "permission.requested": (payload, context) => {
+    noteWaiting(context, payload);
+    askedForPermission(payload, context);
+  },
   "user_question.requested": asked(
     "user_question.requested",
     (state) => state.pendingQuestions,
