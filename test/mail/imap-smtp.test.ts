@@ -224,8 +224,10 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   });
 
   test("an answer stays in its thread, bears the user's name, and lies once among the sent messages", async () => {
-    const { run, accounts } = await signedIn({ senderName: "Ann Harbour" });
+    const { run, accounts, sentMails } = await signedIn({ senderName: "Ann Harbour" });
     const head = ["From: li@example.test", "Cc: Sam <sam@example.test>", "Message-ID: <two@example.test>"];
+    head.push("In-Reply-To: <one@example.test>");
+    sentMails.begin(LETTER, null, { messageId: "<one@example.test>" });
     head.push(
       "List-Unsubscribe:\r\n <mailto:leave@example.test?subject=stop>, <https://example.test/leave?id=7>",
     );
@@ -233,6 +235,8 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(await run("read", { query: { uid: 5 } })).toMatchObject({
       message: { cc: "Sam <sam@example.test>", unsubscribe: "https://example.test/leave?id=7" },
     });
+    // Whoever has answered a mail has got it, which a crash had left in doubt.
+    expect(sentMails.before(LETTER)).toMatchObject([{ isConfirmed: true }]);
     const message = { ...LETTER, subject: "Re: Lamps", replyToUid: 5, bcc: "boss@example.test" };
     const sent = fieldsOf(await run("send", { message }));
     expect(sent).toMatchObject({ ok: true, sentFolder: "Gesendet" });

@@ -1,6 +1,7 @@
+import { randomUUID } from "node:crypto";
 import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
 import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
-import { fieldsOf, plainText } from "../../shared/values/index.ts";
+import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
@@ -88,6 +89,12 @@ export function createMail(options: MailOptions): Mail {
     }
   }
 
+  function noteRead({ id }: PublicMailAccount, place: { uid: string; mailbox: string }, result: object) {
+    const { message } = fieldsOf(result);
+    sentMails.noteArrival(textOf(fieldsOf(message).inReplyTo));
+    return readMails.note(id, place, message);
+  }
+
   async function send(
     account: PublicMailAccount,
     request: unknown,
@@ -100,9 +107,10 @@ export function createMail(options: MailOptions): Mail {
     const mail = await readOutgoingMail(message);
     const executor = await executorOf(account);
     const { repliesTo } = mail;
-    if (repliesTo && !readMails.answeredBy(account, mail)) {
-      const { message: answered } = fieldsOf(await executor.read(readQuery(repliesTo)));
-      const { subject, from, date } = readMails.note(account.id, repliesTo, answered);
+    const answered = readMails.answeredBy(account, mail);
+    if (repliesTo && !answered) {
+      const read = await executor.read(readQuery(repliesTo));
+      const { subject, from, date } = noteRead(account, repliesTo, read);
       throw new Error(
         `not sent yet, since replyToUid names a message that was not read: ${repliesTo.uid} in ${repliesTo.mailbox} of ${account.account} is "${subject}" from ${from}, ${date}. If that is the one to answer, call again. Else give the account and mailbox in which the right one was found`,
       );
@@ -110,9 +118,10 @@ export function createMail(options: MailOptions): Mail {
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
-    const note = sentMails.begin(message, sender);
+    const messageId = `<${randomUUID()}@${account.account.split("@").at(-1)}>`;
+    const note = sentMails.begin(message, sender, { messageId, answered });
     const { rejected: refused = [], ...sent } = await executor
-      .send(inWrittenOrder(mail))
+      .send(inWrittenOrder(mail), messageId)
       .catch((error: unknown) => {
         if (!(error instanceof UnconfirmedSendError)) note("failed");
         throw error;
@@ -144,7 +153,7 @@ export function createMail(options: MailOptions): Mail {
         const result = await (await executorOf(account))[action](asked);
         if (action === "read") {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
-          readMails.note(account.id, place, fieldsOf(result).message);
+          noteRead(account, place, result);
         }
         if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...result };

@@ -79,6 +79,24 @@ test("one in doubt is named before any other mail to the same person, until the 
   expect(sentMails.before(again)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
 });
 
+test("within a thread, an answer in other words to a mail that came since is another matter than the one in doubt", () => {
+  const { sentMails } = mailFixture();
+  const rider = { ...LETTER, subject: "Re: Festival", text: "Here is the rider", replyToUid: 1 };
+  sentMails.begin(rider);
+  const [earlier, later] = [-60_000, 60_000].map((by) => ({ date: new Date(Date.now() + by).toISOString() }));
+  const three = { ...rider, text: "We are three", replyToUid: 2 };
+  const isOther = (mail: object, answered = later) =>
+    sentMails.before(mail, "", answered).map(({ isOtherMatter }) => isOtherMatter ?? false);
+  expect(isOther(three)).toEqual([true]);
+  expect(isOther({ ...three, text: rider.text })).toEqual([false]);
+  expect(isOther({ ...three, replyToUid: 1 })).toEqual([false]);
+  expect(isOther(three, earlier)).toEqual([false]);
+  sentMails.begin(three, HERE, { answered: later ?? null })("sent");
+  expect(isOther({ ...three, text: "At eight", replyToUid: 3 })).toEqual([]);
+  // Nobody knows yet whether this one has gone.
+  expect(isOther(rider)).toEqual([false]);
+});
+
 test("one in doubt is named again before what it holds, under whichever subject, after other mails too", () => {
   const { sentMails, write } = mailFixture();
   const certificate = { ...LETTER, attachments: [{ path: write("Li.pdf", "passed") }] };

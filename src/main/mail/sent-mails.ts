@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import path from "node:path";
-import type { EarlierMail } from "../../shared/records/index.ts";
+import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import {
   distinct,
   numberOf,
@@ -20,6 +20,9 @@ export interface MailSender {
   readonly turnId: string;
 }
 
+/** The mail that a message answers, as far as it was read. */
+type Answered = Pick<AnsweredMail, "date"> | null;
+
 /** A mail as the conversation knows it that has sent it. */
 export interface OwnMail extends EarlierMail {
   readonly turnId: string;
@@ -37,6 +40,8 @@ interface StartedMail extends OwnMail {
   readonly contents: readonly string[];
   /** The mail that it answers, or empty. */
   readonly answers: string;
+  /** By which an answer to it names it. Empty where its provider chooses that. */
+  readonly messageId: string;
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -64,7 +69,7 @@ const MAX_SENDS = 200;
 /**
  * What was sent lately, or may have been, whatever became of the conversation that did it. After a crash neither the
  * provider nor the folder for sent mail tells whether a message went out, so whoever sends it again has to hear that it
- * may be the second one.
+ * may be the second one. An answer to it is the only proof.
  */
 export class SentMails {
   readonly #document: JsonDocument<StartedMail[]>;
@@ -76,9 +81,13 @@ export class SentMails {
   }
 
   /** Notes that this message is on its way. Call what it answers with the outcome, or not at all when nobody knows it. */
-  begin(message: unknown, sender?: MailSender | null): (outcome: "sent" | "late" | "failed") => void {
+  begin(
+    message: unknown,
+    sender?: MailSender | null,
+    { messageId = "", answered = null }: { readonly messageId?: string; readonly answered?: Answered } = {},
+  ): (outcome: "sent" | "late" | "failed") => void {
     const mail = {
-      ...marksOf(message),
+      ...{ ...marksOf(message), messageId },
       ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
     };
@@ -97,7 +106,10 @@ export class SentMails {
           : // The user knew of the doubtful ones before when they agreed to this one.
             [
               ...mails
-                .filter(({ head, isConfirmed }) => head !== mail.head || isConfirmed)
+                .filter(
+                  (other) =>
+                    other.head !== mail.head || other.isConfirmed || isOtherMatter(other, mail, answered),
+                )
                 .map((other) =>
                   other.isConfirmed ? other : { ...other, toldTo: distinct([...other.toldTo, ...mail.to]) },
                 ),
@@ -119,6 +131,13 @@ export class SentMails {
     return (await send.isSent) ? "done" : "failed";
   }
 
+  /** Somebody has answered the message with this id, and so has got it. */
+  noteArrival(messageId: string): void {
+    const isMeant = (mail: StartedMail) => messageId !== "" && mail.messageId === messageId;
+    if (!this.#document.readOr([]).some((mail) => isMeant(mail) && !mail.isConfirmed)) return;
+    this.#change((mails) => mails.map((mail) => (isMeant(mail) ? { ...mail, isConfirmed: true } : mail)));
+  }
+
   mayBegin(sender?: MailSender | null): boolean {
     return !this.#endedTurns.has(sender?.turnId ?? "");
   }
@@ -128,21 +147,16 @@ export class SentMails {
    * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows. Each names
    * only the recipients whom it shares with this message.
    */
-  before(message: unknown, sessionId = ""): EarlierMail[] {
-    const { to, head, words, contents, answers } = marksOf(message);
+  before(message: unknown, sessionId = "", answered: Answered = null): EarlierMail[] {
+    const marks = marksOf(message);
+    const { to, head, words } = marks;
     const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
-    const holdsSame = (mail: StartedMail) => mail.contents.some((mark) => contents.includes(mark));
+    const isOther = (mail: StartedMail) => !mail.isConfirmed && isOtherMatter(mail, marks, answered);
     const mayBeSecond = (mail: StartedMail) =>
       mail.isConfirmed
         ? isSame(mail)
-        : mail.head === head ||
-          mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail)));
-    const isOtherMatter = (mail: StartedMail) =>
-      !mail.isConfirmed &&
-      answers !== "" &&
-      mail.answers !== answers &&
-      mail.head !== head &&
-      !holdsSame(mail);
+        : (mail.head === head && !isOther(mail)) ||
+          mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail, marks)));
     const recent = this.#document.readOr([]).filter(isRecent);
     const found = recent.filter(mayBeSecond);
     const latest = found.filter(
@@ -159,7 +173,7 @@ export class SentMails {
       to: mail.to.filter((address) => to.includes(address)),
       ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
-      ...(isOtherMatter(mail) && { isOtherMatter: true }),
+      ...(isOther(mail) && { isOtherMatter: true }),
     }));
   }
 
@@ -194,11 +208,24 @@ export class SentMails {
   }
 }
 
+type Marks = Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents" | "answers">;
+
+const holdsSame = (mail: StartedMail, { contents }: Marks): boolean =>
+  mail.contents.some((mark) => contents.includes(mark));
+
+/**
+ * Whether a message is hardly this mail once more: it holds something else, and answers another mail. Within a thread all have
+ * one subject, and there only an answer to what has come since is about something else.
+ */
+const isOtherMatter = (mail: StartedMail, marks: Marks, answered: Answered): boolean =>
+  marks.answers !== "" &&
+  mail.answers !== marks.answers &&
+  !holdsSame(mail, marks) &&
+  (mail.head !== marks.head || Date.parse(answered?.date ?? "") > mail.at);
+
 const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
 
-function marksOf(
-  message: unknown,
-): Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents" | "answers"> {
+function marksOf(message: unknown): Marks {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
   const { repliesTo } = addressingOf(message);
   const named = readRecipients(head.to).people;
@@ -228,6 +255,7 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
         ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },
+        messageId: textOf(mail.messageId),
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,

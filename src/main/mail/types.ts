@@ -89,8 +89,11 @@ export interface MailExecutor {
   search(query: MailQuery): Promise<object>;
   read(query: MailQuery): Promise<object>;
   attachment(query: MailQuery): Promise<FetchedAttachment>;
-  /** `rejected` holds the recipients that the server refused while it took others. */
-  send(mail: OutgoingMail): Promise<{ rejected?: string[]; [field: string]: unknown }>;
+  /**
+   * `rejected` holds the recipients that the server refused while it took others. Providers on the web choose an id of their own
+   * for the message.
+   */
+  send(mail: OutgoingMail, messageId: string): Promise<{ rejected?: string[]; [field: string]: unknown }>;
 }
 
 export type Fetch = (url: string, options?: RequestInit) => Promise<Response>;

@@ -89,7 +89,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         const addressing = addressingOf(message);
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
-        const mailsBefore = sentMails.before(message, sessionId);
+        const mailsBefore = sentMails.before(message, sessionId, mailAnswered);
         const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
         const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
         return {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type { SendMailOptions } from "nodemailer";
 import type { MailFailureReason } from "../../../shared/channels/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
@@ -53,14 +52,14 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
     search: async (query) => (await imap()).searchImapMessages(login, query, options).catch(explain),
     read: async (query) => (await imap()).readImapMessage(login, query, options).catch(explain),
     attachment: async (query) => (await imap()).fetchImapAttachment(login, query, options).catch(explain),
-    async send(mail) {
+    async send(mail, messageId) {
       const { repliesTo } = mail;
       const thread =
         repliesTo && (await (await imap()).findImapThread(login, repliesTo, options).catch(explain));
       const composition = {
         ...compositionOf({ name: login.senderName ?? "", address: login.account }, mail, thread),
         // The copy in the folder for sent mail is composed anew, and must be the same message.
-        messageId: `<${randomUUID()}@${login.account.split("@").at(-1)}>`,
+        messageId,
         date: new Date(),
       };
       const sent = await (await smtp()).sendSmtpMessage(login, composition, options).catch(explain);

@@ -42,11 +42,13 @@ export async function parseMessage(source: Readable) {
   const date = headers.get("date");
   const spelled = (name: string) => correspondentsIn(headers, name);
   const html = textOf(body?.html);
+  const inReplyTo = textOf(headers.get("in-reply-to"));
   return {
     date: mailTime(date instanceof Date ? date : undefined),
     subject: textOf(headers.get("subject")),
     ...{ from: spelled("from"), to: spelled("to"), cc: spelled("cc"), replyTo: spelled("reply-to") },
     messageId: textOf(headers.get("message-id")),
+    ...(inReplyTo && { inReplyTo }),
     text: await wordsOfMail(body?.text, html, stripHtml),
     html,
     ...(invitation && { invitation }),
