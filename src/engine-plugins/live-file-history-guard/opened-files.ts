@@ -3,32 +3,17 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { ATTACHED_PLACE } from "../../shared/engine-plugins/index.ts";
-import { distinct, pathsLike } from "../../shared/values/index.ts";
+import { distinct, placesNamedIn } from "../../shared/values/index.ts";
 import { placeOf } from "../file-tools.ts";
 
 export const MOST_FILES = 300;
-const MOST_WORDS = 500;
-const LONGEST_PATH = 400;
 
 /** The files that are there of those that the words of a call may name. */
 export async function filesNamedIn(input: unknown, directory: string): Promise<string[]> {
-  const texts: string[] = [];
-  JSON.stringify(input, (_name, value) => {
-    if (typeof value === "string") texts.push(value);
-    return value;
-  });
-  const words = texts.flatMap((text) => [
-    text,
-    ...text.split(/["'`\n]/),
-    ...text.split(/(?<!\\)\s|["'`()<>|;,=]/).map((word) => word.replaceAll("\\ ", " ")),
-  ]);
-  const names = distinct(words).filter((word) => word.length <= LONGEST_PATH && /[/\\]|\.\w/.test(word));
-  const found = names.slice(0, MOST_WORDS).map(async (name) => {
-    const places = await pathsLike(path.resolve(directory, name), MOST_FILES, disk);
-    const isThere = await Promise.all(places.map(hasContent));
-    return places.filter((_, index) => isThere[index]).map(placeOf);
-  });
-  return distinct((await Promise.all(found)).flat()).slice(0, MOST_FILES);
+  const resolve = (name: string) => path.resolve(directory, name);
+  const places = await placesNamedIn(input, MOST_FILES, { ...disk, resolve });
+  const isThere = await Promise.all(places.map(hasContent));
+  return distinct(places.filter((_, index) => isThere[index]).map(placeOf)).slice(0, MOST_FILES);
 }
 
 export const attachedFiles = (message: string): string[] =>

@@ -19,6 +19,7 @@ export {
 } from "./live-path.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
+export { PlaceWatch } from "./place-watch.ts";
 export {
   closeCopiesElsewhere,
   type EndedWork,

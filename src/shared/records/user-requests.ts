@@ -70,6 +70,8 @@ export type PermissionRequest = {
   webWrite?: WebWrite;
   /** The character that speaks in it, when the user has changed its card since the turn took it over. */
   changedCard?: string;
+  /** The names of the files that its turn had read for a mail, and that somebody has changed since. */
+  changedSources?: readonly string[];
   /** The address that a mail would go out from. */
   mailFrom?: string;
   /** What has gone to the same people already, or may have. */

@@ -27,3 +27,27 @@ export async function pathsLike(
   }
   return places;
 }
+
+const MOST_WORDS = 500;
+const LONGEST_PATH = 400;
+
+/** The places that the words of a call may mean, `most` for each. Whether a file is there is the caller's to find out. */
+export async function placesNamedIn(
+  input: unknown,
+  most: number,
+  disk: Disk & { resolve(name: string): string },
+): Promise<string[]> {
+  const texts: string[] = [];
+  JSON.stringify(input, (_name, value) => {
+    if (typeof value === "string") texts.push(value);
+    return value;
+  });
+  const words = texts.flatMap((text) => [
+    text,
+    ...text.split(/["'`\n]/),
+    ...text.split(/(?<!\\)\s|["'`()<>|;,=]/).map((word) => word.replaceAll("\\ ", " ")),
+  ]);
+  const names = [...new Set(words)].filter((word) => word.length <= LONGEST_PATH && /[/\\]|\.\w/.test(word));
+  const found = names.slice(0, MOST_WORDS).map((name) => pathsLike(disk.resolve(name), most, disk));
+  return [...new Set((await Promise.all(found)).flat())];
+}

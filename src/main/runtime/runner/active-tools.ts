@@ -1,6 +1,5 @@
 import { isReplaySafeTool, isTodoTool } from "../../tools/index.ts";
 import type { RuntimeDraft } from "../events/index.ts";
-import { SHELL_TOOLS } from "../policy/index.ts";
 import { type RawTool, rawToolFromEvent } from "./engine-events.ts";
 import type { Turn } from "./turn.ts";
 
@@ -12,9 +11,11 @@ export function noteRawToolActivity(turn: Turn, event: unknown): void {
   const tool = rawToolFromEvent(event);
   if (!tool) return;
   if (ENDED.has(tool.status)) {
-    const { input } = { ...turn.activeTools.get(tool.id), ...tool };
+    const { name, input } = { ...turn.activeTools.get(tool.id), ...tool };
     turn.activeTools.delete(tool.id);
-    if (SHELL_TOOLS.includes(tool.name.toLowerCase())) turn.commands.set(tool.id, input);
+    // The engine may tell of an end again.
+    if (!turn.endedCalls.has(tool.id)) turn.workedUntil = Date.now();
+    turn.endedCalls.set(tool.id, { name, input });
   } else if (RUNNING.has(tool.status)) startOrTouchActiveTool(turn, tool);
 }
 

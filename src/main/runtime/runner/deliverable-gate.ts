@@ -56,7 +56,9 @@ export function detectIncompleteDeliverable(
 
 /** Whether a command of the turn has removed or moved what lay there. */
 function isTakenAway({ turn, engine }: RunningTurn, path: string): boolean {
-  const places = [...turn.commands.values()].flatMap((input) => placesTakenAway(input, engine.cwd ?? ""));
+  const places = [...turn.endedCalls.values()].flatMap(({ input }) =>
+    placesTakenAway(input, engine.cwd ?? ""),
+  );
   return places.some((place) => globMatch(`${path}/`, `${place.replace(/\/$/, "")}/`));
 }
 

@@ -29,7 +29,7 @@ export function stampSentFiles({ input }: PermissionSubject, folder: string): Re
 export const attachedFiles = (input: PermissionSubject["input"]): string[] =>
   uniqueStrings(recordsOf(input.attachments).map((file) => file.path));
 
-const stampAll = (named: readonly string[], folder: string): ReadonlyMap<string, string> =>
+export const stampAll = (named: readonly string[], folder: string): ReadonlyMap<string, string> =>
   new Map(named.map((name) => path.resolve(folder, name)).map((file) => [file, stampOf(file)]));
 
 export const changedFilesOf = (stamps: ReadonlyMap<string, string>): string[] =>

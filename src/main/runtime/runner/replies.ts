@@ -6,6 +6,7 @@ import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
 import { attachedFiles, haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
+import { haveSourcesChanged, renewCard, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
 import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
@@ -61,7 +62,7 @@ const allowedOnce = (folders: readonly string[]): string =>
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
-  if (given.allow && run.turn.added.isUnderWay) {
+  if (given.allow && (run.turn.added.isUnderWay || haveSourcesChanged(pending))) {
     void askAgainUnlessWithdrawn(run, requestId);
     return true;
   }
@@ -114,11 +115,14 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   return true;
 }
 
-/** Whoever has just added a file takes what is on the card for changed, while the file is still being read. */
-async function askAgainUnlessWithdrawn({ turn, ingest }: RunningTurn, requestId: string): Promise<void> {
-  await turn.added.arrived();
-  const pending = turn.pendingPermissions.get(requestId);
-  if (pending) ingest([pending.request]);
+/**
+ * Whoever has just added a file takes what is on the card for changed, while the file is still being read. Comes after the page
+ * was told that its answer has arrived, and has put the card away.
+ */
+async function askAgainUnlessWithdrawn(run: RunningTurn, requestId: string): Promise<void> {
+  await run.turn.added.arrived();
+  const pending = run.turn.pendingPermissions.get(requestId);
+  if (pending && !renewCard(run, requestId)) run.ingest([pending.request]);
 }
 
 /** The user would agree to calls that know nothing of what they have added to the turn. */
@@ -155,6 +159,7 @@ function settleRequest(
 ): void {
   const { turn } = run;
   turn.pendingPermissions.delete(requestId);
+  watchSources(run);
   if (run.engine.view)
     void answerForTurn(run, pending, answer).then((arrived) => {
       if (arrived || !turn.open) return;

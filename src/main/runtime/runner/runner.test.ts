@@ -706,6 +706,37 @@ describe("requests of the engine", () => {
     );
   });
 
+  it("say of a mail that somebody has changed what it was written from, also when the card is open or just allowed", async () => {
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
+    const view = await begin("Remind who has not paid");
+    const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);
+    for (const name of ["payments.csv", "prices.csv", "lunch.csv"]) write(name, "old");
+    const command = "python3 -c \"print(open('payments.csv').read())\"; cat pri*.csv";
+    const state = { status: "completed", input: { command }, output: "old" };
+    view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
+    const metadata = { to: "li@example.test", text: "Please pay 400." };
+    view.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
+    const told = (...cards: (string[] | undefined)[]) =>
+      later(() =>
+        expect(
+          draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).changedSources),
+        ).toEqual(cards),
+      );
+    await told(undefined);
+
+    // The press may have come before the user could see it.
+    for (const name of ["payments.csv", "lunch.csv"]) write(name, "corrected");
+    expect(runner.respondPermission("per_1", { allow: true })).toBe(true);
+    // The page puts the card away first.
+    expect(draftsOf("permission.requested")).toHaveLength(1);
+    await told(undefined, ["payments.csv"]);
+    write("prices.csv", "corrected");
+    await told(undefined, ["payments.csv"], ["payments.csv", "prices.csv"]);
+    expect(view.respondPermission).not.toHaveBeenCalled();
+    runner.respondPermission("per_1", { allow: true });
+    await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+  });
+
   it("let nothing go that the user allows while a file is read that they have just added", async () => {
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
     const view = await begin("Write to Li");

@@ -1,5 +1,6 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { extractUserOriginalRequest } from "../../engine-text/index.ts";
+import type { PlaceWatch } from "../../files/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { AddedMessages } from "./added-messages.ts";
 import { TurnTimers } from "./turn-timers.ts";
@@ -78,8 +79,9 @@ export class Turn {
   sawUnsafeToolActivity = false;
   readonly toolReplaySafe = new Map<string, boolean>();
   readonly activeTools = new Map<string, ActiveTool>();
-  /** The input of each command that has ended, by its call. */
-  readonly commands = new Map<string, ActiveTool["input"]>();
+  readonly endedCalls = new Map<string, Pick<ActiveTool, "name" | "input">>();
+  /** When the latest of them ended. */
+  workedUntil = 0;
   /** The first engine message of the turn, to which a rewind goes back. */
   turnEngineMessageId: string | null = null;
   collectedOutput = "";
@@ -134,6 +136,8 @@ export class Turn {
   /** The calls whose cards the user has answered in words, with how their files stood then. */
   readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
+  /** Tells when somebody changes what a mail was written from, whose card is open. */
+  sourceWatch: PlaceWatch | null = null;
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
 

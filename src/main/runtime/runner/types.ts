@@ -171,6 +171,8 @@ export interface PermissionSubject {
   readonly unknownTo?: string;
   readonly readFromPicture?: CardFacts["readFromPicture"];
   readonly blackened?: CardFacts["blackened"];
+  /** How the files stood from which a mail was written. */
+  readonly sources?: ReadonlyMap<string, string>;
 }
 
 export interface PendingQuestion {
@@ -327,6 +329,7 @@ export type CardFacts = Pick<
   | "decisionReason"
   | "webWrite"
   | "changedCard"
+  | "changedSources"
   | "mailFrom"
   | "readFromPicture"
   | "mailsBefore"

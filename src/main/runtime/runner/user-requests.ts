@@ -33,6 +33,7 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampFiles } from "./file-stamps.ts";
+import { changedSources, sourcesOfMail, watchSources } from "./mail-sources.ts";
 import { doubtfulAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -170,6 +171,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
     ...(changedCard && { changedCard }),
+    ...changedSources(subject),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(subject.blackened && { blackened: subject.blackened }),
@@ -260,9 +262,13 @@ async function lookAndAsk(
   const { turn } = run;
   if (SENDING_TOOLS.includes(subject.toolName)) {
     const files = findBlackened(attachedFiles(subject.input), run.engine.cwd ?? "");
-    const [doubts, blackened] = await Promise.all([doubtsAboutRecipients(run, subject), files]);
-    if (turn.open)
-      askPermission(run, effect, { ...subject, ...doubts, ...(blackened.length > 0 && { blackened }) });
+    const [doubts, blackened, sources] = await Promise.all([
+      doubtsAboutRecipients(run, subject),
+      files,
+      sourcesOfMail(run),
+    ]);
+    const found = { ...doubts, sources, ...(blackened.length > 0 && { blackened }) };
+    if (turn.open) askPermission(run, effect, { ...subject, ...found });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
@@ -362,6 +368,7 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
     subject,
     facts,
   });
+  watchSources(run);
   run.ingest([request]);
 }
 
@@ -398,6 +405,7 @@ export function cancelRequests(run: RunningTurn): void {
   const questions = [...pendingQuestions.keys()];
   pendingPermissions.clear();
   pendingQuestions.clear();
+  watchSources(run);
   for (const requestId of permissions) {
     run.ingest([
       { type: "permission.resolved", source: "opencode", payload: { requestId, cancelled: true } },

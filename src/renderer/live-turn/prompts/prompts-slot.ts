@@ -27,7 +27,8 @@ const shownCards = new WeakMap<HTMLElement, ReadonlyMap<string, ShownCard>>();
 
 /**
  * Shows a card for each request that waits for the user. A card stays the same element for as long as its request
- * waits, so that caret and half-typed words outlive the coming and going of others.
+ * waits, so that caret and half-typed words outlive the coming and going of others. Only one of a mail is drawn anew, when
+ * somebody has changed what that was written from.
  */
 export function renderTurnPromptsSlot(
   host: HTMLElement,
@@ -40,7 +41,7 @@ export function renderTurnPromptsSlot(
   const before = shownCards.get(host) ?? new Map<string, ShownCard>();
   const cards = new Map<string, ShownCard>();
   for (const item of view.entries) {
-    const key = `${getLocale()} ${item.requestId}`;
+    const key = keyOf(item);
     const known = before.get(key);
     // An answer that did not arrive brings its request back under the same id.
     if (known && known.item !== item) reopenCard(known.card);
@@ -51,8 +52,8 @@ export function renderTurnPromptsSlot(
     const [item] = group;
     if (!item) continue;
     const others = mails.filter((mail) => !group.includes(mail));
-    const key = [getLocale(), ...group, "beside", ...others].map(idOf).join(" ");
-    const cardOf = ({ requestId }: PermissionRequest) => cards.get(`${getLocale()} ${requestId}`)?.card ?? [];
+    const key = [...group.map(keyOf), "beside", ...others.map(keyOf)].join(" ");
+    const cardOf = (mail: PermissionRequest) => cards.get(keyOf(mail))?.card ?? [];
     const facts = {
       ...{ mails: group, others, cards: group.flatMap(cardOf) },
       foundNothing: lookedUpInVain([...tools.values()]),
@@ -72,7 +73,9 @@ export function renderTurnPromptsSlot(
   placeInOrder(host, inOrder);
   const firstAdded = inOrder.findIndex((card) => added.includes(card));
   const isPutBetween = inOrder.slice(firstAdded).some((card) => !added.includes(card));
-  if (firstAdded >= 0 && isPutBetween) for (const card of inOrder.slice(firstAdded)) openCardLater(card);
+  const areInPlaceOfOthers = gone.length > 0 && added.length > 0;
+  if (firstAdded >= 0 && (isPutBetween || areInPlaceOfOthers))
+    for (const card of inOrder.slice(firstAdded)) openCardLater(card);
   host.hidden = !view.visible;
   for (const card of added) announce(card.ariaLabel ?? "");
   // Who answers a card goes on with the next one, or writes; who types elsewhere is left alone.
@@ -88,7 +91,8 @@ function placeInOrder(host: HTMLElement, cards: readonly HTMLElement[]): void {
   }
 }
 
-const idOf = (part: string | PermissionRequest) => (typeof part === "string" ? part : part.requestId);
+const keyOf = (item: PromptItem): string =>
+  [getLocale(), item.requestId, ...(("changedSources" in item && item.changedSources) || [])].join(" ");
 
 const isQuestion = (item: PromptItem): item is QuestionRequest => "questions" in item && !!item.questions;
 const isHook = (item: PromptItem) => "hookName" in item;

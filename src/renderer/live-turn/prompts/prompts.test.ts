@@ -289,6 +289,24 @@ test("cards stand in the order of their calls, and one that comes between gets n
   await expect.poll(() => bench.calls("respondPermission")).toMatchObject([{ 1: "first", 2: true }]);
 });
 
+test("open cards of mails say that what these were written from has changed, before a press that knew nothing of it", async () => {
+  const ask = (facts: object) =>
+    change((base, host, given: object) => {
+      for (const id of ["li", "wu"]) base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, given);
+      base.render(host);
+      for (const answer of host.querySelectorAll("button")) answer.click();
+    }, facts);
+  await ask({});
+  await expect.poll(() => button("Allow all 2").isEnabled()).toBe(true);
+  const before = await bench.calls("respondPermission");
+  await ask({ changedSources: ["payments.xlsx"] });
+  const told = bench.page.getByText("payments.xlsx changed after this mail was written.");
+  expect(await told.count()).toBe(3);
+  expect(await bench.calls("respondPermission")).toEqual(before);
+  await button("Allow all 2").click();
+  await expect.poll(() => bench.calls("respondPermission")).toHaveLength(before.length + 2);
+});
+
 test("a card says what an attached file holds, and how many files a deletion costs outside the workspace", async () => {
   await change((base) => {
     const columns = [{ name: "Lamp" }, { name: "Cost", isHidden: true }];

@@ -32,6 +32,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     namesakes,
     introducesStrangers,
     changedCard,
+    changedSources,
   } = request;
   const isOthers = mailAnswered?.isOthers ?? false;
   return [
@@ -49,6 +50,9 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     ...(namesakes ? [{ key: "code.MAIL_NAMESAKES", params: { names: namesakes } }] : []),
     ...(introducesStrangers ? [{ key: "code.MAIL_SHOWS_RECIPIENTS" }] : []),
     ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
+    ...(changedSources
+      ? [{ key: "permission.changedSources", params: { names: tellNames(changedSources) } }]
+      : []),
   ];
 }
 
