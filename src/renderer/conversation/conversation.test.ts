@@ -468,3 +468,36 @@ test("reminders of one answer are one list, confirmed at once, and leave the ans
   expect(await fromEnd()).toBe(0);
   expect(await panel.getByText("Tovix has to be open").filter({ visible: true }).count()).toBe(1);
 });
+
+test("a confirmed card shows its task as that stands now, whatever the card itself has changed", async () => {
+  await refresh();
+  await inPage(async ({ main, pushEvents }) => {
+    const daily = (hour: number) => ({ type: "daily", hour, minute: 0 }) as const;
+    const task = {
+      id: "task",
+      title: "Post",
+      prompt: "Private lesson: 375",
+      schedule: daily(9),
+      enabled: true,
+    };
+    main.answers.listScheduledTasks = () => ({ ok: true, tasks: [task], resting: {} });
+    const draft = { title: "Post", prompt: "Private lesson: 350", schedule: daily(8), scheduleText: "" };
+    for (const [turnId, change] of [
+      ["whole", undefined],
+      ["time", { taskId: "task", fields: ["schedule"] }],
+    ] as const) {
+      const card = { status: "created", source: "agent", originalText: "", createdAt: turnId, draft, change };
+      const scheduledDraft = { ...card, taskId: "task" };
+      const record = { turnId, assistantText: "Post", meta: { scheduledDraft } };
+      pushEvents("a", turnId, ["turn.started"]);
+      pushEvents("a", turnId, ["turn.completed", { assistant: "Post", messageId: turnId, record }]);
+      await globalThis.settle();
+    }
+  });
+  const rows = bench.page.locator(".scheduled-draft-rows");
+  await expect.poll(() => rows.first().innerText()).toContain("Private lesson: 375");
+  expect((await rows.allInnerTexts()).map((text) => text.match(/\b(?:350|375|08:00|09:00)\b/g))).toEqual([
+    ["375", "09:00"],
+    ["09:00"],
+  ]);
+});

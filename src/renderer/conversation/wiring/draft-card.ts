@@ -1,3 +1,4 @@
+import type { ListedTask } from "../../../shared/channels/index.ts";
 import { saysMore } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el, t, writeWords } from "../../base/index.ts";
@@ -8,7 +9,7 @@ import {
   timeInWords,
 } from "../view/index.ts";
 import { createScheduledDraftFromMessage, rejectScheduledDraftFromMessage } from "./draft-actions.ts";
-import { followTaskCards, refreshTaskCards } from "./task-cards.ts";
+import { followTask, followTaskCards } from "./task-cards.ts";
 
 /** Puts the card of a proposed schedule into its conversation, at the end or before an element. */
 export function appendScheduledDraftArticle(
@@ -28,9 +29,11 @@ export function appendScheduledDraftArticle(
   const card = el("div", "scheduled-draft-chat-card");
   const { action, created, taskId } = preview;
   if (created && action !== "remove") {
-    card.dataset.taskId = taskId;
-    if (preview.reminds) card.dataset.reminds = "";
-    refreshTaskCards();
+    card.toggleAttribute("data-reminds", preview.reminds === true);
+    followTask(card, taskId, (task) => {
+      const present = scheduledDraftPreviewModel(withTask(message, task));
+      return { heading: t(titleOf(present)), rows: buildRows(present) };
+    });
   }
   followTaskCards();
   const hindrance = preview.isLate ? "scheduled.late" : preview.present ? "scheduled.cardOvertaken" : "";
@@ -50,6 +53,15 @@ export function appendScheduledDraftArticle(
   );
   article.append(card);
   list.insertBefore(article, before?.parentElement === list ? before : null);
+}
+
+/** The card tells of its task, and so has that one's words wherever it was changed since. */
+function withTask(message: ConversationMessage, task: ListedTask): ConversationMessage {
+  const card = message.meta?.scheduledDraft;
+  if (!card) return message;
+  const { title, prompt, reminds, schedule, scheduleText, nextRunAt } = task;
+  const draft = { ...card.draft, title, prompt, reminds, schedule, scheduleText, nextRunAt };
+  return { ...message, meta: { ...message.meta, scheduledDraft: { ...card, draft, task } } };
 }
 
 const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
@@ -139,9 +151,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
     writeWords(words, prompt);
     add(texts.prompt, words);
   }
-  const when = own(scheduleText);
-  when.dataset.when = "";
-  add("scheduled.previewSchedule", when);
+  add("scheduled.previewSchedule", own(scheduleText));
   add("scheduled.cardNoCondition", own(preview.droppedCondition ?? ""));
   const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";

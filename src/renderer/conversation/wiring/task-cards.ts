@@ -4,8 +4,13 @@ import { client, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { loadNewestPage } from "../chrome/conversation-pages.ts";
 import { whileShown } from "../chrome/switches.ts";
-import { messageListOf, renderConversation, scheduleInWords, timeInWords } from "../view/index.ts";
+import { messageListOf, renderConversation } from "../view/index.ts";
 import { arrangeScheduledDrafts } from "./draft-groups.ts";
+
+/** What the card of a made task says while that stands. */
+type DrawTask = (task: ListedTask) => { readonly heading: string; readonly rows: HTMLElement };
+
+const drawings = new WeakMap<HTMLElement, DrawTask>();
 
 let isAsked = false;
 let isFollowing = false;
@@ -20,6 +25,13 @@ export function followTaskCards(): void {
     await loadNewestPage(sessionId, whileShown(sessionId));
     renderConversation(sessionId);
   });
+}
+
+/** From now on, the card shows how its task stands. */
+export function followTask(card: HTMLElement, taskId: string, draw: DrawTask): void {
+  card.dataset.taskId = taskId;
+  drawings.set(card, draw);
+  refreshTaskCards();
 }
 
 /** Brings the cards of made tasks in line with how these stand: one may have been paused, changed or removed since. */
@@ -56,22 +68,22 @@ const REMINDER_STATES: typeof TASK_STATES = {
 function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
   const isOver = task?.schedule.type === "once" && (task.lastRunAt ?? "") >= task.schedule.at;
   const rests = !task || isOver || !task.enabled;
+  if (task) card.toggleAttribute("data-reminds", task.reminds === true);
   const states = "reminds" in card.dataset ? REMINDER_STATES : TASK_STATES;
   // One that failed has reminded nobody.
   const over = task?.lastRun?.status === "succeeded" ? states.over : states.missed;
   const state = !task ? states.gone : isOver ? over : states.paused;
+  const present = task && drawings.get(card)?.(task);
+  const rows = card.querySelector<HTMLElement>(".scheduled-draft-rows");
+  const presentRows = present?.rows ?? rows;
+  const next = presentRows?.querySelector("[data-next-run]")?.parentElement;
+  if (next) next.hidden = rests;
+  // Text that the user has marked there stays marked.
+  if (presentRows && !rows?.isEqualNode(presentRows)) rows?.replaceWith(presentRows);
   const title = card.querySelector("h3");
-  const pill = card.querySelector(".scheduled-draft-pill");
-  const next = card.querySelector<HTMLElement>("[data-next-run]");
-  if (title) {
-    title.dataset.done ??= title.textContent;
-    title.textContent = rests ? t(state) : title.dataset.done;
-  }
-  if (pill instanceof HTMLElement) pill.hidden = rests;
+  if (title) title.textContent = rests ? t(state) : (present?.heading ?? title.textContent);
+  const pill = card.querySelector<HTMLElement>(".scheduled-draft-pill");
+  if (pill) pill.hidden = rests;
   const note = card.querySelector<HTMLElement>(".scheduled-draft-note");
   if (note) note.hidden = rests;
-  const when = card.querySelector<HTMLElement>("[data-when]");
-  if (when && task) when.textContent = scheduleInWords(task);
-  if (next) next.textContent = timeInWords(task?.nextRunAt);
-  if (next?.parentElement) next.parentElement.hidden = rests;
 }
