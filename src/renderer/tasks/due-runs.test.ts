@@ -6,8 +6,10 @@ test("a scheduled run that has to wait is told of once and until it starts, and 
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const text = (title: string) => buildTaskPrompt({ title, prompt: "Remind me" });
-  const run = (id: string) => ({ id, text: text(id), origin: "scheduled_task" });
-  const record = { queue: [run("Oven"), run("Post"), { id: "own", text: "Hello", origin: "user" }] };
+  const run = (id: string) => ({ id, turnId: id, text: text(id), origin: "scheduled_task" });
+  const record = {
+    queue: [run("Oven"), run("Post"), { id: "own", turnId: "own", text: "Hello", origin: "user" }],
+  };
   let changed: () => void = () => undefined;
   const runtime = {
     getCachedRuntimeSessionIds: () => ["s"],
@@ -64,12 +66,27 @@ test("a reminder is told at its time, once for each run, while the model has not
   };
   expect(pass("run 1")).toBe(1);
   expect(pass("run 1")).toBe(1);
-  const waiting = { id: "q", text: buildTaskPrompt(scheduled), origin: "scheduled_task" };
-  expect(pass("own work", { queue: [waiting] })).toBe(2);
+  const waiting = (turnId: string, prompt = scheduled.prompt) => ({
+    queue: [
+      {
+        id: `item of ${turnId}`,
+        turnId,
+        text: buildTaskPrompt({ ...scheduled, prompt }),
+        origin: "scheduled_task",
+      },
+    ],
+  });
+  expect(pass("own work", waiting("run 2"))).toBe(2);
   // Its run begins now, and the user has been reminded already.
   expect(pass("run 2")).toBe(2);
   expect(pass("run 3")).toBe(3);
-  expect(takeBack.mock.calls.flat()).toEqual(["run 1", "q"]);
+  expect(takeBack.mock.calls.flat()).toEqual(["run 1", "run 2"]);
   pass("run 3", { final: {} });
   expect(takeBack).toHaveBeenLastCalledWith("run 3");
+
+  // The user changes the text while it waits: its run is taken back, and another comes in its place.
+  pass("own work", waiting("withdrawn"));
+  expect(pass("own work", waiting("run 4", "Take two"))).toBe(5);
+  expect(takeBack.mock.calls.flat().slice(3)).toEqual(["withdrawn"]);
+  expect(told.mock.lastCall).toMatchObject([{ id: "run 4", scheduled: { prompt: "Take two" } }]);
 });

@@ -15,6 +15,8 @@ export type TurnPhase =
 /** A message that waits behind the running turn, as the page shows it. */
 export type QueuedMessage = {
   readonly id: string;
+  /** The turn that it begins. */
+  readonly turnId: string;
   readonly text: string;
   readonly files: readonly Attachment[];
   readonly origin: string;

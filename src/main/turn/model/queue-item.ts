@@ -40,10 +40,12 @@ export const comesByItself = (item: QueueItem): boolean =>
   item.options.queueOrigin === "scheduled_task" ||
   belongsToAnswer(item);
 
-export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
+export function compactQueueItem(item: QueueItem): QueuedMessage {
+  const { id, text, displayFiles, options, admittedTurnInput, obstacle } = item;
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
   return {
     id,
+    turnId: admittedTurnInput?.turnId ?? "",
     text,
     files: displayFiles ?? [],
     origin,

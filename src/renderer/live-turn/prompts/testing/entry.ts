@@ -22,7 +22,15 @@ export const render = (host: HTMLElement, shown = turn): void =>
 /** The user sends messages while the turn runs. */
 export function queueMessages(...texts: readonly string[]): void {
   runtimeStore.getRuntimeSession("session").queue = texts.map((text) => ({
-    ...{ id: text, text, files: [], origin: "user", visibility: "composer", composerVisible: true },
+    ...{
+      id: text,
+      turnId: text,
+      text,
+      files: [],
+      origin: "user",
+      visibility: "composer",
+      composerVisible: true,
+    },
   }));
 }
 
