@@ -1,8 +1,10 @@
 import { describe, expect, it } from "vitest";
+import type { ListedTask } from "../../shared/channels/index.ts";
 import { fieldsOf } from "../../shared/values/index.ts";
 import { openCharacterWorlds } from "../character-worlds/index.ts";
 import { draftLibrary, OWNER } from "../character-worlds/testing/drafts.ts";
 import { testFolder } from "../character-worlds/testing/library.ts";
+import { findOutdatedTasks, type ReplacedText } from "../schedules/index.ts";
 import { registerCharacterAuthoringChannels } from "./character-authoring.ts";
 import { registerCharacterExperienceChannels } from "./character-experience.ts";
 
@@ -21,7 +23,22 @@ function setUp() {
     getLocale: () => "en",
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  /** What the scheduler has, and what the model answers about it. */
+  const tasks: object[] = [];
+  const model = { answer: "", asked: [] as unknown[] };
   const context = {
+    findOutdatedTasks: (sessionId: string, replaced: ReplacedText) =>
+      findOutdatedTasks(
+        {
+          now: Date.now,
+          listTasks: () => tasks as unknown as ListedTask[],
+          async askModel({ user }) {
+            model.asked.push({ sessionId, ...fieldsOf(JSON.parse(user)) });
+            return model.answer ? { ok: true, texts: [model.answer] } : { ok: false, error: "HTTP_401" };
+          },
+        },
+        replaced,
+      ),
     shell: { channels: { handle: handlers.set.bind(handlers) } },
     characterWorlds: async () => area,
     characterDrafts: drafts.characterDrafts,
@@ -44,7 +61,7 @@ function setUp() {
   };
   const bound = () =>
     area.repository.bindings.getBinding({ ownerScope: OWNER, sessionId: "s" }).characterRevisionId;
-  return { ...drafts, rollout, ask, inSession, act, bound };
+  return { ...drafts, rollout, tasks, model, ask, inSession, act, bound, area };
 }
 
 describe("the editor", () => {
@@ -75,6 +92,49 @@ describe("the editor", () => {
     });
     expect(await ask("persona:get-revision", { revisionId })).toEqual(refusal("PERSONA_REVISION_NOT_FOUND"));
     expect(await ask("world-book:create", { canonical: {} })).toEqual(refusal("FEATURE_DISABLED"));
+  });
+});
+
+it("names what still has the old text after a change: conversations, and the tasks in which the model finds it", async () => {
+  const { ask, save, tasks, model, area } = setUp();
+  const description = "Pony lesson: 320\nShe is friendly.";
+  const { entityId: characterId, revisionId } = save({ canonical: { name: "Desk", description } });
+  const speaks = { mode: "character", characterRevisionId: revisionId } as const;
+  area.repository.bindings.setBinding({ sessionId: "fees", ownerScope: OWNER }, 0, speaks);
+  const edited = await ask("character:update-revision", {
+    ...{ characterId, expectedBaseRevisionId: revisionId },
+    canonical: { name: "Desk", description: description.replace("320", "340") },
+  });
+  const change = { revisionId: fieldsOf(edited.revision).id, sessionId: "s" };
+  expect(await ask("character:conversations-behind", change)).toEqual({ ok: true, sessionIds: ["fees"] });
+
+  const outdated = () => ask("character:outdated-tasks", change);
+  expect([await outdated(), model.asked]).toEqual([{ ok: true, tasks: [] }, []]);
+  const task = (id: string, prompt: string, fields = {}) =>
+    tasks.push({
+      ...{ id, title: id, prompt, sessionId: "s", hasConversation: true },
+      ...{ schedule: { type: "daily", hour: 9, minute: 0 }, ...fields },
+    });
+  task("gone", "Pony 320", { hasConversation: false });
+  task("past", "Pony 320", { schedule: { type: "once", at: "2020-01-01T09:00:00Z" } });
+  task("post", "Write that pony lessons cost 320");
+  task("room", "Clean room 320");
+  expect(await outdated()).toEqual(refusal("NOT_CHECKED"));
+  // A quotation that the task does not have was made up.
+  const found = [
+    { task: 1, words: "pony lessons cost 320" },
+    { task: 2, words: "lesson 320" },
+    { task: 9, words: "320" },
+  ];
+  model.answer = JSON.stringify({ outdated: found });
+  const words = "pony lessons cost 320";
+  expect(await outdated()).toEqual({
+    ok: true,
+    tasks: [{ taskId: "post", sessionId: "s", title: "post", words }],
+  });
+  expect(model.asked.at(-1)).toMatchObject({
+    ...{ sessionId: "s", replaced: "Pony lesson: 320", by: "Pony lesson: 340" },
+    tasks: [{ title: "post" }, { title: "room" }],
   });
 });
 

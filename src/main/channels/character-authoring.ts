@@ -1,5 +1,6 @@
-import { assistantMembers } from "../../shared/channels/index.ts";
-import { isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { assistantMembers, type CharacterCard, type OutdatedTask } from "../../shared/channels/index.ts";
+import { isPlainRecord, type LooseRecord, textOf } from "../../shared/values/index.ts";
+import type { ReplacedText } from "../schedules/index.ts";
 import {
   assertSelectionAllowed,
   type CharacterChannelContext,
@@ -17,11 +18,17 @@ const MAX_AUTHORING_PAYLOAD_BYTES = MIB;
 /** An imported card may have 8 MiB, and its edit carries all of it, with two ids beside. */
 const MAX_EDIT_PAYLOAD_BYTES = 8 * MIB + 1024;
 
+export type CharacterAuthoringContext = CharacterChannelContext & {
+  /** Null when the model did not say. */
+  findOutdatedTasks(sessionId: string, replaced: ReplacedText): Promise<OutdatedTask[] | null>;
+};
+
 /** The library's editor. Only the fields that are named here reach the library: no payload sets an owner or a source. */
-export function registerCharacterAuthoringChannels(context: CharacterChannelContext): void {
+export function registerCharacterAuthoringChannels(context: CharacterAuthoringContext): void {
   serveChanges(context);
   serveHistories(context);
   serveRevisions(context);
+  serveWhatStays(context);
   for (const member of [
     members.createPersona,
     members.updatePersonaRevision,
@@ -101,6 +108,42 @@ function serveRevisions(context: CharacterChannelContext): void {
         revision: repository[store].getRevision(ownerScope, idOf(revisionId)) ?? refuse(notFound),
       };
     });
+}
+
+/** What a new revision does not reach. */
+function serveWhatStays(context: CharacterAuthoringContext): void {
+  const find = async (revisionId: unknown) => {
+    const { repository, ownerScope } = await ownedAreaOf(context);
+    const revisionOf = (id: string) => repository.characters.getRevision(ownerScope, id);
+    const revision = revisionOf(idOf(revisionId)) ?? refuse("CHARACTER_REVISION_NOT_FOUND");
+    const parent = revision.parentRevisionId ? revisionOf(revision.parentRevisionId) : null;
+    return { repository, ownerScope, revision, parent };
+  };
+  serveGuarded(context, members.listConversationsBehind).with(async ({ revisionId }) => {
+    const { repository, ownerScope, revision } = await find(revisionId);
+    const { characterId, id } = revision;
+    return { ok: true, sessionIds: repository.bindings.conversationsBehind(ownerScope, characterId, id) };
+  });
+  serveGuarded(context, members.findOutdatedTasks).with(async ({ revisionId, sessionId }) => {
+    const { revision, parent } = await find(revisionId);
+    const replaced = parent ? replacedLines(parent.canonical, revision.canonical) : { before: "", after: "" };
+    const tasks = await context.findOutdatedTasks(textOf(sessionId), replaced);
+    return { ok: true, tasks: tasks ?? refuse("NOT_CHECKED") };
+  });
+}
+
+const linesOf = (card: CharacterCard): string[] =>
+  Object.values(card)
+    .flat()
+    .flatMap((value) => textOf(value).split(/\r?\n/))
+    .filter((line) => line.trim());
+
+/** A card may be long, and most of it stays. */
+function replacedLines(earlier: CharacterCard, later: CharacterCard): ReplacedText {
+  const [before, after] = [linesOf(earlier), linesOf(later)];
+  const without = (lines: string[], others: string[]) =>
+    lines.filter((line) => !others.includes(line)).join("\n");
+  return { before: without(before, after), after: without(after, before) };
 }
 
 const canonicalOf = ({ canonical }: LooseRecord) =>

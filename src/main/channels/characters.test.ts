@@ -48,6 +48,7 @@ function setUp() {
       channels: { handle: handlers.set.bind(handlers) },
     },
     characterWorlds: async () => area,
+    findOutdatedTasks: async () => [],
   };
   const resolveTurnOwnerScope = (id: string) =>
     id === "s"

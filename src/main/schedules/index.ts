@@ -7,5 +7,6 @@ export {
   taskOfWithdrawal,
 } from "./drafts/proposed-cards.ts";
 export { looksLikeScheduledTaskIntent } from "./grammar/index.ts";
+export { findOutdatedTasks, type ReplacedText } from "./outdated-tasks.ts";
 export { ScheduledTaskManager } from "./scheduled-task-manager.ts";
 export * from "./templates.ts";

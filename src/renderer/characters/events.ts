@@ -3,6 +3,8 @@ interface CharacterEvents {
   "tovix:character-library-activated": { sessionId: string };
   /** The user has saved this revision by hand. */
   "character-worlds:revised": { revisionId: string };
+  /** The user wants to see the scheduled tasks of a conversation, or of the one on screen. */
+  "character-worlds:tasks": { sessionId: string };
   "character-worlds:preview-changed": { sessionId: string };
   "character-worlds:adjust": { sessionId: string; receiptId: string };
   "character-worlds:imported": { name: string; supported: number; inert: number; hasBook: boolean };

@@ -10,10 +10,14 @@ import {
 import type { CharacterWorlds } from "../../character-worlds/index.ts";
 import { PROJECT_ROOT, userHome } from "../../config/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
+import { askModel, type ModelQuestion } from "../../models/index.ts";
 import { getLocale } from "../../preferences/index.ts";
+import { findOutdatedTasks } from "../../schedules/index.ts";
 import type { CharacterWorldsServices } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
 import type { CharacterDraftsArea } from "./character-drafts.ts";
+import type { ModelsArea } from "./models.ts";
+import type { SchedulesArea } from "./schedules.ts";
 import type { ServiceArea } from "./service.ts";
 import type { SessionsArea } from "./sessions.ts";
 
@@ -23,7 +27,7 @@ export type CharacterWorldsArea = {
   readonly characterTurns: CharacterWorldsServices;
 };
 
-type Needs = Application & CharacterDraftsArea & ServiceArea & SessionsArea;
+type Needs = Application & CharacterDraftsArea & ServiceArea & SessionsArea & ModelsArea & SchedulesArea;
 
 /** The area's code is loaded by the first request for it, so that a start pays nothing. */
 export function wireCharacterWorlds(app: Needs): CharacterWorldsArea {
@@ -40,7 +44,21 @@ export function wireCharacterWorlds(app: Needs): CharacterWorldsArea {
   registerCharacterCatalogueChannels({ ...app, characterWorlds, getLocale });
   registerCharacterLibraryChannels({ ...app, characterWorlds });
   registerCharacterConversationChannels({ ...app, characterWorlds });
-  registerCharacterAuthoringChannels({ ...app, characterWorlds });
+  registerCharacterAuthoringChannels({
+    ...app,
+    characterWorlds,
+    async findOutdatedTasks(sessionId, replaced) {
+      const services = {
+        now: Date.now,
+        listTasks: () => app.scheduler?.list({}) ?? [],
+        async askModel(question: ModelQuestion) {
+          await app.models.openKeys();
+          return askModel(app.models.environmentOf(sessionId), question);
+        },
+      };
+      return findOutdatedTasks(services, replaced);
+    },
+  });
   registerCharacterExperienceChannels({ ...app, characterWorlds });
   app.lifeCycle.onStop("character worlds", async () => (await opening)?.service.close());
   const characterTurns: CharacterWorldsServices = {

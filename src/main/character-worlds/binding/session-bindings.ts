@@ -74,6 +74,11 @@ export class SessionBindings {
     return speaks ? binding : { ...binding, characterRevisionId: null };
   }
 
+  /** The conversations in which the character of this revision answers as another one. */
+  conversationsBehind(ownerScope: string, characterId: string, revisionId: string): string[] {
+    return this.#rows.conversationsBehind(ownerScope, characterId, revisionId);
+  }
+
   getConversationConfig(at: SessionAuthority): CommittedBinding {
     const row = this.#ownRow(at);
     const binding = bindingOfRow(at.sessionId, row);

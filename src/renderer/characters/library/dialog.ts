@@ -23,6 +23,7 @@ import { type LibraryNotice, NOTICES } from "./model/notices.ts";
 import { initialCharacterLibraryState, type LibraryAction, reduceCharacterLibrary } from "./model/state.ts";
 import { type LibraryIntents, libraryNoticeText, renderCharacterLibrary } from "./view/index.ts";
 import { nameInSentence } from "./view/parts.ts";
+import { conversationsBehind, tellOutdatedTasks } from "./what-stays.ts";
 
 /** The character to show, or the one to edit. Each member takes any id that the character has. */
 export interface LibraryTarget {
@@ -110,7 +111,13 @@ export function initCharacterLibrary(): LibraryDialog {
       closeCharacterLibrary();
       sendCharacterEvent("tovix:character-library-activated", { sessionId });
     },
-    onRevised: (revisionId) => sendCharacterEvent("character-worlds:revised", { revisionId }),
+    onRevised(revisionId, baseId) {
+      sendCharacterEvent("character-worlds:revised", { revisionId });
+      // A save without a change adds no revision.
+      if (revisionId !== baseId)
+        void tellOutdatedTasks(revisionId, () => !state.open || closeCharacterLibrary());
+      return conversationsBehind(revisionId);
+    },
     askAboutNamesake: (name) =>
       chooseDialog({
         title: t("character.library.namesakeTitle", { name: nameInSentence(name) }),

@@ -156,6 +156,33 @@ describe("editing", () => {
     }
   });
 
+  test("after a save, the conversations and scheduled tasks with the old text are named, and lead there", async () => {
+    const sessionIds = ["s", "fees"];
+    await answer("listConversationsBehind", { ok: true, sessionIds });
+    const tasks = [{ taskId: "t", sessionId: "fees", title: "Weekly post", words: "pony 320" }];
+    await answer("findOutdatedTasks", { ok: true, tasks });
+    await hold("findOutdatedTasks");
+    const save = async (name: string) => {
+      await open({ editCharacterId: "ada" });
+      await field("name").fill(name);
+      await press("Enter");
+    };
+    await save("Ada B");
+    await expect.poll(notice).toMatch(/^Saved as version \d+\. These conversations keep .*: Fees$/);
+    await press("Escape");
+    await release("findOutdatedTasks");
+    const toast = bench.page.locator(".toast");
+    await toast.getByText("Scheduled tasks that still have the old text: Weekly post (“pony 320”)").waitFor();
+    await save("Ada C");
+    await toast.getByRole("button", { name: "Show tasks" }).click();
+    await expect.poll(isOpen).toBe(false);
+    expect(await inPage((base) => base.tasksShown)).toEqual(["fees"]);
+
+    await answer("findOutdatedTasks", { ok: false, error: "NOT_CHECKED" });
+    await save("Ada D");
+    await toast.getByText("the model could not check them").waitFor();
+  });
+
   test("an untouched form closes, and a save keeps what was not touched", async () => {
     await open({ editCharacterId: "ada2" });
     await press("Escape");

@@ -78,6 +78,15 @@ export interface RevisionSummary {
   createdAt: string;
 }
 
+/** A scheduled task whose own words still tell what a revision has replaced. */
+export interface OutdatedTask {
+  taskId: string;
+  sessionId: string;
+  title: string;
+  /** Copied from the task. */
+  words: string;
+}
+
 /** What the card says, as the editor holds it. */
 interface NewEntry {
   canonical: LooseRecord;
@@ -126,6 +135,15 @@ export const characterAuthoringMembers = {
   getCharacterHistory: callPacked<[characterId: string, options?: HistoryOptions], HistoryAnswer>(
     "character:history",
   ).as((characterId, options) => [{ characterId, limit: options?.limit }]),
+  /** Where the character goes on to answer as another revision than this one. */
+  listConversationsBehind: callPacked<[revisionId: string], IpcResult<{ sessionIds: string[] }>>(
+    "character:conversations-behind",
+  ).as(packRevisionId),
+  /** Asks the model of the conversation, or the usual one. `NOT_CHECKED` when it did not say. */
+  findOutdatedTasks: callPacked<
+    [revisionId: string, sessionId: string | null],
+    IpcResult<{ tasks: OutdatedTask[] }, "NOT_CHECKED">
+  >("character:outdated-tasks").as((revisionId, sessionId) => [{ revisionId, sessionId }]),
 
   createPersona: callPacked<[entry: NewEntry], SwitchedOff>("persona:create").as(only("canonical")),
   updatePersonaRevision: callPacked<[edit: Edit & { personaId: string }], SwitchedOff>(

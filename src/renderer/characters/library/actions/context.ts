@@ -7,7 +7,8 @@ export interface LibraryActionsContext {
   getState(): CharacterLibraryState;
   dispatch(action: LibraryAction): void;
   onActivated(sessionId: string): void;
-  onRevised(revisionId: string): void;
+  /** Answers the titles of the conversations that go on with an earlier revision. `baseId` is what the user has changed. */
+  onRevised(revisionId: string, baseId: string): Promise<readonly string[]>;
   /** For a card whose character the library has under that name. Null when it is not to be imported. */
   askAboutNamesake(name: string): Promise<"update_existing" | "create_copy" | null>;
 }

@@ -17,14 +17,14 @@ export function createMutations(context: LibraryActionsContext, reload: () => Pr
 
   async function mutate<Fields extends object>(
     request: () => Promise<IpcResult<Fields>>,
-    noticeOf: (answer: Fields) => LibraryNotice,
+    noticeOf: (answer: Fields) => LibraryNotice | Promise<LibraryNotice>,
   ): Promise<void> {
     const { busy, viewSerial } = getState();
     if (busy) return;
     dispatch({ type: "busy.set", busy: true });
     const answer = await answerOf(request());
     if (answer.ok) {
-      dispatch({ type: "mutation.settled", notice: noticeOf(answer), viewSerial });
+      dispatch({ type: "mutation.settled", notice: await noticeOf(answer), viewSerial });
       return reload();
     }
     const notice = noticeOfRefusal(answer);
@@ -49,10 +49,11 @@ export function createMutations(context: LibraryActionsContext, reload: () => Pr
             expectedBaseRevisionId: form.baseRevisionId,
             canonical: editedCard(form),
           }),
-        ({ revision }) => {
-          onRevised(revision.id);
-          return { code: "saved_revision", params: { number: revision.revisionNumber } };
-        },
+        async ({ revision }) => ({
+          code: "saved_revision",
+          params: { number: revision.revisionNumber },
+          behind: await onRevised(revision.id, form.baseRevisionId),
+        }),
       );
     },
 
@@ -86,10 +87,11 @@ export function createMutations(context: LibraryActionsContext, reload: () => Pr
             revisionId: confirm.revisionId,
             expectedBaseRevisionId: await readCurrentRevisionId(characterId, newest),
           }),
-        ({ revision }) => {
-          onRevised(revision.id);
-          return { code: "restored", params: { number: revision.revisionNumber } };
-        },
+        async ({ revision }) => ({
+          code: "restored",
+          params: { number: revision.revisionNumber },
+          behind: await onRevised(revision.id, newest),
+        }),
       );
     },
 
@@ -128,8 +130,8 @@ async function importPickedCard({
   const name = entity.displayName;
   if (duplicate.kind === "exact") return { code: "import_known", params: { name } };
   if (duplicate.kind === "namesake") {
-    onRevised(textOf(revision.id));
-    return { code: "saved_revision", params: { number: numberOf(revision.revisionNumber) ?? 0 } };
+    const behind = await onRevised(textOf(revision.id), "");
+    return { code: "saved_revision", params: { number: numberOf(revision.revisionNumber) ?? 0 }, behind };
   }
   const params = { name, ...fieldCountsOf(preview) };
   return { code: characterBook ? "import_report_with_book" : "import_report", params };

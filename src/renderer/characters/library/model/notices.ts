@@ -43,6 +43,8 @@ export const NOTICES = {
 export interface LibraryNotice {
   readonly code: keyof typeof NOTICES;
   readonly params?: MessageParams;
+  /** Conversations in which the character answers as before. */
+  readonly behind?: readonly string[];
   /** The character that the notice offers to bring back. */
   readonly archivedId?: string;
 }

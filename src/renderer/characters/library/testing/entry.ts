@@ -12,9 +12,15 @@ export const activated: string[] = [];
 /** The revisions of which it was told that the user has saved them. */
 export const revised: string[] = [];
 
+/** The conversations whose scheduled tasks it was to show. */
+export const tasksShown: string[] = [];
+
 export async function startPage(): Promise<void> {
   await initI18n();
   store.set("activeSessionId", "s");
+  const sessions = ["s", "fees", "other"].map((id) => ({ id, title: id === "fees" ? "Fees" : id }));
+  store.set("projects", [{ id: "p", name: "School", path: "/school", sessions }] as never);
+  onCharacterEvent("character-worlds:tasks", ({ sessionId }) => tasksShown.push(sessionId));
   onCharacterEvent("tovix:character-library-activated", ({ sessionId }) => activated.push(sessionId));
   onCharacterEvent("character-worlds:revised", ({ revisionId }) => revised.push(revisionId));
 }

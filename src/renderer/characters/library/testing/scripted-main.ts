@@ -81,6 +81,8 @@ const usual: Answers = {
   updateCharacterRevision: (edit: Change & { canonical: CharacterCard }) => revise(edit, edit.canonical),
   restoreCharacterRevision: (change: Change & { revisionId: string }) =>
     revise(change, revisionOf(change.revisionId)?.canonical),
+  listConversationsBehind: () => ({ ok: true, sessionIds: [] }),
+  findOutdatedTasks: () => ({ ok: true, tasks: [] }),
   duplicateCharacter: (id: string) => ({
     ok: true,
     revision: store(`${id}-copy`, currentOf(id)?.canonical ?? {}),

@@ -7,7 +7,7 @@ import sparkles from "lucide-static/icons/sparkles.svg?raw";
 import tag from "lucide-static/icons/tag.svg?raw";
 import upload from "lucide-static/icons/upload.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import { drawIcon, getLocale, t } from "../../../base/index.ts";
+import { drawIcon, getLocale, t, tellNames } from "../../../base/index.ts";
 import { type LibraryNotice, NOTICES } from "../model/notices.ts";
 import { viewOf } from "../model/state.ts";
 import { renderList } from "./cards.ts";
@@ -20,8 +20,11 @@ import { renderGroups } from "./rail.ts";
 
 export type { LibraryIntents } from "./intents.ts";
 
-export const libraryNoticeText = ({ code, params }: LibraryNotice): string =>
-  t(NOTICES[code].key, { ...params, name: nameInSentence(String(params?.name ?? "")) });
+export function libraryNoticeText({ code, params, behind = [] }: LibraryNotice): string {
+  const told = t(NOTICES[code].key, { ...params, name: nameInSentence(String(params?.name ?? "")) });
+  if (behind.length === 0) return told;
+  return `${told} ${t("character.library.staysBehind", { conversations: tellNames(behind.map(nameInSentence)) })}`;
+}
 
 /** The list is hidden behind the form and the history, not removed: the reader comes back to the same place. */
 export function renderCharacterLibrary(scene: Scene) {
