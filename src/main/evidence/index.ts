@@ -19,6 +19,7 @@ export {
   failedTestsIn,
   hidesFailedCheck,
   possibleChecksOf,
+  programCallsOf,
   wordsOfCommand,
 } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";

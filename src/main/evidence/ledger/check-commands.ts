@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { parseShellCommand } from "../../tools/index.ts";
+import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
 
 const CHECKS = {
   tests:
@@ -42,13 +42,16 @@ export function failedTestsIn(output: string): FailedTests | undefined {
   };
 }
 
-/** The calls of a shell command that may be a check. */
-export function possibleChecksOf(command: string): string[] {
-  return parseShellCommand(command)
+const textOfCall = ({ words: [program = "", ...rest] }: ShellCall) => [basename(program), ...rest].join(" ");
+
+/** The calls of a shell command that may run a program, and don't only look at files or move them. */
+export const programCallsOf = (command: string): ShellCall[] =>
+  parseShellCommand(command)
     .pipelines.flat()
-    .map(({ words: [program = "", ...rest] }) => [basename(program), ...rest].join(" "))
-    .filter((call) => call && !RUNS_NO_CHECK.test(call));
-}
+    .filter((call) => call.words[0] && !RUNS_NO_CHECK.test(textOfCall(call)));
+
+/** The calls of a shell command that may be a check. */
+export const possibleChecksOf = (command: string): string[] => programCallsOf(command).map(textOfCall);
 
 /** The words of a shell command without the code that it brings along, in which "test" may be anything. */
 export const wordsOfCommand = (command: string): string =>

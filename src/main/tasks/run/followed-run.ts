@@ -39,7 +39,7 @@ export interface EndFacts extends DeliveryFacts {
 }
 
 const REPEATED_NOTICE_MS = 750;
-const NOT_VERIFIED: RunVerification = { status: "not_verified", reason: "", criteria: [] };
+const NOT_VERIFIED: RunVerification = { status: "not_verified", reason: "" };
 
 const END_EVENTS = {
   "turn.completed": "task.completed",
@@ -110,7 +110,7 @@ export class FollowedRun {
   }
 
   addEvidence(tool: ToolRecord): void {
-    const evidence = addTaskEvidence(this.run, buildTaskToolEvidence(tool));
+    const evidence = addTaskEvidence(this.run, buildTaskToolEvidence(tool, this.run.evidence));
     this.#graph?.syncAgentTaskFromTool(tool);
     this.#emit("task.evidence.added", { ...this.#now(), evidence, tool: compactTool(tool) });
   }

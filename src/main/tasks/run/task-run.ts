@@ -72,7 +72,7 @@ export function createTaskRun(input: {
       hasSideEffects: false,
       nextAction: "Wait for runtime events",
     },
-    verification: { status: "not_required", reason: "", criteria: [] },
+    verification: { status: "not_required", reason: "" },
     startedAt,
     updatedAt: startedAt,
     lastActivityAt: startedAt,

@@ -7,7 +7,7 @@ import {
   readToolInput,
   writtenPaths,
 } from "../../../shared/turn/index.ts";
-import { firstText } from "../../../shared/values/index.ts";
+import { distinct, firstText } from "../../../shared/values/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
 import {
   attemptsOf,
@@ -17,7 +17,8 @@ import {
   toolResultText,
   wordsOfCommand,
 } from "../../evidence/index.ts";
-import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
+import { resolveToolSemantics } from "../../tools/index.ts";
+import { programsRunBy } from "./program-runs.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
 
@@ -30,15 +31,11 @@ const STYLES = /\.(?:css|scss|less|env)$/i;
 const isProgram = (file: string): boolean =>
   SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase()) && !STYLES.test(file);
 
-/** What helps to make a document is nothing that somebody will use. */
-const isForUser = (file: string): boolean => !file.split(/[/\\]/).includes(WORK_FOLDER);
+/** What helps to make a document, or to try a program, is nothing that somebody will use. */
+export const isForUser = (file: string): boolean => !file.split(/[/\\]/).includes(WORK_FOLDER);
 
-const programsIn = (command: string): string[] =>
-  parseShellCommand(command)
-    .pipelines.flat()
-    .flatMap(({ words }) => words.map((word) => path.basename(word)).filter(isProgram));
-
-export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
+/** `earlier` is what the turn's calls before this one have shown. */
+export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEvidence[]): ToolEvidence {
   const { id, name, title, input } = tool;
   const command = readToolInput(input, "command");
   const ranProgram = runsProgram(tool, command);
@@ -48,10 +45,10 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const failedTests = hasFailed ? failedTestsIn(output) : undefined;
   const status = hasFailed ? "failed" : tool.status || "done";
   const isWriting = resolveToolSemantics(tool).evidenceKind === "file_write";
-  const written = isWriting ? writtenPaths(input).filter(isForUser) : [];
-  const changedCode = written.some((file) => !NOTES.test(file));
+  const written = isWriting ? writtenPaths(input) : [];
+  const changedCode = written.some((file) => isForUser(file) && !NOTES.test(file));
   const programs = written.filter(isProgram);
-  const ran = programsIn(command);
+  const ran = programsRunBy(tool, distinct(earlier.flatMap((call) => call.programs ?? [])));
   const attempted = attemptsOf(tool);
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
@@ -68,7 +65,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     ...(!ranProgram && { ranNoProgram: true }),
     ...(failedTests && { failedTests }),
     ...(changedCode && { changedCode }),
-    ...(programs.length > 0 && { programs: programs.map((file) => path.basename(file)) }),
+    ...(programs.length > 0 && { programs }),
     ...(attempted.length > 0 && { attempted }),
     ...(tool.metadata?.refused === true && { isRefused: true }),
   };

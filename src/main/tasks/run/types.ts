@@ -16,7 +16,7 @@ export type ToolEvidence = {
   readonly refId: string;
   /** What a command was called with, without code. */
   readonly commandWords?: string;
-  /** The names of the files with program code that a command names. The label may have no room for them. */
+  /** Those of the programs that the turn had written by then which ran with this call. */
   readonly ran?: readonly string[];
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
@@ -24,7 +24,7 @@ export type ToolEvidence = {
   readonly failedTests?: FailedTests;
   /** Checks that ran before this call prove nothing of what it wrote. */
   readonly changedCode?: true;
-  /** The names of the files with program code that the call changed. */
+  /** The files with program code that the call changed. */
   readonly programs?: readonly string[];
   /** What the call was to get done, beyond looking: kinds of check, programs or the tool itself. */
   readonly attempted?: readonly string[];
@@ -70,17 +70,6 @@ export type ResumeState = {
   readonly lastLivenessCode?: string;
 };
 
-export type CriterionResult = {
-  readonly criterion: string;
-  readonly status: "verified" | "unverified" | "observed" | "not_observed";
-  readonly evidence:
-    | "test_or_build_evidence"
-    | "manual_or_visual_evidence"
-    | "artifact_record"
-    | "tool_evidence_present"
-    | "";
-};
-
 export type CheckFailure = {
   /** How many tests failed. Null where something else did, or nothing says how many. */
   readonly tests: number | null;
@@ -92,7 +81,6 @@ export type RunVerification = {
   /** "not_verified" for a turn that did not complete. */
   readonly status: "verified" | "observed" | "unverified" | "not_required" | "not_verified";
   readonly reason: string;
-  readonly criteria: CriterionResult[];
   /** Of the last checks. */
   readonly failure?: CheckFailure;
 };

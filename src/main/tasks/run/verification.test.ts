@@ -1,6 +1,10 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, it } from "vitest";
 import type { EvidenceSummary, ToolRecord } from "../../../shared/records/index.ts";
-import { buildTaskToolEvidence } from "./tool-evidence.ts";
+import { folderForFile } from "../../../shared/testing/folders.ts";
+import { evidenceOf } from "./evidence-fixture.ts";
 import { assessTaskVerification, type VerificationInput } from "./verification.ts";
 
 const call = (name: string, input: object, more: Partial<ToolRecord> = {}): ToolRecord => ({
@@ -13,11 +17,10 @@ const call = (name: string, input: object, more: Partial<ToolRecord> = {}): Tool
 const bash = (command: string, exit = 0) => call("bash", { command }, { title: command, metadata: { exit } });
 
 function verdict(taskType: string, tools: ToolRecord[], more: Partial<VerificationInput> = {}): string {
-  const evidence = tools.map(buildTaskToolEvidence);
+  const evidence = evidenceOf(tools);
   const { status, reason } = assessTaskVerification({
     taskType,
     evidence,
-    successCriteria: [],
     deliverables: [],
     ...more,
   });
@@ -78,8 +81,8 @@ it.each<[string, ToolRecord, ToolRecord | null, object]>([
 ])("says what the tests say after a change where %s", (_, run, runBefore, failure) => {
   const change = call("edit", { filePath: "fees.py" });
   const { failure: found } = assessTaskVerification({
-    ...{ taskType: "general", successCriteria: [], deliverables: [], fileChangeCount: 1 },
-    evidence: [...(runBefore ? [runBefore] : []), change, run].map(buildTaskToolEvidence),
+    ...{ taskType: "general", deliverables: [], fileChangeCount: 1 },
+    evidence: evidenceOf([...(runBefore ? [runBefore] : []), change, run]),
   });
   expect(found).toEqual(failure);
 });
@@ -116,9 +119,8 @@ it.each<[string, ToolRecord[], string]>([
 ])("a turn with %s", (_, tools, ends) => {
   const { status } = assessTaskVerification({
     taskType: "external_fact",
-    evidence: tools.map(buildTaskToolEvidence),
+    evidence: evidenceOf(tools),
     evidenceGateAssessment: { ok: true },
-    successCriteria: [],
     deliverables: [],
   });
   expect(status).toBe(ends);
@@ -134,7 +136,6 @@ it("a task of which the user has refused all that was tried has nothing to prove
 
 const SCRIPT = call("write", { filePath: "/desk/add july.py" });
 const TRIED = bash('python3 "add july.py" costs.xlsx');
-const SCREENSHOT = call("playwright_screenshot", {}, { title: "A screenshot" });
 
 it.each<[string, string, ToolRecord[]]>([
   ["no check", "a script that made the document", [SCRIPT, TRIED]],
@@ -145,7 +146,6 @@ it.each<[string, string, ToolRecord[]]>([
   ],
   ["a check", "a script that was changed since it ran", [SCRIPT, TRIED, SCRIPT]],
   ["a check", "a script that nobody ran", [SCRIPT, bash("ls")]],
-  ["no check", "a program that was looked at", [call("write", { filePath: "a.ts" }), SCREENSHOT]],
   [
     "a check",
     "a patch",
@@ -171,6 +171,34 @@ it.each<[string, string, ToolRecord[]]>([
     expect(verdict(taskType, tools, { fileChangeCount: 1 })).toBe(
       owed === "a check" ? "unverified missing_test_or_build_evidence" : "observed evidence_present",
     );
+});
+
+const FOLDER = folderForFile();
+const filePath = (name: string) => path.join(FOLDER, name);
+const write = (name: string) => call("write", { filePath: filePath(name) });
+const open = (url: string) => call("playwright_browser_navigate", { url }, { title: "" });
+const openFile = (name: string) => open(pathToFileURL(filePath(name)).href);
+
+it.each<[boolean, string, ToolRecord[]]>([
+  [true, "the page that loads it was opened", [write("my site.js"), openFile("my page.html")]],
+  [true, "a server's page was opened", [write("app.ts"), open("localhost:8000")]],
+  [true, "a command asked its server", [write("app.ts"), bash("curl -s http://127.0.0.1:5000/api")]],
+  [true, "a program that imports it ran", [write("fees.py"), write("main.py"), bash("python3 main.py")]],
+  [true, "code in a command imported it", [write("fees.py"), bash("python3 -c 'import fees; fees.sum()'")]],
+  [true, "a job ran it", [write("main.py"), call("job_start", { command: "python3", args: ["main.py"] })]],
+  [false, "it was changed after that", [write("my site.js"), openFile("my page.html"), write("my site.js")]],
+  [false, "another page was opened", [write("my site.js"), openFile("other.html")]],
+  [false, "a page of the web was opened", [write("main.py"), open("https://example.com/main.py")]],
+  [false, "the page did not open", [write("app.ts"), { ...open("http://localhost:1"), status: "failed" }]],
+  [false, "a server was only started", [write("app.ts"), bash("php -S localhost:8000")]],
+  [false, "it was printed before another ran", [write("fees.py"), bash("cat fees.py; node other.js")]],
+])("counts a program as tried: %s, when %s", (isTried, _, tools) => {
+  writeFileSync(filePath("my page.html"), '<p style="width: 100%">Hi<script src="my%20site.js"></script>');
+  writeFileSync(filePath("other.html"), "<p>This is my site</p>");
+  writeFileSync(filePath("main.py"), "from fees import sum");
+  expect(verdict("general", tools, { fileChangeCount: 1 })).toBe(
+    isTried ? "observed evidence_present" : "unverified missing_test_or_build_evidence",
+  );
 });
 
 const source = (status: string) => ({

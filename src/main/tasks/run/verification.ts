@@ -2,7 +2,8 @@ import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/i
 import type { FailedTests } from "../../evidence/index.ts";
 import { Vocabulary } from "../../words/index.ts";
 import { safeText } from "./task-run.ts";
-import type { CheckFailure, CriterionResult, RunVerification, ToolEvidence } from "./types.ts";
+import { isForUser } from "./tool-evidence.ts";
+import type { CheckFailure, RunVerification, ToolEvidence } from "./types.ts";
 import WORDS from "./verification-words.json" with { type: "json" };
 
 /** What the end of a turn knows of its answer and its files. */
@@ -17,7 +18,6 @@ export interface DeliveryFacts {
 export interface VerificationInput extends DeliveryFacts {
   readonly taskType: string;
   readonly evidence: readonly ToolEvidence[];
-  readonly successCriteria: readonly string[];
   readonly deliverables: readonly string[];
   /** As the conversation's earlier turns left them. */
   readonly failedTestsBefore?: FailedTests | undefined;
@@ -30,30 +30,22 @@ interface Findings {
   readonly checksPassed: boolean;
   readonly checksFailed: boolean;
   readonly failure: CheckFailure;
-  readonly wasLookedAt: boolean;
   readonly hasFiles: boolean;
   readonly hasEvidence: boolean;
 }
 
 const wholeWords = (words: readonly string[]) => new Vocabulary(words.map((word) => `=${word}`));
-/** Criteria are also written as identifiers, "tests_pass" for instance. */
-const anywhere = (terms: readonly string[]) => new RegExp(terms.join("|"), "i");
 
 /** Their answers are proved by what was read. */
 const SOURCE_TASK_TYPES = ["external_fact", "content_extraction"];
-const CHECKS = Object.values(WORDS.checks).map(wholeWords);
-const TESTS = wholeWords(WORDS.checks.tests);
-const MANUAL_EVIDENCE = wholeWords(WORDS.manualEvidence);
-const TEST_CRITERION_RE = anywhere(Object.values(WORDS.checks).flat());
-const MANUAL_ALTERNATIVE_RE = anywhere(WORDS.manualAlternative);
-const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
+const CHECKS = Object.values(WORDS).map(wholeWords);
+const TESTS = wholeWords(WORDS.tests);
 
 /** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
 export function assessTaskVerification(input: VerificationInput): RunVerification {
-  if (asksAboutFailure(input)) return { ...OBSERVED, criteria: [] };
+  if (asksAboutFailure(input)) return OBSERVED;
   const assessed = assessProof(input);
-  if (assessed.status !== "verified" || !hasUndoneStep(input.evidence)) return assessed;
-  return { ...assessed, ...OBSERVED };
+  return assessed.status === "verified" && hasUndoneStep(input.evidence) ? OBSERVED : assessed;
 }
 
 /** Red tests are what the user wanted to know of where nothing was changed, unless the answer hides them. */
@@ -74,24 +66,17 @@ function hasUndoneStep(evidence: readonly ToolEvidence[]): boolean {
 function assessProof(input: VerificationInput): RunVerification {
   const { evidenceGateAssessment: gate, taskType, evidence } = input;
   const wasRefused = evidence.length > 0 && evidence.every(({ isRefused }) => isRefused);
-  if (wasRefused && !gate?.unsupportedClaims?.length) return { ...NOT_REQUIRED, criteria: [] };
+  if (wasRefused && !gate?.unsupportedClaims?.length) return NOT_REQUIRED;
   const findings = findingsOf(input);
-  if (hasNothingToProve(input, findings))
-    return { ...(findings.hasEvidence ? OBSERVED : NOT_REQUIRED), criteria: [] };
+  if (hasNothingToProve(input, findings)) return findings.hasEvidence ? OBSERVED : NOT_REQUIRED;
   if (gate && !gate.ok)
-    return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed", criteria: [] };
-  if (taskType === "content_extraction") return { ...extractionVerdict(input), criteria: [] };
-  const criteria = input.successCriteria
-    .map((criterion) => safeText(criterion, 180))
-    .filter(Boolean)
-    .map((criterion) => judgeCriterion(criterion, findings));
-  return { ...verdict(input, findings), criteria };
+    return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed" };
+  if (taskType === "content_extraction") return extractionVerdict(input);
+  return verdict(input, findings);
 }
 
-type Verdict = Omit<RunVerification, "criteria">;
-
-const OBSERVED: Verdict = { status: "observed", reason: "evidence_present" };
-const NOT_REQUIRED: Verdict = { status: "not_required", reason: "" };
+const OBSERVED: RunVerification = { status: "observed", reason: "evidence_present" };
+const NOT_REQUIRED: RunVerification = { status: "not_required", reason: "" };
 
 /** Keywords also make tasks of questions. An answer that only asks back or explains is neither proved nor in doubt. */
 function hasNothingToProve(
@@ -107,7 +92,7 @@ function hasNothingToProve(
 function extractionVerdict({
   evidenceSummary: summary,
   evidenceGateAssessment: gate,
-}: VerificationInput): Verdict {
+}: VerificationInput): RunVerification {
   if (!summary?.hasSourceContentEvidence)
     return summary?.hasFileReadEvidence
       ? OBSERVED
@@ -163,7 +148,7 @@ function findingsOf(input: VerificationInput): Findings {
   const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
   const hasFiles = Boolean(fileChangeCount || artifactCount);
   return {
-    wroteProgram: evidence.some((entry) => entry.programs && succeeded(entry)),
+    wroteProgram: evidence.some((entry) => entry.programs?.some(isForUser) && succeeded(entry)),
     isProgramUntried: hasFiles && leavesProgramUntried(evidence),
     checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
     checksFailed,
@@ -171,38 +156,20 @@ function findingsOf(input: VerificationInput): Findings {
       lastChecks.filter((run) => !succeeded(run)),
       input,
     ),
-    wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
     hasFiles,
     hasEvidence: evidence.some(succeeded),
   };
 }
 
-/** A script that has run well in its last form needs no test: most only help to make a document. */
+/** A program that has run well in its last form needs no test: most only help to make a document. */
 const leavesProgramUntried = (evidence: readonly ToolEvidence[]): boolean =>
   evidence.some((change, index) => {
-    const runs = evidence.slice(index + 1).filter((later) => !later.ranNoProgram && succeeded(later));
-    const isUntried = (name: string) =>
-      !runs.some(
-        ({ label, ran }) => ran?.includes(name) || label.includes(name) || MANUAL_EVIDENCE.occursIn(label),
-      );
-    return succeeded(change) && change.programs?.some(isUntried);
+    const later = evidence.slice(index + 1).filter(succeeded);
+    const isUntried = (program: string) => !later.some(({ ran }) => ran?.includes(program));
+    return succeeded(change) && change.programs?.filter(isForUser).some(isUntried);
   });
 
-function judgeCriterion(criterion: string, findings: Findings): CriterionResult {
-  if (findings.wroteProgram && TEST_CRITERION_RE.test(criterion)) {
-    if (findings.checksPassed) return { criterion, status: "verified", evidence: "test_or_build_evidence" };
-    if (!findings.wasLookedAt) return { criterion, status: "unverified", evidence: "" };
-    const status = MANUAL_ALTERNATIVE_RE.test(criterion) ? "verified" : "unverified";
-    return { criterion, status, evidence: "manual_or_visual_evidence" };
-  }
-  if (ARTIFACT_CRITERION_RE.test(criterion)) {
-    if (findings.hasFiles) return { criterion, status: "verified", evidence: "artifact_record" };
-  } else if (findings.hasEvidence)
-    return { criterion, status: "observed", evidence: "tool_evidence_present" };
-  return { criterion, status: "not_observed", evidence: "" };
-}
-
-function verdict(input: VerificationInput, findings: Findings): Verdict {
+function verdict(input: VerificationInput, findings: Findings): RunVerification {
   const { evidenceGateAssessment: gate } = input;
   if (findings.checksPassed && (findings.wroteProgram || gate?.claimsTests))
     return { status: "verified", reason: "test_or_build_evidence" };

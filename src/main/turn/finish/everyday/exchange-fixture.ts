@@ -8,7 +8,7 @@ import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, whenToCheck } from "..
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
-import { buildTaskToolEvidence } from "../../../tasks/run/tool-evidence.ts";
+import { evidenceOf } from "../../../tasks/run/evidence-fixture.ts";
 import { assessTaskVerification } from "../../../tasks/run/verification.ts";
 import { buildTurnPolicy } from "../../model/index.ts";
 
@@ -95,9 +95,8 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     : null;
   const { status, reason } = assessTaskVerification({
     taskType: taskContract.taskType,
-    successCriteria: taskContract.intentContract?.successCriteria ?? [],
     deliverables: taskContract.intentContract?.deliverables ?? [],
-    evidence: tools.map(buildTaskToolEvidence),
+    evidence: evidenceOf(tools),
     evidenceGateAssessment: checked?.assessment ?? null,
     evidenceSummary,
     fileChangeCount: fileChanges.length,
