@@ -1,6 +1,6 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
-import { taskIdOfCard } from "../../shared/turn/index.ts";
+import { isCardLate, taskIdOfCard } from "../../shared/turn/index.ts";
 import { fieldsOfCard, overtakenChange, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { turnIdOf } from "../store/index.ts";
@@ -17,6 +17,7 @@ interface CardChoice {
 }
 
 const NOT_PENDING: Refusal = { ok: false, error: "DRAFT_NOT_PENDING" };
+const TIME_HAS_PASSED: Refusal = { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
 const TASK_IS_NEWER: Refusal = { ok: false, error: "TASK_NEWER_THAN_CARD" };
 
 /** Cards whose text is on its way to the agent. Not stored: an end in between would leave them so for ever. */
@@ -54,6 +55,7 @@ export function createFromCard(
     return { ok: true, alreadyCreated: true, task, conversation: newestPage(sessions, sessionId) };
   }
   if (!found.isPending) return NOT_PENDING;
+  if (isCardLate(card, Date.now())) return TIME_HAS_PASSED;
   const standing = scheduler.list({}).find(({ id }) => id === card.change?.taskId);
   const change = standing && overtakenChange(card, standing);
   if (change) {

@@ -13,6 +13,7 @@ export {
 } from "./own-tool-servers.ts";
 export { REMEMBER_TOOL } from "./remember-tool.ts";
 export {
+  isCardLate,
   isScheduleCardTool,
   SCHEDULE_CARD_TOOL,
   SCHEDULE_LIST_TOOL,

@@ -1,3 +1,4 @@
+import { hasPassed } from "../calendar/index.ts";
 import type { ScheduledDraftCard, ScheduleSpec } from "../records/index.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 
@@ -15,6 +16,17 @@ export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.to
  */
 export const taskIdOfCard = (messageId: string, { change, taskId }: Partial<ScheduledDraftCard>): string =>
   change?.taskId || taskId || `sched_${messageId}`;
+
+/** Whether the time that an open card offers has come. One that had come when the card was made is a wish for "now". */
+export function isCardLate(
+  { change, draft: { schedule }, createdAt }: ScheduledDraftCard,
+  now: number,
+): boolean {
+  const offersTime = !change?.removes && (change?.fields?.includes("schedule") ?? true);
+  if (!offersTime || schedule.type !== "once") return false;
+  const at = Date.parse(schedule.at);
+  return hasPassed(schedule, now) || (Date.parse(createdAt) < at && at <= now);
+}
 
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
 export type ScheduleProposal = CardProposal | CardChange | CardWithdrawal;

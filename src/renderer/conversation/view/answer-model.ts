@@ -1,6 +1,5 @@
-import { hasPassed } from "../../../shared/calendar/index.ts";
 import type { ConversationMessage, ScheduledDraftCard, TaskField } from "../../../shared/records/index.ts";
-import { taskIdOfCard } from "../../../shared/turn/index.ts";
+import { isCardLate, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
 
@@ -78,24 +77,21 @@ function presentWords({ change, draft }: Card): string[] {
 }
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
-  const { status, draft, task, change, source } = meta?.scheduledDraft ?? {};
+  const card = meta?.scheduledDraft;
+  const { status, draft, task, change, source } = card ?? {};
   // Whatever else the task said when the card was made, it may say something else by now.
   const shows = (field: TaskField) => change?.fields?.includes(field) ?? true;
   const condition = draft?.schedule.onlyIf ? "" : change?.before?.schedule?.onlyIf;
   return {
     messageId: id || "",
     action: change?.removes ? "remove" : change ? "change" : "create",
-    taskId: taskIdOfCard(id ?? "", meta?.scheduledDraft ?? {}),
+    taskId: taskIdOfCard(id ?? "", card ?? {}),
     isAgents: source === "agent" || status === "withdrawn",
     created: status === "created",
     ...(status === "replaced" && { replaced: true }),
     ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
     ...(draft?.reminds && { reminds: true }),
-    ...(status === "pending" &&
-      !change?.removes &&
-      shows("schedule") &&
-      draft &&
-      hasPassed(draft.schedule, Date.now()) && { isLate: true }),
+    ...(card && status === "pending" && isCardLate(card, Date.now()) && { isLate: true }),
     title: draft?.title ?? "",
     prompt: (shows("prompt") && draft?.prompt) || "",
     scheduleText: shows("schedule") ? scheduleInWords(draft ?? {}) : "",

@@ -212,11 +212,18 @@ test("what can be done with an answer", () => {
   expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: conditional } }).nextRunAt).toBe("");
   vi.stubGlobal("navigator", { language: "en" });
   const once = { title: "Oven", schedule: { type: "once", at: at(0) } } as const;
-  const late = (changes: Parameters<typeof aDraftCard>[1]) =>
-    scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: aDraftCard(once, changes) } }).isLate;
+  const late = (changes: Parameters<typeof aDraftCard>[1], draft: Parameters<typeof aDraftCard>[0] = once) =>
+    scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: aDraftCard(draft, changes) } }).isLate;
   expect([late({}), late({ status: "created" }), late({ change: { taskId: "1", removes: true } })]).toEqual([
     true,
     undefined,
     undefined,
+  ]);
+  // The model has taken the minute that had begun for "now", or the card has waited for its turn's end.
+  const secondsAgo = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
+  const justOver = { schedule: { type: "once", at: secondsAgo(30) } } as const;
+  expect([20, 90].map((seconds) => late({ createdAt: secondsAgo(seconds) }, justOver))).toEqual([
+    undefined,
+    true,
   ]);
 });
