@@ -80,7 +80,7 @@ const NO_CHAPTER: Chapter = { heading: null, number: 0 };
 async function chaptersIn(file: OfficePackage): Promise<Map<Element, Chapter>> {
   const text = await file.part(MAIN);
   const [counted, levels] = [await clauseNumbersIn(file), await headingsOf(file)];
-  const typed = typedClausesIn(text, counted);
+  const typed = await typedClausesIn(file, counted);
   const chapters = new Map<Element, Chapter>();
   let chapter = NO_CHAPTER;
   for (const paragraph of elementsIn(text, "p")) {

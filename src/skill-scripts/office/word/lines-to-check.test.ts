@@ -17,7 +17,7 @@ import { OfficePackage } from "../office-package.ts";
 import { linesOfParagraph, paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
 import { replaceText } from "../templates/replace-text.ts";
 
-/** "#" is a table, "^" the mark of a footnote, and "*" a bold line. */
+/** "#" is a table, "^" the mark of a footnote, "*" a bold line, and "=" a heading. */
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
   const cwd = scratchFolder();
   const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
@@ -25,8 +25,9 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
     line.startsWith("#")
       ? new Table({ rows: [new TableRow({ children: [cell(line.slice(1))] })] })
       : new Paragraph({
+          heading: line.startsWith("=") ? "Heading1" : undefined,
           children: line
-            .replace(/^\*/, "")
+            .replace(/^[*=]/, "")
             .split(/(?=\^)/)
             .map((text) =>
               text === "^"
@@ -393,6 +394,26 @@ test.each([
   expect(answer).not.toHaveProperty("clausesNotCounted");
   expect(answer).not.toHaveProperty("clausesToRenumber");
 });
+
+test.each([
+  ["", { phrasesToCheck: ["Chapter 2", "chapter 2"] }],
+  ["Chapter ", { linesToCheck: ["Chapter 2 shows it.", "Much. See chapter 2."] }],
+])(
+  "headings that begin with %j and a number are chapters, and what names one by it is shown",
+  async (word, named) => {
+    const { change } = await desk([
+      ...[`=${word}1 Aims`, "Chapter 2 shows it.", `=${word}2 Results`, "Much. See chapter 2."],
+    ]);
+    const added = { [`${word}2 Results`]: `# ${word}2 Ethics\nNo names.\n# ${word}3 Results` };
+    expect(await change("a.docx b.docx", added)).toMatchObject({
+      numbersChanged: { [`${word}2`]: `${word}3` },
+      ...named,
+    });
+    expect(await change("a.docx b.docx", { [`# ${word}2 Results`]: "" })).toMatchObject({
+      numbersChanged: { [`${word}2`]: "taken out" },
+    });
+  },
+);
 
 test("an annex is no part of the last sub-clause above it", async () => {
   const { change } = await desk([

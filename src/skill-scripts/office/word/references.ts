@@ -249,7 +249,7 @@ export async function watchReferences(
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
   const looks = looksIn(before.texts.keys());
-  const clausesTyped = typedClausesIn(await file.part(MAIN), before.clauses);
+  const clausesTyped = await typedClausesIn(file, before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
   const followCaptions = await watchSecondCaptions(file);
@@ -288,8 +288,8 @@ export async function watchReferences(
     const wasAt = (place: Element) => moved.get(place) ?? place;
     const byFormer = <T>(all: ReadonlyMap<Element, T>) =>
       new Map([...all].map(([place, one]) => [wasAt(place), one]));
-    const typedHere = typedClausesIn(
-      await file.part(MAIN),
+    const typedHere = await typedClausesIn(
+      file,
       after.clauses,
       new Map([...clausesTyped].map(([one, clause]) => [places.get(one) ?? one, clause])),
     );

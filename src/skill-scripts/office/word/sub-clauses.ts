@@ -124,7 +124,7 @@ export async function subClausesOf(
   counted: ClauseNumbers,
 ): Promise<ReadonlySet<string>> {
   if (!file.has(MAIN)) return new Set();
-  const typed = typedClausesIn(await file.part(MAIN), counted);
+  const typed = await typedClausesIn(file, counted);
   const numbers = [...counted.values(), ...typed.values()].map(
     ({ label }) => /\p{Nd}+(?:\.\p{Nd}+)+/u.exec(label)?.[0],
   );

@@ -1,10 +1,11 @@
 /* Clauses that are numbered by hand, such as "§ 5 Liability" and the "(2)" below it. */
 import type { Document, Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
-import { elementsIn } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { besideIt } from "../templates/final-text.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
+import { type ClauseNumbers, isThere, MAIN } from "./clause-numbers.ts";
+import { headingLevels } from "./contents.ts";
 import { numbersOf } from "./numbered-things.ts";
 import { namesClauses } from "./numbers-in-words.ts";
 import {
@@ -57,11 +58,11 @@ export const endsWithPage = (paragraph: Element): boolean => ENDS_WITH_PAGE.test
 export const endOfTyped = (line: string): number | undefined =>
   (NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line))?.[0].length;
 
-/** Null for a line that is no clause. */
-function numberOf(line: string) {
+/** Null for a line that is no clause. "4 Results" is one where it `isHeading`, and "4 plots" may begin a sentence. */
+function numberOf(line: string, isHeading = false) {
   const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? WITHOUT_BLANK.exec(line) ?? [];
   const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
-  if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
+  if (!(sign || start || end || next === "\t" || isHeading) || ENDS_WITH_PAGE.test(line)) return null;
   // "3号楼" is none either.
   if (OTHER_COUNT.test(end) || (sign !== "第" && /\p{sc=Han}/u.test(end))) return null;
   const number = arabicOf(last) || romanOf(last);
@@ -113,6 +114,8 @@ function firstSubClauses(text: Document, lines: Lines, counted: ClauseNumbers): 
 
 /** The kinds of numbers that lists of points have, which stay such when a point between two others goes. */
 const pointsOf = new WeakMap<Document, ReadonlySet<string>>();
+/** Lines that begin with the name of a heading, as "Chapter 4 shows…" does, also when that has gone. */
+const naming = new WeakSet<Element>();
 /** The rows that had a word and one list before the first change. */
 const rowsAlone = new WeakMap<Document, ReadonlySet<string>>();
 
@@ -131,18 +134,29 @@ function standingAlone(lines: Lines): Set<string> {
  * `counted` are those that Word numbers itself. What was a clause `before` a change is one as long as it stands there, also
  * where the one beside it has gone.
  */
-export function typedClausesIn(
-  text: Document,
+export async function typedClausesIn(
+  file: OfficePackage,
   counted: ClauseNumbers,
   before: ReadonlyMap<Element, TypedClause> = new Map(),
-): Map<Element, TypedClause> {
+): Promise<Map<Element, TypedClause>> {
+  const [text, levelOf] = [await file.part(MAIN), await headingLevels(file)];
+  const isHeading = (paragraph: Element) => levelOf(paragraph) !== null;
   const lines = new Map(
     elementsIn(text, "p").flatMap((paragraph) => {
       const line =
-        counted.has(paragraph) || nearest(paragraph, ["p", "tbl"]) ? null : numberOf(textWithTabs(paragraph));
+        counted.has(paragraph) || nearest(paragraph, ["p", "tbl"])
+          ? null
+          : numberOf(textWithTabs(paragraph), isHeading(paragraph));
       return line ? [[paragraph, line] as const] : [];
     }),
   );
+  const nameOf = ({ row, number }: { row: string; number: number }) => `${row}${number}`;
+  const headings = new Set([...lines].flatMap(([one, line]) => (isHeading(one) ? nameOf(line) : [])));
+  for (const [one, line] of lines) {
+    if (isHeading(one)) continue;
+    if (/^\p{L}/u.test(line.row) && headings.has(nameOf(line))) naming.add(one);
+    if (naming.has(one)) lines.delete(one);
+  }
   // The points of a letter, "1." right above "2.", and its "on 2 May" have nothing to do with each other.
   const paragraphs = [...lines.keys()];
   const points = new Set(pointsOf.get(text));
@@ -154,7 +168,7 @@ export function typedClausesIn(
   // A short contract has its clauses like that, too.
   if (points.size && namesClauses(text.documentElement?.textContent ?? "")) points.clear();
   pointsOf.set(text, points);
-  const all = new Set([...lines.values(), ...before.values()].map(({ row, number }) => `${row}${number}`));
+  const all = new Set([...lines.values(), ...before.values()].map(nameOf));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const firstBelow = firstSubClauses(text, lines, counted);
   const alone = rowsAlone.get(text) ?? standingAlone(lines);
@@ -175,7 +189,10 @@ export function typedClausesIn(
     const same = above.findIndex((one) => one.kind === kind);
     // A sentence that begins with a number is no clause, but for others that count on.
     const countsOn =
-      all.has(`${row}${number + 1}`) || all.has(`${row}${number - 1}`) || firstBelow.has(paragraph);
+      all.has(`${row}${number + 1}`) ||
+      all.has(`${row}${number - 1}`) ||
+      firstBelow.has(paragraph) ||
+      (start !== "" && isHeading(paragraph));
     const last = above[same]?.number ?? 0;
     const isNext = number > last && (number === last + 1 || !all.has(`${row}${last + 1}`));
     const isClause =
