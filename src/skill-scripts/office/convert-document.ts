@@ -18,7 +18,7 @@ import { COMMENTS, textOfComment } from "./templates/final-text.ts";
 import { textPartsOf } from "./templates/paragraphs.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
-import { fillContents } from "./word/new-contents.ts";
+import { fillContents, NO_HEADINGS } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
 
@@ -176,7 +176,7 @@ async function forPrint(
   if (!file) return asItIs;
   const formulasLeft = await setFormulaFields(file);
   const texts = file.has(MAIN) ? await textsToPrint(file) : [];
-  const { isFilled, typed } = await fillContents(file);
+  const { isFilled, lacksHeadings, typed } = await fillContents(file);
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
@@ -192,6 +192,7 @@ async function forPrint(
       ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
+      ...(lacksHeadings && { contents: NO_HEADINGS }),
       ...(contents.isOld && { note: CONTENTS_RENEWED }),
       ...(typed.listed.length > 0 && {
         notListedByWord: { captions: shortList(typed.listed), note: LISTED_IN_PDF },

@@ -17,6 +17,8 @@ const FIRST = 0x10e010;
 const SIGN = /[\u{10E010}-\u{10E015}]/gu;
 const levelOfSign = (sign: string) => (sign.codePointAt(0) ?? 0) - FIRST + 1;
 const OF_PLACE = ["rPr", "sectPr", "pPrChange"];
+/** What may stand behind the level of a paragraph. */
+const BEHIND_LEVEL = ["divId", "cnfStyle", ...OF_PLACE];
 /** Other looks belong to one word, as italics do. */
 const OF_HEADING = ["rFonts", "b", "bCs", "caps", "smallCaps", "color", "sz", "szCs"];
 
@@ -68,6 +70,8 @@ export async function watchNewHeadings(
 }
 
 interface Like {
+  /** Undefined where their style tells Word that they are headings. */
+  readonly level: number | undefined;
   /** Undefined for a line that is only bold. */
   readonly format: Element | undefined;
   readonly run: Element | undefined;
@@ -79,15 +83,18 @@ async function looksOfHeadings(file: OfficePackage, paragraphs: readonly Element
   const known = paragraphs.filter(
     (one) => levelOf(one) !== null && textOfParagraph(one).trim() && !isStruckOut(one),
   );
-  const byHand = known.length ? [] : await headingsByHand(file, paragraphs);
+  const hasOwnLevel = (one: Element) => elementsIn(one, "outlineLvl").length > 0;
+  const byHand = known.every(hasOwnLevel) ? await headingsByHand(file, paragraphs) : [];
   const styles = byHand.length ? null : await stylesIn(file);
   const looks = Array.from({ length: LEVELS }, (_, index): Like => {
-    const heading = known.find((one) => levelOf(one) === index + 1) ?? byHand[index];
+    const ofLevel = known.find((one) => levelOf(one) === index + 1);
+    const heading = ofLevel ?? byHand[index];
     const format = elementLike(paragraphs[0] as Element, "pPr");
     if (heading) {
       const [first] = wordsIn(heading);
       const look = first && childOf(first.parentNode as Element, "rPr");
       return {
+        level: ofLevel ? undefined : index + 1,
         format: (childOf(heading, "pPr") ?? format).cloneNode(true) as Element,
         run: look?.cloneNode(true) as Element | undefined,
       };
@@ -97,11 +104,11 @@ async function looksOfHeadings(file: OfficePackage, paragraphs: readonly Element
     const id = styles && elementsIn(styles, "style").find(isNamed)?.getAttribute("w:styleId");
     if (id) {
       (format.appendChild(elementLike(format, "pStyle")) as Element).setAttribute("w:val", id);
-      return { format, run: undefined };
+      return { level: undefined, format, run: undefined };
     }
     const run = elementLike(format, "rPr");
     for (const name of ["b", "bCs"]) run.appendChild(elementLike(run, name));
-    return { format: undefined, run };
+    return { level: index + 1, format: undefined, run };
   });
   return (level: number) => looks[level - 1] as Like;
 }
@@ -120,15 +127,32 @@ function putSettings(
     if (!isKept(one)) own.insertBefore(one.cloneNode(true), next);
 }
 
-function wearHeading(paragraph: Element, { format, run: look }: Like, tracking: Tracking | null): void {
+/** By this a table of contents and the navigation of Word know a heading that looks as one by hand. */
+function setLevel(paragraph: Element, level: number): void {
+  const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
+  if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
+  remove(...childrenOf(format).filter(({ localName }) => localName === "outlineLvl"));
+  const mark = elementLike(format, "outlineLvl");
+  mark.setAttribute("w:val", String(level - 1));
+  const next = childrenOf(format).find(({ localName }) => BEHIND_LEVEL.includes(localName ?? ""));
+  format.insertBefore(mark, next ?? null);
+}
+
+function wearHeading(
+  paragraph: Element,
+  { level, format, run: look }: Like,
+  tracking: Tracking | null,
+): void {
   const isOfPlace = ({ localName }: Element) => OF_PLACE.includes(localName ?? "");
   const taken = format ? OF_HEADING : OF_HEADING.slice(1, 3);
   const isOfWords = ({ localName }: Element) => !taken.includes(localName ?? "");
-  if (format)
-    trackFormat(paragraph, "pPr", {
-      tracking,
-      change: () => putSettings(paragraph, "pPr", { like: format, isOwn: isOfPlace }),
-    });
+  trackFormat(paragraph, "pPr", {
+    tracking,
+    change: () => {
+      if (format) putSettings(paragraph, "pPr", { like: format, isOwn: isOfPlace });
+      if (level) setLevel(paragraph, level);
+    },
+  });
   for (const run of elementsIn(paragraph, "r").filter((one) => elementsIn(one, "t").length))
     trackFormat(run, "rPr", {
       tracking: tracking && !isOwn(run, "ins", tracking) ? tracking : null,

@@ -30,15 +30,16 @@ async function desk(body: string) {
       writeFileSync(at("c.json"), JSON.stringify(changes));
       await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx", ...options] });
     },
-    async make(text: string) {
+    async make(text: string, template = "a.docx", output = "b.docx") {
       writeFileSync(at("a.md"), text);
-      await runCommand(makeWordDocument, { cwd, args: ["a.md", "b.docx", "--template", "a.docx"] });
+      const args = ["a.md", output, "--template", template];
+      return JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout);
     },
     /** With "#" before those that have all of the `look`. */
-    async lines(look: readonly string[]) {
-      const file = await JSZip.loadAsync(readFileSync(at("b.docx")));
+    async lines(look: readonly string[], name = "b.docx") {
+      const file = await JSZip.loadAsync(readFileSync(at(name)));
       const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
-      return (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).map(
+      return (xml.match(/<w:p[ >].*?<\/w:p>/gs) ?? []).map(
         (one) => (look.every((part) => one.includes(part)) ? "#" : "") + one.replace(/<[^>]+>/g, ""),
       );
     },
@@ -66,6 +67,41 @@ test.each([
   }
   await make("---\ntitle: none\n---\n各站：\n\n# 一、甲\n\n乙。\n\n## （一）丙\n\n丁。\n\n# 二、戊\n\n己。");
   expect(await lines(look)).toEqual(["各站：", "#一、甲", "乙。", "（一）丙", "丁。", "#二、戊", "己。"]);
+});
+
+test("bold lines that are made headings look as before, and a new table of contents lists them beside a new chapter", async () => {
+  const bold = "<w:b/>";
+  const text = [
+    "Cover",
+    "#1 Aims",
+    "We ask what the lakes are like.",
+    "#2 Results",
+    "Much.",
+    "#3 End",
+    "So.",
+  ];
+  const { change, make, lines } = await desk(text.map(lineIn([bold])).join(""));
+  const opening = (words: string) =>
+    `---\ntitle: none\ncontents: Contents\nafter: Cover\nbefore: 1 Aims\n---\n${words}`;
+  expect(await make(opening(""))).toMatchObject({
+    contents: expect.stringContaining("no line is a heading for Word"),
+  });
+  for (const options of [["--track", "Ann"], []]) {
+    await change({ "1 Aims": "# 1 Aims", "2 Results": "## 2 Results", "3 End": "# 3 End" }, ...options);
+    expect(await lines([bold])).toEqual(text);
+    expect(await lines([bold, '<w:outlineLvl w:val="0"/>'])).toEqual(
+      text.map((line) => line.replace("#2", "2")),
+    );
+  }
+  for (const words of ["", "# Thanks\n\nTo all."]) {
+    const answer = await make(opening(words), "b.docx", "c.docx");
+    expect(answer).toMatchObject({ note: expect.stringContaining("Word offers to renew it") });
+    const listed = (await lines(["PAGEREF"], "c.docx")).flatMap(
+      (line) => /^#(?:TOC .*\\u)?(.*?) PAGEREF/.exec(line)?.[1] ?? [],
+    );
+    expect(listed).toEqual([...(words ? ["Thanks"] : []), "1 Aims", "2 Results", "3 End"]);
+    expect(await lines(['w:dirty="true"'], "c.docx")).toContainEqual(expect.stringMatching(/^#TOC /));
+  }
 });
 
 test("a new letter has the form of the old one: the address at the margin, the line above it, and each rank's typeface", async () => {

@@ -65,11 +65,13 @@ import {
 } from "../text/type-scale.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
+import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
+import { fillContents, NO_HEADINGS } from "./new-contents.ts";
 import {
   annexesIndent,
   copiesLook,
@@ -130,12 +132,15 @@ export const makeWordDocument = officeCommand(
     const renewReferences = await watchReferences(form);
     const nameFields = nameFieldsAfter([await form.part("word/document.xml")]);
     const nameMarks = await nameMarksAfter(form);
+    const oldFields = new Set(fieldsIn(await form.part("word/document.xml")).map(({ mark }) => mark));
     const leftOut = await putInto(form, made, fitted);
     countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
     const marksToCheck = await nameMarks(new Set(), null);
     const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
-    const hasOldContents = await renewContents(form, fitted.blocks);
+    const isNew = ({ mark }: Field) => !oldFields.has(mark);
+    const contents = manuscript.contents ? await fillContents(form, isNew) : null;
+    const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
     const written = await writeOutput(output, await form.save());
     return {
       ...written,
@@ -146,6 +151,7 @@ export const makeWordDocument = officeCommand(
       ...nameFields(null),
       ...marksToCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
+      ...(contents?.lacksHeadings && { contents: NO_HEADINGS }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...fitted.warning,
     };
@@ -341,7 +347,12 @@ function contentsOf({ contents, text }: Manuscript): (Paragraph | TableOfContent
   if (!contents) return [];
   return [
     paragraph([{ text: contents }], { style: "ContentsHeading" }, directionOfLines(text)),
-    new TableOfContents(contents, { hyperlink: true, headingStyleRange: "1-3" }),
+    new TableOfContents(contents, {
+      hyperlink: true,
+      headingStyleRange: "1-3",
+      // Headings of the user's document may have a level and no style.
+      useAppliedParagraphOutlineLevel: true,
+    }),
   ];
 }
 

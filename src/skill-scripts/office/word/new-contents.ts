@@ -8,10 +8,12 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
-import { leadTo } from "./contents.ts";
+import { headingLevels, leadTo } from "./contents.ts";
 import { type Field, fieldsIn, textOfField } from "./fields.ts";
 
 const CONTENTS = /^\s*TOC\s/i;
+/** Others list what has a mark of its own. */
+const OF_HEADINGS = /\\[ou]\b/i;
 const A4_TEXT_TWIPS = 8788;
 
 interface Entry {
@@ -20,8 +22,13 @@ interface Entry {
   readonly style: string | undefined;
 }
 
+export const NO_HEADINGS =
+  'It is empty, since no line is a heading for Word. Make headings of the lines that only look like some, with replace_text.cjs and { "3 Method": "# 3 Method" }, and run this again with that file.';
+
 interface Filled {
   readonly isFilled: boolean;
+  /** Whether a table of contents has nothing to list. */
+  readonly lacksHeadings: boolean;
   /** Captions with typed numbers. Word lists only those that it counts, so its own lists lack these. */
   readonly typed: {
     readonly listed: readonly string[];
@@ -30,25 +37,33 @@ interface Filled {
   };
 }
 
-export async function fillContents(file: OfficePackage): Promise<Filled> {
+/** Those that somebody has filled stay as they are, but where one `isNew` and made from a part of the text. */
+export async function fillContents(
+  file: OfficePackage,
+  isNew: (field: Field) => boolean = () => false,
+): Promise<Filled> {
   const typed = { listed: [] as string[], missing: [] as string[] };
-  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return { isFilled: false, typed };
+  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC "))
+    return { isFilled: false, lacksHeadings: false, typed };
   const text = await file.part(MAIN);
   const clauses = await clauseNumbersIn(file);
-  let isFilled = false;
+  let [isFilled, lacksHeadings] = [false, false];
   for (const field of fieldsIn(text)) {
     if (!CONTENTS.test(field.instruction)) continue;
-    const old = paragraphsOf(field);
+    const isOurs = isNew(field);
+    const old = paragraphsOf(field, isOurs);
     const isEmpty = ["tab", "hyperlink", "sectPr", "drawing"].every((name) =>
       old.every((one) => elementsIn(one, name).every(({ parentNode }) => parentNode?.localName === "tabs")),
     );
-    const [first] = isEmpty ? old : [];
+    const [first] = isEmpty || isOurs ? old : [];
     const sequence = sequenceIn(field.instruction);
     const entries = first || sequence ? await entriesOf(file, field.instruction, clauses) : [];
     const ofTyped = entries.flatMap(({ paragraph, text }) =>
       sequence && !isCounted(paragraph, sequence) ? text.trim() : [],
     );
-    if (!first || !entries.length) {
+    lacksHeadings ||= Boolean(first) && !entries.length && OF_HEADINGS.test(field.instruction);
+    const isWhole = !isEmpty && old.filter(textOfParagraph).length === entries.length;
+    if (!first || !entries.length || isWhole) {
       const shown = withoutBlanks(textOfField(field));
       typed.missing.push(...ofTyped.filter((text) => !shown.includes(withoutBlanks(text))));
       continue;
@@ -64,18 +79,19 @@ export async function fillContents(file: OfficePackage): Promise<Filled> {
     remove(...old);
     isFilled = true;
   }
-  return { isFilled, typed };
+  return { isFilled, lacksHeadings, typed };
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, "");
 
-/** None where other words stand beside it. */
-function paragraphsOf({ mark, code, pieces }: Field): Element[] {
+/** None where other words may stand beside it. */
+function paragraphsOf({ mark, code, pieces }: Field, isKnownAlone: boolean): Element[] {
   const [first, last] = [mark, code.at(-1) ?? mark].map((one) => nearest(one, ["p"]));
   const siblings = first?.parentNode ? childrenOf(first.parentNode as Element) : [];
   const [from, to] = [first, last].map((one) => siblings.indexOf(one as Element)) as [number, number];
   const all = from < 0 || to < from ? [] : siblings.slice(from, to + 1);
-  const isAlone = all.every((one) => elementsIn(one, "t").every((piece) => pieces.includes(piece)));
+  const isAlone =
+    isKnownAlone || all.every((one) => elementsIn(one, "t").every((piece) => pieces.includes(piece)));
   return isAlone ? all : [];
 }
 
@@ -103,7 +119,7 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
   }
   const [, least = "1", most = "9"] = /(\d)-(\d)/.exec(settingOf("o") ?? "") ?? [];
   const levels = new Map(
-    [...(/\\[ou]\b/i.test(instruction) ? await headingsOf(file) : [])].filter(
+    [...(OF_HEADINGS.test(instruction) ? await headingsOf(file) : [])].filter(
       ([, level]) => level >= Number(least) && level <= Number(most),
     ),
   );
@@ -112,12 +128,17 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
     const id = index % 2 === 0 && (await styleNamed(file, name.toLowerCase()));
     if (id) levels.set(id, Number(named[index + 1]) || 1);
   }
+  const ownLevel = /\\u\b/i.test(instruction) ? await headingLevels(file) : () => null;
+  const listed = paragraphs.flatMap((paragraph) => {
+    const own = ownLevel(paragraph) ?? 0;
+    const level = levels.get(styleOf(paragraph)) ?? (own >= Number(least) && own <= Number(most) ? own : 0);
+    return level ? [{ paragraph, level }] : [];
+  });
   const styles = new Map<number, string | undefined>();
-  for (const level of levels.values()) styles.set(level, await styleNamed(file, `toc ${level}`));
-  return paragraphs.flatMap((paragraph): Entry[] => {
-    const level = levels.get(styleOf(paragraph));
+  for (const { level } of listed) styles.set(level, await styleNamed(file, `toc ${level}`));
+  return listed.map(({ paragraph, level }) => {
     const text = [clauses.get(paragraph)?.label.trim(), textOfParagraph(paragraph)].filter(Boolean).join(" ");
-    return level ? [{ paragraph, text, style: styles.get(level) }] : [];
+    return { paragraph, text, style: styles.get(level) };
   });
 }
 
@@ -138,14 +159,15 @@ function lineOf(
   width: number,
   [begins, ends]: readonly [string | false, boolean],
 ): Element {
-  const mark = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
-  const begin = (code: string) =>
-    `${mark("begin")}<w:r><w:instrText xml:space="preserve">${escapeXml(code)}</w:instrText></w:r>${mark("separate")}`;
+  const mark = (kind: string, setting = "") => `<w:r><w:fldChar w:fldCharType="${kind}"${setting}/></w:r>`;
+  const begin = (code: string, setting?: string) =>
+    `${mark("begin", setting)}<w:r><w:instrText xml:space="preserve">${escapeXml(code)}</w:instrText></w:r>${mark("separate")}`;
   const xml = [
     `<w:p xmlns:w="${text.documentElement?.namespaceURI}"><w:pPr>`,
     style ? `<w:pStyle w:val="${escapeXml(style)}"/>` : "",
     `<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="${width}"/></w:tabs></w:pPr>`,
-    begins ? begin(begins) : "",
+    // Only Word knows the pages.
+    begins ? begin(begins, ' w:dirty="true"') : "",
     `<w:hyperlink w:anchor="_Toc"><w:r><w:t xml:space="preserve">${escapeXml(words)}</w:t></w:r>`,
     `<w:r><w:tab/></w:r>${begin(" PAGEREF _Toc \\h ")}<w:r><w:t>1</w:t></w:r>${mark("end")}</w:hyperlink>`,
     ends ? mark("end") : "",
