@@ -220,7 +220,7 @@ test("changed files show what changed, go back byte for byte, and are left alone
 
   await changeFiles("Second change.");
   writeFileSync(at("plan.md"), "Edited by hand");
-  await revert(/changed them since: .{0,3}plan\.md/);
+  await revert(/Edited since, and left as it is: .{0,3}plan\.md/);
   expect(files()).toEqual([LETTER, Buffer.from("Edited by hand"), false]);
 });
 
