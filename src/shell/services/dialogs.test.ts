@@ -158,6 +158,7 @@ test("whoever was writing goes on, also after a press on a button", async () => 
   await row("a.txt").click();
   await button("Open").last().click();
   await chosen;
+  await bench.page.locator("#letter:focus").waitFor();
   await press("A", "n", "n");
   await expect.poll(() => letter.inputValue()).toBe("Dear Ann");
 });

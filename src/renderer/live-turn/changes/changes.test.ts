@@ -157,7 +157,7 @@ test("one task's work goes back without that of others, and what it moved into a
 
   await press("Reject these");
   await expect.poll(question).toContain("sort my photos");
-  expect(await question()).toMatch(/2019\/ \(Files moved here: 4\), e\.jpg/);
+  expect(await question()).toMatch(/2019\/ \(Files moved here: 4\), \/ws\/2020\/e\.jpg/);
   await bench.page.locator(".confirm-dialog-confirm").click();
   const files = photos.map((name, index) => `/ws/${index < 4 ? 2019 : 2020}/${name}`);
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", files, "t1"]]);
@@ -318,7 +318,7 @@ test("the question tells each fate once with all its files, and names the tasks 
   await expect
     .poll(() => textsOf(".diff-fate"))
     .toEqual([
-      `${before(nuts)}:\n2024.jpg\nThe old name and folder come back too.`,
+      `${before(nuts)}:\n/ws/2024.jpg\nThe old name and folder come back too.`,
       `${before(nuts)}:\nletter.md\nThis may include something that you saved there while a command ran.`,
       "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
       `To the trash, created in “${nuts}…”:\na.docx`,
