@@ -3565,6 +3565,36 @@ describe("a template", () => {
     },
   );
 
+  test("an old price in words is told beside the new one, and elsewhere once its words are known", async () => {
+    const words = "twelve thousand five hundred euros";
+    const { run } = desk({
+      "t.md": `The price is EUR 12,500 (${words}).\n\nIn all ${words.toUpperCase()}, due at once.`,
+      "figure.json": { "12,500": "13,000" },
+      "words.json": { [words]: "thirteen thousand euros" },
+      "both.json": { [`EUR 12,500 (${words})`]: "EUR 13,000 (thirteen thousand euros)" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(replaceText, "t.docx figure.json a.docx")).stillIn).toEqual({
+      "perhaps in words, beside a new figure": [`13,000 (${words})`],
+    });
+    const elsewhere = { text: [`all [${words.toUpperCase()}], due`] };
+    expect((await run(replaceText, "a.docx words.json b.docx")).stillIn).toEqual(elsewhere);
+    for (const how of ["", " --track Bo"])
+      expect((await run(replaceText, `t.docx both.json c.docx${how}`)).stillIn).toEqual(elsewhere);
+  });
+
+  test("a new line that has a word taken out elsewhere is none that was left over", async () => {
+    const { run } = desk({
+      "t.md": "Results\n\nAda, B. (2019). Old results.\n\nZell, C. (2020). Rest.",
+      "c.json": {
+        Results: "Findings",
+        "Zell, C. (2020). Rest.": "Moor, D. (2018). Results of a test.\nZell, C. (2020). Rest.",
+      },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(replaceText, "t.docx c.json o.docx")).stillIn).toEqual({ text: ["Old [results]."] });
+  });
+
   test("an old price is told in a comment, and not each number that is like it", async () => {
     const remark = new Paragraph("Why 5 days? And 5 € is little.");
     const document = new Document({

@@ -292,7 +292,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (struck.size && !author) await forgetOldText(file, await file.part(MAIN));
   const gone = Object.fromEntries(Object.entries(changes).filter(([phrase]) => !moved.includes(phrase)));
   const added = parts.flatMap(paragraphsIn).filter((one) => !before.has(one));
-  const stillIn = await findLeft(file, gone, all.filter(isInFile), {
+  const stillIn = await findLeft(file, gone, [...all.filter(isInFile), ...added], {
     ...{ isThorough: everywhere, isTracked: author !== undefined },
     reworded: [...wholeTexts, ...added.map((one) => ["", textOfParagraph(one)] as const)],
   });

@@ -7,6 +7,7 @@ import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
+import { amountsInWordsTakenOut, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
 import { datesIn, datesTakenOut } from "./dates.ts";
 import { differences } from "./differences.ts";
@@ -46,6 +47,9 @@ function hidingIn(kind: KindOfText, text: string, isTold: boolean): Hiding {
   if (kind === "key" || kind === "fixed") return isTold ? "anywhere" : "joined";
   return ["name", "sheet", "formula"].includes(kind) ? "joined" : "words";
 }
+
+/** Whether these say the old figure, only a reader can tell. */
+const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
 
 const HAN = /^\p{sc=Han}/u;
 const SENTENCE_MARK = /[，。；]/;
@@ -104,7 +108,7 @@ export async function findLeft(
     ...how
   }: Omit<Looking, "seen"> & { readonly reworded?: readonly (readonly [string, string])[] } = {},
 ): Promise<Record<string, string[]>> {
-  const gone = takenOut(changes);
+  const gone = new Set([...takenOut(changes), ...amountsInWordsTakenOut(reworded)]);
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
   const goneDates = datesTakenOut([...Object.entries(changes), ...reworded]);
@@ -112,7 +116,8 @@ export async function findLeft(
   // "2026" stands rightly in a new text that has it.
   const kept = new Set(
     Object.values(changes)
-      .filter((text) => findGone(text).length)
+      .flatMap((text) => text.split("\n"))
+      .filter((line) => findGone(line).length)
       .map(spelled),
   );
   const find = finderOf([...kept, ...gone]);
@@ -156,6 +161,8 @@ export async function findLeft(
       add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
   for (const paragraph of seen) look({ place: "text", kind: "text", text: textOfParagraph(paragraph) });
+  for (const line of wordsBesideNewFigures(reworded, () => seen.map(textOfParagraph)))
+    add(BESIDE_NEW_FIGURES, line, line);
   await visitTexts(file, { ...how, seen: new Set(seen) }, look);
   if (how.isThorough)
     for (const name of file.names(/./).filter((one) => !WITH_MARKUP.test(one) && !EMBEDDED.test(one)))
