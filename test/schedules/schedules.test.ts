@@ -201,6 +201,20 @@ test("cards change only what was asked: the newer one takes in the older, and le
   await card().locator(".button-primary").click();
   await card().getByRole("heading", { name: "The task is changed" }).waitFor();
   expect(await promptNow()).toBe("The inspector comes, without Ann");
+
+  // Changed by hand while no card is open: the model is told, and what it still writes from memory is shown as that.
+  const byHand = "The inspector comes at noon, without Ann";
+  await app.client("changeScheduledTask", {
+    ...{ sessionId, projectId, taskId, draft: { prompt: byHand } as ScheduledTaskDraft },
+  });
+  await change("There is cake", { prompt: "The inspector comes, without Ann. There is cake" });
+  await card().getByText(byHand).waitFor();
+  const [first, again] = asked("There is cake");
+  expect(first?.userText).toContain(JSON.stringify({ prompt: byHand }));
+  expect(JSON.stringify(again?.body.messages.at(-1))).toContain(byHand);
+  await change("And tea", { prompt: `${byHand}. There are cake and tea` });
+  await card().getByText("cake and tea").waitFor();
+  expect(await card().getByText("At present").count()).toBe(0);
   await app.client("removeScheduledTask", taskId, { sessionId });
 });
 

@@ -79,14 +79,14 @@ function confirm(
   const draft = { ...card.draft, sessionId, projectId };
   if (!change) {
     // Another card of the same task may have been confirmed meanwhile.
-    const changed = card.taskId ? scheduler.change(card.taskId, draft, {}) : null;
+    const changed = card.taskId ? scheduler.change(card.taskId, draft, {}, sessionId) : null;
     // Named after the card, so that a second click makes no second task when the card could not be written.
     const id = taskIdOfCard(messageId, card);
     return changed?.ok ? changed : scheduler.create({ ...draft, id });
   }
   // The task may belong to another conversation.
   if (!change.removes)
-    return scheduler.change(change.taskId, { ...fieldsOfCard(card), sessionId, projectId }, {});
+    return scheduler.change(change.taskId, { ...fieldsOfCard(card), sessionId, projectId }, {}, sessionId);
   const removed = scheduler.remove(change.taskId, {});
   return removed.ok ? { ok: true, task: { id: change.taskId, title: draft.title } } : removed;
 }

@@ -16,9 +16,10 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
-import { endOfEvent } from "./runs/run-records.ts";
+import { endOfEvent, nextRunOfChanged } from "./runs/run-records.ts";
 import { Runs } from "./runs/runs.ts";
 import { hasActiveRun, normalizeTask, TaskBook } from "./task-book.ts";
+import { changesByOthers, fieldsThatDiffer, TASK_FIELDS, type TaskWords, wordsFrom } from "./task-words.ts";
 import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
 import { currentTimeZone } from "./time-zone.ts";
 import type { NewTask, SchedulerContext, Scope, TaskChanges } from "./types.ts";
@@ -66,6 +67,16 @@ export class ScheduledTaskManager {
         runId,
         (run) => run.status === "queued" && this.#runs.finish(run, endOfEvent(type, facts)),
       ),
+    tasksChangedFor: (sessionId, since) =>
+      this.#tasks().flatMap((task) => {
+        const changes = this.#book.store.changesOf(task.id);
+        const isKnown = task.sessionId === sessionId || changes.some((each) => each.writtenIn === sessionId);
+        const news = changesByOthers(changes, sessionId).filter((each) => Date.parse(each.changedAt) > since);
+        const fields = TASK_FIELDS.filter((field) => news.some(({ before }) => field in before));
+        return isKnown && fields.length > 0
+          ? { taskId: task.id, title: task.title, now: wordsFrom(task, fields) }
+          : [];
+      }),
   };
 
   userWrote(sessionId: string): void {
@@ -192,9 +203,15 @@ export class ScheduledTaskManager {
   /**
    * What is not given stays, and so does the next run where the schedule is the same: an interval would begin anew. A
    * task that was paused stays paused; one whose single date is over can run again. One whose conversation is gone moves
-   * to where it is changed. A run that only waits is taken back, and sent anew if the task is still due.
+   * to where it is changed. A run that only waits is taken back, and sent anew if the task is still due. `writtenIn` is the
+   * conversation whose agent has written the change; without it the user has.
    */
-  change(taskId: string, changes: TaskChanges, scope: Scope): Result<{ task: ScheduledTask }> {
+  change(
+    taskId: string,
+    changes: TaskChanges,
+    scope: Scope,
+    writtenIn = "",
+  ): Result<{ task: ScheduledTask }> {
     const found = this.#findOwnedTask(taskId, scope);
     if (!found) return refuse("NOT_FOUND");
     const isLost = this.#scopeError(found) === "SCOPE_MISSING";
@@ -212,7 +229,10 @@ export class ScheduledTaskManager {
     const due = (isLost || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,
       scheduleText: describeSchedule(schedule),
-      nextRunAt: keepsTimes || !task.enabled ? task.nextRunAt : computeNextRunAt(schedule, now),
+      nextRunAt:
+        keepsTimes || !task.enabled
+          ? task.nextRunAt
+          : nextRunOfChanged(schedule, { ...task, lastRun: this.#book.store.lastRunOf(task.id) }, now),
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
     const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
@@ -223,13 +243,22 @@ export class ScheduledTaskManager {
         const isDueStill = waiting.manual || keepsTimes;
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
-      return this.#book.save({ ...task, ...due, title, prompt, reminds });
+      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds });
+      const before = wordsFrom(found, fieldsThatDiffer(found, saved));
+      if (Object.keys(before).length > 0)
+        this.#book.store.addChange(task.id, { changedAt: isoOf(now), writtenIn, before });
+      return saved;
     });
     // Comes last: a queue starts no turn whose run is gone, so a crash before this neither loses nor repeats one.
     if (waiting?.queueItemId)
       this.#context.turns().cancelQueuedMessage(waiting.sessionId, waiting.queueItemId);
     this.#tickIn(0);
     return { ok: true, task: changed };
+  }
+
+  /** What the task said before others than the agent of this conversation changed it, since that one last wrote of it. */
+  formerWords(taskId: string, sessionId: string): TaskWords[] {
+    return changesByOthers(this.#book.store.changesOf(taskId), sessionId).map(({ before }) => before);
   }
 
   remove(taskId: string, scope: Scope): Result<object, "NOT_FOUND" | "TASK_ACTIVE"> {

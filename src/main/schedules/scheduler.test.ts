@@ -183,12 +183,38 @@ it("changes what a task does or when, and forgets a single date a week after its
   }
 });
 
+it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {
+  const id = create(DAILY);
+  const since = Date.now();
+  const newsFor = (sessionId: string, time = since) => scheduler.forTurns.tasksChangedFor(sessionId, time);
+  const former = (sessionId: string) => scheduler.formerWords(id, sessionId);
+  const change = (changes: TaskChanges, writtenIn = "") => {
+    vi.advanceTimersByTime(1_000);
+    expect(scheduler.change(id, changes, {}, writtenIn)).toMatchObject({ ok: true });
+  };
+  change({ prompt: "Do it, 50 €" }, "chat");
+  expect([newsFor("chat"), former("chat")]).toEqual([[], []]);
+  change({ prompt: "Do it, 52 €" });
+  change({ prompt: "Do it, 54 €" });
+  crashFor(0);
+  const news = [{ taskId: id, title: "Do it", now: { prompt: "Do it, 54 €" } }];
+  expect(newsFor("chat")).toMatchObject(news);
+  expect([newsFor("chat", Date.now()), newsFor("other")]).toEqual([[], []]);
+  expect(former("chat")).toEqual([{ prompt: "Do it, 52 €" }, { prompt: "Do it, 50 €" }]);
+  change({ title: "Post" }, "chat");
+  expect(newsFor("chat")).toMatchObject([{ now: { prompt: "Do it, 54 €" } }]);
+  change({ prompt: "Do it, 56 €" }, "other");
+  expect(newsFor("other")).toMatchObject([{ now: { title: "Post" } }]);
+  change({ prompt: "Do it, 58 €" }, "chat");
+  expect([newsFor("chat"), former("chat")]).toEqual([[], []]);
+});
+
 it("sends a reminder as one until it is changed into work, and knows none in an earlier version's list", async () => {
   const id = create(EVERY_5);
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; DROP TABLE scheduled_task_changes; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);
@@ -368,6 +394,30 @@ describe.each([false, true])("a changed task whose run waits (killed during the 
     const told = sends.slice(1).map(({ text }) => readTaskPrompt(text));
     expect(told.map((task) => `${task?.dueAt?.slice(11, 16)} ${task?.prompt}`)).toEqual(runs);
   });
+});
+
+it("does not do again for a day what was done for it, when the time is moved right after", async () => {
+  const at = (hour: number, minute = 0) => ({ hour, minute });
+  vi.setSystemTime(new Date(2027, 0, 11, 8, 59));
+  const id = create({ type: "weekly", weekday: 1, ...at(9) });
+  await pass(MINUTE);
+  begin(runId(0));
+  const next = (schedule: object) => {
+    expect(scheduler.change(id, { schedule }, {})).toMatchObject({ ok: true });
+    return listed()?.nextRunAt;
+  };
+  const on = (day: number, hour: number, minute = 0) => new Date(2027, 0, day, hour, minute).toISOString();
+  expect(next({ type: "weekly", weekday: 1, ...at(9, 15) })).toBe(on(18, 9, 15));
+  complete(runId(0));
+  expect(next({ type: "weekly", weekday: 1, ...at(9, 30) })).toBe(on(18, 9, 30));
+  expect(next({ type: "weekly", weekday: 2, ...at(9) })).toBe(on(12, 9));
+  expect(next({ type: "daily_times", times: [at(10), at(17)] })).toBe(on(11, 17));
+  // A single date is asked for as such.
+  expect(next({ type: "once", at: on(11, 11) })).toBe(on(11, 11));
+  await pass(121 * MINUTE);
+  scheduler.forTurns.completeRunById(runId(1), "turn.failed", { error: "No network" });
+  await pass(MINUTE);
+  expect([sends.length, next({ type: "daily", ...at(12) })]).toEqual([2, on(11, 12)]);
 });
 
 it("sends a waiting run by hand anew with the changed words, and leaves one that has begun", async () => {

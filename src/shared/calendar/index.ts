@@ -8,6 +8,7 @@ export {
   missedSince,
   nearNextRun,
   nextRunAfterNow,
+  nextRunWhenMoved,
   replannedRunAt,
   runAtAfterSetBack,
 } from "./occurrences.ts";

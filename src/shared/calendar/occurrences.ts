@@ -39,11 +39,36 @@ export function replannedRunAt(
   { plannedAt, timeZone }: { readonly plannedAt: string; readonly timeZone: string },
   now: number,
 ): string {
-  const isCounted = schedule.type === "interval" ? !isByDays(schedule) : schedule.type === "hourly";
-  if (isCounted || schedule.type === "once") return plannedAt;
+  if (!keepsTimeOfDay(schedule)) return plannedAt;
   const here = new Date(wallClockIn(timeZone, new Date(plannedAt)));
   // Farther east the clock may have jumped over the hour of a day that has had no run yet.
   return here.getTime() < Math.min(now, Date.parse(plannedAt)) ? plannedAt : here.toISOString();
+}
+
+/**
+ * For a task that is done for a day, and gets other times. It isn't done again for that day: as many of the day's new times
+ * are settled as of the former ones.
+ */
+export function nextRunWhenMoved(
+  schedule: ScheduleSpec,
+  done: { readonly schedule: ScheduleSpec; readonly at: string },
+  now: number,
+): string {
+  if (!keepsTimeOfDay(schedule) || !keepsTimeOfDay(done.schedule)) return computeNextRunAt(schedule, now);
+  const at = new Date(done.at);
+  // The times may have been changed since that run too.
+  const count = Math.max(1, timesOnDay(done.schedule, at).filter((time) => time <= at.getTime()).length);
+  const settled = timesOnDay(schedule, at).slice(0, count).at(-1) ?? 0;
+  return computeNextRunAt(schedule, Math.max(now, settled));
+}
+
+function timesOnDay(schedule: ScheduleSpec, day: Date): number[] {
+  const midnight = { hour: 0, minute: 0 };
+  const end = daysAfter(day, 1, midnight);
+  const times: number[] = [];
+  let at = nextOccurrence(schedule, new Date(daysAfter(day, 0, midnight).getTime() - MISSED_GRACE_MS - 1));
+  for (; at < end; at = nextOccurrence(schedule, at)) times.push(at.getTime());
+  return times;
 }
 
 /**
@@ -60,6 +85,10 @@ export function runAtAfterSetBack(
   if (schedule.type === "interval" && !schedule.start) return new Date(now + left).toISOString();
   return computeNextRunAt(schedule, now + left / 2);
 }
+
+/** Not so what is counted from the run before, and a single date. */
+const keepsTimeOfDay = (schedule: ScheduleSpec): boolean =>
+  schedule.type === "interval" ? isByDays(schedule) : schedule.type !== "hourly" && schedule.type !== "once";
 
 const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
 

@@ -44,7 +44,9 @@ interface TaskOfCard {
   readonly schedule: ScheduleSpec;
 }
 
-interface CardProposal extends TaskOfCard {
+interface CardProposal extends Omit<TaskOfCard, "reminds"> {
+  /** Without it, as the card has it whose place the new one takes. */
+  readonly reminds?: boolean;
   /** That of an earlier card that was not confirmed; a new one without it. */
   readonly taskId?: string;
   /** Without `taskId`: what the task is to be called, so that the same turn can name its card. */

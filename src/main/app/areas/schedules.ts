@@ -45,6 +45,7 @@ const NO_SCHEDULER: ScheduledTaskManager["forTurns"] = {
   markRunStarted: nothing,
   completeRunById: nothing,
   completeQueuedRun: nothing,
+  tasksChangedFor: () => [],
 };
 
 /** Comes before the turns, and so stops after them: their last ends are still recorded. */
@@ -138,6 +139,7 @@ export function wireScheduledRuns(
     const scope = {
       ...{ sessionId, projectId },
       findTask: (taskId: string) => scheduler.list({}).find(({ id }) => id === taskId),
+      formerWords: (taskId: string) => scheduler.formerWords(taskId, sessionId),
       takeOpenCard: (taskId: string) =>
         takeBack(sessionId, taskId) ?? openCards(sessionId, taskId).at(-1)?.card,
     };

@@ -58,7 +58,16 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
   expect(proposal).toEqual({ taskId: "sum", schedule: later });
   const unconditional = { ...later, onlyIf: "" };
   expect(await call("tovix_schedule_card", { taskId: "sum", schedule: unconditional })).toMatchObject({
-    ...{ insteadOf: "Daily at 08:30", proposal: { schedule: unconditional } },
+    ...{ insteadOf: { when: "Daily at 08:30" }, proposal: { schedule: unconditional } },
+  });
+  const rewritten = await call("tovix_schedule_card", {
+    taskId: "sum",
+    title: "Summary",
+    prompt: "Sum it up",
+  });
+  expect(rewritten).toMatchObject({
+    insteadOf: { prompt: "Sum up" },
+    note: expect.stringContaining("older value"),
   });
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
   expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import {
   describeScheduleToModel,
@@ -32,6 +33,9 @@ const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}.
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
   "If you have work left that may take until then, tell the user now, before you go on, that the card will come too late, and that the scheduled tasks button under the composer schedules it at once.";
+
+const KEEP_WHAT_STANDS =
+  "The card's prompt would take the place of the one in insteadOf, which the user may have changed by hand. If yours lacks something of it that they have not asked to drop, or has an older value, call this again with it put right.";
 
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
@@ -104,7 +108,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .string()
         .optional()
         .describe(
-          `of ${SCHEDULE_LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt, reminds and schedule again`,
+          `of ${SCHEDULE_LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt and schedule again`,
         ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
@@ -134,6 +138,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       const [title, prompt] = [given.title?.trim(), given.prompt?.trim()];
       const { reminds } = given;
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
+      const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
       let proposal: ScheduleProposal;
       if (task)
         proposal = {
@@ -147,20 +152,36 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       else if (prompt && schedule)
         proposal = {
           ...(taskId ? { taskId } : { newTaskId }),
-          ...{ title: title || prompt.slice(0, 48), prompt, schedule, reminds: reminds ?? false },
+          ...{ title: title || prompt.slice(0, 48), prompt, schedule },
+          ...(reminds !== undefined && { reminds }),
         };
       else return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
       return {
         ok: true,
         proposal,
         ...(schedule && { when: describeScheduleToModel(schedule) }),
-        ...(schedule && task && { insteadOf: describeScheduleToModel(task.schedule) }),
+        ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),
 ];
+
+/** What the card would write over, as it stands now: the agent may know only an older state. */
+function whatGoes(
+  task: OwnTask,
+  given: { [Field in "title" | "prompt" | "reminds" | "schedule"]: OwnTask[Field] | null | undefined },
+) {
+  const isNew = (field: keyof typeof given) =>
+    (given[field] ?? "") !== "" && !isDeepStrictEqual(given[field], task[field]);
+  return {
+    ...(isNew("title") && { title: task.title }),
+    ...(isNew("prompt") && { prompt: task.prompt }),
+    ...(isNew("reminds") && { reminds: task.reminds }),
+    ...(isNew("schedule") && { when: describeScheduleToModel(task.schedule) }),
+  };
+}
 
 const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 

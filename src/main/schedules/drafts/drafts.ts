@@ -1,15 +1,20 @@
 import { isDeepStrictEqual } from "node:util";
 import {
-  computeNextRunAt,
   describeSchedule,
   hasPassed,
   localTimeOf,
   normalizeScheduleSpec,
 } from "../../../shared/calendar/index.ts";
-import type { ScheduledTaskDraft, ScheduleSpec, TaskField } from "../../../shared/records/index.ts";
+import type {
+  ScheduledTaskDraft,
+  ScheduledTaskRun,
+  ScheduleSpec,
+  TaskField,
+} from "../../../shared/records/index.ts";
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
+import { nextRunOfChanged } from "../runs/run-records.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
 import { describeChanged, INSTRUCTION } from "./instruction.ts";
 
@@ -21,7 +26,9 @@ export interface DraftRequest {
   readonly sessionId: string;
   readonly projectId: string;
   /** That the text changes. What the text does not name of it stays. */
-  readonly task?: Pick<ScheduledTaskDraft, TaskField> | undefined;
+  readonly task?:
+    | (Pick<ScheduledTaskDraft, TaskField> & { readonly lastRun?: ScheduledTaskRun | null })
+    | undefined;
   /** Gives the question to the model up. */
   readonly signal?: AbortSignal;
 }
@@ -97,7 +104,7 @@ export function scheduleIn(given: unknown, standing: ScheduleSpec | undefined): 
 }
 
 export function draftOf(
-  { sessionId, projectId }: Pick<DraftRequest, "sessionId" | "projectId">,
+  { sessionId, projectId, task }: Pick<DraftRequest, "sessionId" | "projectId" | "task">,
   schedule: ScheduleSpec,
   { title, prompt, reminds }: Partial<ScheduledTaskDraft> & Pick<ScheduledTaskDraft, "prompt">,
   now: number,
@@ -105,7 +112,7 @@ export function draftOf(
   const due = {
     schedule,
     scheduleText: describeSchedule(schedule),
-    nextRunAt: computeNextRunAt(schedule, now),
+    nextRunAt: nextRunOfChanged(schedule, task ?? { schedule }, now),
   };
   return {
     title: titleOf(title, prompt),

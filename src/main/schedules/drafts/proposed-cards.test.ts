@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import type { TaskWords } from "../task-words.ts";
 import { cardOfProposal, createProposalObserver, fieldsOfCard, overtakenChange } from "./proposed-cards.ts";
 
 const call = (id: string, name: string, result: unknown) =>
@@ -40,11 +41,15 @@ it("makes a card of each sound call of the agent's tool, and of nothing else", (
 const daily = (hour: number) => ({ type: "daily", hour, minute: 0 }) as const;
 const task = { title: "Inspector", prompt: "He comes", reminds: true, schedule: daily(15) };
 
-function cardOf(proposal: object, given: { task?: object; open?: ScheduledDraftCard } = {}) {
+function cardOf(
+  proposal: object,
+  given: { task?: object; open?: ScheduledDraftCard; former?: readonly TaskWords[] } = {},
+) {
   const stored = { ...task, id: "t", hasConversation: true, ...given.task } as ListedTask;
   const scope = {
     ...{ sessionId: "s", projectId: "p" },
     findTask: (id: string) => (id === "t" ? stored : undefined),
+    formerWords: () => given.former ?? [],
     takeOpenCard: (id: string) => (id === "t" || id === "open" ? given.open : undefined),
   };
   return cardOfProposal(proposal, scope, Date.now());
@@ -59,6 +64,8 @@ it("makes a new task's card of a whole proposal only, and removes only a task th
   const open = cardOf(whole) ?? undefined;
   const taskIdOf = (taskId: string) => cardOf({ ...whole, taskId }, { open })?.taskId;
   expect(["open", "made up"].map(taskIdOf)).toEqual(["open", undefined]);
+  const reminder = cardOf({ ...whole, reminds: true }) ?? undefined;
+  expect(cardOf({ ...whole, taskId: "open" }, { open: reminder })?.draft.reminds).toBe(true);
   expect(cardOf({ taskId: "t", removes: true })).toMatchObject({
     ...{ change: { taskId: "t", removes: true }, draft: { title: "Inspector" } },
   });
@@ -122,4 +129,39 @@ it("shows what a card would undo before it does so, also when a newer card has t
   }
   const aware = cardOf({ taskId: "t", prompt: "To room 9, without Ann" }, { task: newer, open: card });
   expect([aware?.change?.newer, aware && overtakenChange(aware, newer)]).toEqual([undefined, null]);
+});
+
+it("shows what the task says now beside words that were written from an older state, and only then", () => {
+  const first = "Write a post with our prices: kids class 50 €, adults 80 €";
+  const second = first.replace("50", "52");
+  const now = { ...task, prompt: second.replace("80", "85"), schedule: daily(10) };
+  const former = [{ prompt: second }, { prompt: first, schedule: daily(9) }];
+  const more = ". Trial lessons are free";
+  const cases: [proposal: TaskWords, newer: TaskWords | undefined][] = [
+    [{ prompt: first + more }, { prompt: now.prompt }],
+    [{ prompt: second + more }, { prompt: now.prompt }],
+    [{ prompt: now.prompt + more }, undefined],
+    [{ prompt: now.prompt.replace("52", "54") }, undefined],
+    [{ prompt: now.prompt + more, schedule: daily(9) }, { schedule: daily(10) }],
+    [{ schedule: daily(11) }, undefined],
+  ];
+  for (const [proposal, newer] of cases) {
+    const card = cardOf({ taskId: "t", ...proposal }, { task: now, former });
+    expect([proposal, card?.change?.newer]).toEqual([proposal, newer]);
+    // It has been shown, so one press saves the card's words.
+    expect(card && overtakenChange(card, now)).toBeNull();
+  }
+  // What others have added resembles what the agent adds.
+  const added = { ...task, prompt: `${first}. Trial lessons are free` };
+  const drinks = { taskId: "t", prompt: `${first}. Drinks are free` };
+  expect(cardOf(drinks, { task: added, former: [{ prompt: first }] })?.change?.newer).toEqual({
+    prompt: added.prompt,
+  });
+  const chinese = { prompt: "每周一写一篇价目：儿童课50元" };
+  const raised = { ...task, prompt: "每周一写一篇价目：儿童课52元" };
+  const card = cardOf(
+    { taskId: "t", prompt: `${chinese.prompt}，试听免费` },
+    { task: raised, former: [chinese] },
+  );
+  expect(card?.change?.newer).toEqual({ prompt: raised.prompt });
 });

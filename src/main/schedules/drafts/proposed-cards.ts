@@ -1,14 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ListedTask } from "../../../shared/channels/index.ts";
-import type {
-  ScheduledDraftCard,
-  ScheduledTaskDraft,
-  ScheduleSpec,
-  TaskField,
-} from "../../../shared/records/index.ts";
+import type { ScheduledDraftCard, ScheduleSpec, TaskField } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { isScheduleCardTool } from "../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
+import { TASK_FIELDS, type TaskWords, wordsFrom, wordsWrittenFrom } from "../task-words.ts";
 import { promptOf, titleOf } from "../texts.ts";
 import { draftOf, scheduleIn } from "./drafts.ts";
 
@@ -43,14 +39,12 @@ export function createProposalObserver(
   };
 }
 
-const TASK_FIELDS: readonly TaskField[] = ["title", "prompt", "reminds", "schedule"];
-
-type TaskFields = Partial<Pick<ScheduledTaskDraft, TaskField>>;
-
 interface CardScope {
   readonly sessionId: string;
   readonly projectId: string;
   findTask(taskId: string): ListedTask | undefined;
+  /** What the task said before others than this conversation's agent changed it. */
+  formerWords(taskId: string): readonly TaskWords[];
   /** The card that the user has not answered yet, whose place the new one takes. One on its way does not come any more. */
   takeOpenCard(taskId: string): ScheduledDraftCard | undefined;
 }
@@ -80,14 +74,18 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
     const wanted = { ...task, ...asked };
     const changed = changedFields(asked, task);
     const earlier = changed.filter((field) => !(field in given));
-    const before = { ...fieldsFrom(task, changed), ...fieldsFrom(open?.change?.before ?? {}, earlier) };
+    const before = {
+      ...wordsFrom(task, changed),
+      ...wordsWrittenFrom(given, task, scope.formerWords(taskId)),
+      ...wordsFrom(open?.change?.before ?? {}, earlier),
+    };
     const change = { taskId, fields: changed, before };
-    const draft = draftOf(scope, wanted.schedule, wanted, now);
+    const draft = draftOf({ ...scope, task }, wanted.schedule, wanted, now);
     return { ...card, change: overtakenChange({ change, draft }, task) ?? change, draft };
   }
   const newTaskId = taskId ? "" : textOf(fields.newTaskId);
   const isNew = /^sched_[\da-f-]{36}$/.test(newTaskId) && !scope.findTask(newTaskId);
-  const { prompt, schedule, reminds = false } = given;
+  const { prompt, schedule, reminds = ofOpen.reminds ?? false } = given;
   if (!schedule || !prompt || removes === true) return null;
   return {
     ...card,
@@ -100,7 +98,7 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
 function fieldsIn(
   { title, prompt, reminds, schedule: given }: LooseRecord,
   standing: ScheduleSpec | undefined,
-): TaskFields {
+): TaskWords {
   const schedule = scheduleIn(given, standing);
   return {
     ...(textOf(title).trim() && { title: titleOf(title) }),
@@ -110,11 +108,8 @@ function fieldsIn(
   };
 }
 
-const fieldsFrom = (holder: TaskFields, fields: readonly TaskField[]): TaskFields =>
-  Object.fromEntries(fields.filter((field) => field in holder).map((field) => [field, holder[field]]));
-
 /** What the button of a card that changes a task is to change, and nothing else. */
-export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskFields =>
+export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskWords =>
   Object.fromEntries((change?.fields ?? TASK_FIELDS).map((field) => [field, draft[field]]));
 
 /**
@@ -123,19 +118,19 @@ export const fieldsOfCard = ({ change, draft }: ScheduledDraftCard): TaskFields 
  */
 export function overtakenChange(
   { change, draft }: Pick<ScheduledDraftCard, "change" | "draft">,
-  task: TaskFields,
+  task: TaskWords,
 ): ScheduledDraftCard["change"] | null {
   const { fields = [], before = {}, newer = {} } = change ?? {};
-  const holds = (field: TaskField, known: TaskFields) => isDeepStrictEqual(known[field], task[field]);
+  const holds = (field: TaskField, known: TaskWords) => isDeepStrictEqual(known[field], task[field]);
   const overtaken = fields.filter(
     (field) => field in before && !holds(field, before) && !holds(field, draft),
   );
   if (!change || overtaken.every((field) => holds(field, newer))) return null;
-  return { ...change, newer: fieldsFrom(task, overtaken) };
+  return { ...change, newer: wordsFrom(task, overtaken) };
 }
 
 /** The agent also names what stays. A task without its conversation runs again with the change, so all of it is news. */
-function changedFields(asked: TaskFields, task: ListedTask): TaskField[] {
+function changedFields(asked: TaskWords, task: ListedTask): TaskField[] {
   if (!task.hasConversation) return [...TASK_FIELDS];
   const named = TASK_FIELDS.filter((field) => field in asked);
   const changed = named.filter((field) => !isDeepStrictEqual(asked[field], task[field]));

@@ -1,1 +1,1 @@
-export { ScheduledTaskStore, type StoredTask } from "./scheduled-task-store.ts";
+export { ScheduledTaskStore, type StoredTask, type TaskChange } from "./scheduled-task-store.ts";

@@ -2,6 +2,7 @@ import {
   ACTIVE_RUN_STATUSES,
   type ScheduledTask,
   type ScheduledTaskRun,
+  type TaskField,
 } from "../../../shared/records/index.ts";
 import type { Stored } from "../../../shared/values/index.ts";
 import { type Db, openDatabase, openOrReplaceDamaged } from "../db/index.ts";
@@ -9,6 +10,18 @@ import { SCHEDULE_MIGRATIONS } from "./schema.ts";
 
 /** Whether it still describes a task is for the scheduler to say. */
 export type StoredTask = Stored<ScheduledTask>;
+
+export interface TaskChange {
+  /** ISO 8601. */
+  readonly changedAt: string;
+  /** The conversation whose agent wrote the new words; "" for those of the user's own hand. */
+  readonly writtenIn: string;
+  /** What was written over. */
+  readonly before: Partial<Pick<ScheduledTask, TaskField>>;
+}
+
+/** Whoever has missed that many has to read the task anyway. */
+const CHANGES_KEPT = 20;
 
 type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds"> & {
   schedule: string;
@@ -100,7 +113,30 @@ export class ScheduledTaskStore {
     );
   }
 
-  /** Its runs go with it. */
+  addChange(taskId: string, { changedAt, writtenIn, before }: TaskChange): void {
+    this.#db.run(
+      "INSERT INTO scheduled_task_changes (task_id, changed_at, written_in, before_json) VALUES (?, ?, ?, ?)",
+      ...[taskId, changedAt, writtenIn, JSON.stringify(before)],
+    );
+    this.#db.run(
+      `DELETE FROM scheduled_task_changes WHERE task_id = ? AND rowid NOT IN
+         (SELECT rowid FROM scheduled_task_changes WHERE task_id = ? ORDER BY rowid DESC LIMIT ${CHANGES_KEPT})`,
+      ...[taskId, taskId],
+    );
+  }
+
+  /** The newest first. */
+  changesOf(taskId: string): TaskChange[] {
+    return this.#db
+      .all<Omit<TaskChange, "before"> & { before: string }>(
+        `SELECT changed_at AS changedAt, written_in AS writtenIn, before_json AS before
+         FROM scheduled_task_changes WHERE task_id = ? ORDER BY rowid DESC`,
+        taskId,
+      )
+      .map((row) => ({ ...row, before: JSON.parse(row.before) }));
+  }
+
+  /** Its runs and its changes go with it. */
   deleteTask(id: string): void {
     this.#db.run("DELETE FROM scheduled_tasks WHERE id = ?", id);
   }

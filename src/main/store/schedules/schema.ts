@@ -59,4 +59,14 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
   (db) => db.exec("CREATE INDEX scheduled_runs_of_task ON scheduled_task_runs (task_id)"),
   (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN reminds INTEGER NOT NULL DEFAULT 0"),
   (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN time_zone TEXT NOT NULL DEFAULT ''"),
+  (db) =>
+    db.exec(`
+      CREATE TABLE scheduled_task_changes (
+        task_id TEXT NOT NULL REFERENCES scheduled_tasks(id) ON DELETE CASCADE,
+        changed_at TEXT NOT NULL,
+        written_in TEXT NOT NULL,
+        before_json TEXT NOT NULL
+      );
+      CREATE INDEX scheduled_changes_of_task ON scheduled_task_changes (task_id);
+    `),
 ];

@@ -68,7 +68,11 @@ export class DispatchFixture extends SessionsFixture {
         sessionManager: sessionManager as never,
         runnerPool: { get: () => asRunner, terminateSession },
         turnDispatchFaultInjector: () => undefined,
-        schedules: { canStartRun: () => bench.canStartRun, markRunStarted: () => true },
+        schedules: {
+          canStartRun: () => bench.canStartRun,
+          markRunStarted: () => true,
+          tasksChangedFor: () => [],
+        },
         ...services,
       },
       core: {

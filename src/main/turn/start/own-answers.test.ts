@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { tellOwnAnswers } from "./own-answers.ts";
+import type { ChangedTask } from "../model/index.ts";
+import { tellChangedTasks, tellOwnAnswers } from "./own-answers.ts";
 
 const draft = { title: "Timesheet", schedule: { type: "daily", hour: 15, minute: 0 } };
 const said = (role: string, turnId: string, content: string, meta: object = {}) =>
@@ -57,4 +58,20 @@ it("names the day of a card so that no country reads another one", () => {
     scheduledDraft: { status: "pending", draft: { title: "VAT", schedule } },
   });
   expect(tellOwnAnswers([once])).toMatch(/Once at 2027-04-(?:09|10)T/);
+});
+
+it("gives the model the whole new text of a task that the user has changed since its last turn began", () => {
+  const at = "2026-12-28T09:02:00.000Z";
+  const prompt = `${"Our prices. ".repeat(60)}Kids class 52 €`;
+  const changed = [{ taskId: "sched_1", title: "Monday post", now: { prompt, schedule: draft.schedule } }];
+  const messages = [
+    { ...said("user", "1", "Every monday our prices"), timestamp: at },
+    said("assistant", "1", "Press the button.", { engine: {} }),
+  ] as ConversationMessage[];
+  const told = (since: number) =>
+    tellChangedTasks(messages, (time) => (time === since ? (changed as ChangedTask[]) : []));
+  expect(told(Date.parse(at)).split("\n")[1]).toBe(
+    `- "Monday post", taskId sched_1: ${JSON.stringify({ prompt, when: "Daily at 15:00" })}`,
+  );
+  expect(told(0)).toBe("");
 });

@@ -2,11 +2,28 @@ import { describeScheduleToModel } from "../../../shared/calendar/index.ts";
 import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { SCHEDULE_LIST_TOOL, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../shared/values/index.ts";
+import type { ChangedTask } from "../model/index.ts";
 
 const MAX_CHARS = 300;
 
 const TITLE =
   "Since your last answer the application itself has written this into the conversation. The user may mean it:";
+
+const CHANGED_TASKS =
+  "Since your last answer the user has changed scheduled tasks outside this conversation. This now holds, and not what you wrote or read of it before. When you write such a text anew, start from this one:";
+
+/** The engine's history has the old words, from which the model would write the next text. */
+export function tellChangedTasks(
+  messages: readonly ConversationMessage[],
+  changedSince: (since: number) => readonly ChangedTask[],
+): string {
+  const lines = changedSince(startOfLastTurn(messages)).map(({ taskId, title, now }) => {
+    const { schedule, ...words } = now;
+    const told = { ...words, ...(schedule && { when: describeScheduleToModel(schedule) }) };
+    return `- ${quoted(title)}, taskId ${taskId}: ${JSON.stringify(told)}`;
+  });
+  return lines.length > 0 ? [CHANGED_TASKS, ...lines].join("\n") : "";
+}
 
 /**
  * What the application has answered since the engine's last turn, as with the card of a schedule. The engine's history
@@ -14,14 +31,14 @@ const TITLE =
  * pressed since that turn began is told again: the model still takes it for open.
  */
 export function tellOwnAnswers(messages: readonly ConversationMessage[]): string {
-  const last = messages.findLastIndex(({ role, meta }) => role === "assistant" && meta?.engine);
+  const last = findLastAnswer(messages);
   const recent = messages.slice(last + 1);
-  const lastTurn = messages.find(({ turnId }) => turnId === messages[last]?.turnId);
+  const lastTurnAt = startOfLastTurn(messages);
   const pressedSince = ({ meta }: ConversationMessage) =>
     (meta?.scheduledDraft?.status === "created" ||
       meta?.scheduledDraft?.status === "rejected" ||
       meta?.scheduledDraft?.change?.newer) &&
-    timeOf(meta.scheduledDraft.updatedAt) > timeOf(lastTurn?.timestamp);
+    timeOf(meta.scheduledDraft.updatedAt) > lastTurnAt;
   const older = messages.slice(0, Math.max(last, 0)).filter(pressedSince);
   const lines = [...older, ...recent].filter(isOwnAnswer).map((answer) => {
     const question = recent.find(({ role, turnId }) => role === "user" && turnId === answer.turnId);
@@ -30,6 +47,16 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
     return `- ${asked}${card ? describeCard(answer.id ?? "", card) : quoted(answer.content)}`;
   });
   return lines.length > 0 ? [TITLE, ...lines].join("\n") : "";
+}
+
+/** Of the engine. */
+const findLastAnswer = (messages: readonly ConversationMessage[]): number =>
+  messages.findLastIndex(({ role, meta }) => role === "assistant" && meta?.engine);
+
+/** What happens while it runs is news for the next one. */
+function startOfLastTurn(messages: readonly ConversationMessage[]): number {
+  const answer = messages[findLastAnswer(messages)];
+  return timeOf(answer && messages.find(({ turnId }) => turnId === answer.turnId)?.timestamp);
 }
 
 const timeOf = (date: string | undefined): number => Date.parse(date ?? "") || 0;

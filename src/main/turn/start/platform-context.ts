@@ -4,7 +4,7 @@ import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
 import { currentDateTime, currentDateTimeLine } from "./clock-line.ts";
 import type { TurnMemory } from "./context-memory.ts";
-import { tellOwnAnswers } from "./own-answers.ts";
+import { tellChangedTasks, tellOwnAnswers } from "./own-answers.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
@@ -60,6 +60,9 @@ export async function buildPlatformContext(
     describeSpeakerChange(turn),
     memory.trace.deduped ? "" : memory.memory.text,
     tellOwnAnswers(messagesBefore(turn, intelligence)),
+    tellChangedTasks(messagesBefore(turn, intelligence), (since) =>
+      turn.core.services.schedules.tasksChangedFor(turn.session.id, since),
+    ),
     whatTheUserDidToFiles(turn, intelligence),
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,

@@ -217,7 +217,7 @@ function neighbours(runner: TurnRunner): Overrides {
       isOwnCharacter: () => false,
       speakerChange: () => null,
     },
-    schedules: { canStartRun: () => true, markRunStarted: () => true },
+    schedules: { canStartRun: () => true, markRunStarted: () => true, tasksChangedFor: () => [] },
     mail: { sentFrom: () => [] },
     usage: { recordUserSend: () => undefined },
   };

@@ -4,6 +4,8 @@ import type {
   ExternalCommandChecks,
   ExternalCommandEnvelope,
   ScheduledDraftCard,
+  ScheduledTask,
+  TaskField,
   TerminalEventType,
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
@@ -14,6 +16,14 @@ import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
 import type { QueueDispatchOptions, QueueItem } from "../queue-item.ts";
 import type { SendOptions } from "../turn-options.ts";
+
+/** A task that does not say any more what the agent of a conversation knows of it. */
+export interface ChangedTask {
+  readonly taskId: string;
+  readonly title: string;
+  /** The fields that were changed, as they are now. */
+  readonly now: Partial<Pick<ScheduledTask, TaskField>>;
+}
 
 export interface ScheduleServices {
   /** Asks a model, which takes seconds. Null for a message that wants no schedule, and when no model can say. */
@@ -33,6 +43,8 @@ export interface ScheduleServices {
   ): void;
   completeRunById(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
   completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
+  /** The tasks of this conversation that others than its agent have changed since: the user by hand, or another agent. */
+  tasksChangedFor(sessionId: string, since: number): readonly ChangedTask[];
 }
 
 export interface CharacterWorldsServices {
