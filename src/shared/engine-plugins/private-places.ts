@@ -16,8 +16,13 @@ export const COPIES_FILE = "copied-files.json";
 export const PRIVATE_PLACES_FILE = "private-places.json";
 /** There as well, for the application alone: the files that are up for review, with their text. */
 export const OPEN_CHANGES_FOLDER = "open-changes";
-/** What was attached to a message stands in there. */
-const CONVERSATIONS = ["messages.db", "opencode-shared/opencode.db"].flatMap((name) => [name, `${name}-wal`]);
+/** What was attached to a message stands in there, or what an answer told of it. The folders hold short forms, and pictures. */
+const CONVERSATIONS = [
+  ...["messages.db", "opencode-shared/opencode.db"].flatMap((name) => [name, `${name}-wal`]),
+  ...["session-summaries", "opencode-compaction-memory", "blobs"],
+  // Of earlier versions.
+  ...["session-messages", "session-messages.imported"],
+];
 
 /** By their real paths. */
 export interface CopiedFile {
