@@ -5,8 +5,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { storeTurns } from "../bench/history.ts";
-import { channelMessages, untilQuiet } from "../bench/story.ts";
-import { beginConversation, rowOf } from "../page/desk.ts";
+import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
+import { beginConversation, reload, rowOf } from "../page/desk.ts";
 
 /*
  * What an orderly restart must leave as it was. The first tests prepare three conversations, then the application
@@ -112,6 +112,11 @@ test("a task's contract reaches the model, and takes its commit", async () => {
 });
 
 test("sixty turns are all there after a restart, once and in order, and nothing jumps on the way up to them", async () => {
+  // The application ends while the assistant still works in another conversation.
+  await beginConversation(app.page, "Letters");
+  gateway.reply([{ text: "I write." }, createGate()]);
+  await app.say("Write to Li");
+  await app.see("I write.");
   await beginConversation(app.page, "Sixty");
   const sessionId = await app.activeSessionId();
   // The first turn is a real one, so that the engine knows the conversation.
@@ -149,6 +154,18 @@ test("sixty turns are all there after a restart, once and in order, and nothing 
   const newest = await app.client("getSessionConversation", sessionId, { limit: 1, preferLocal: true });
   // An engine that runs for this conversation would have been asked.
   expect(newest).toMatchObject({ ok: true, source: "tovix-local-first" });
+});
+
+test("a conversation whose turn ended with the application is marked until it is opened", async () => {
+  const mark = rowOf(app.page, "Letters").getByLabel("Did not finish, not yet viewed");
+  await mark.waitFor();
+  await rowOf(app.page, "Letters").click();
+  await app.see("Stopped when Tovix closed");
+  await rowOf(app.page, "Sum").click();
+  await expect.poll(words).toContain("What is the capital of France?");
+  await reload(app.page);
+  await rowOf(app.page, "Letters").waitFor();
+  expect(await mark.count()).toBe(0);
 });
 
 test("after the restart the model knows nothing of what was taken back", async () => {

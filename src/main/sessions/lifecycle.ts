@@ -46,9 +46,13 @@ export class ConversationLifecycle {
   switchTo(sessionId: string | null): void {
     const { catalogue, index } = this.#context;
     if (catalogue.activeSessionId === sessionId) return;
+    const session = catalogue.find(sessionId);
+    // The former one may have come on show in the place of one that went.
+    const seen = [session, catalogue.find(catalogue.activeSessionId)];
     index.commit(() => {
       catalogue.activeSessionId = sessionId;
-    });
+      for (const one of seen) if (one?.status === "cut_off") one.status = "idle";
+    }, session ?? undefined);
   }
 
   /** When it is the conversation on show, `successorId` takes its place in the same write. */
@@ -67,9 +71,11 @@ export class ConversationLifecycle {
     });
   }
 
-  setStatus(sessionId: string, status: string): boolean {
-    return this.#change(sessionId, (session) => {
-      session.status = status;
+  /** The one on show is what the next start opens, so the user sees there how its turn ended. */
+  markCutOff(sessionId: string): void {
+    if (this.#context.catalogue.activeSessionId === sessionId) return;
+    this.#change(sessionId, (session) => {
+      if (session.status !== "archived") session.status = "cut_off";
     });
   }
 

@@ -262,8 +262,9 @@ export class SessionManager {
     return this.#lifecycle.archive(sessionId, successorId);
   }
 
-  setStatus(sessionId: string, status: string): boolean {
-    return this.#lifecycle.setStatus(sessionId, status);
+  /** Its turn ends with the application: the conversation is marked until the user opens it. */
+  markCutOff(sessionId: string): void {
+    this.#lifecycle.markCutOff(sessionId);
   }
 
   setEnabledSkillIds(sessionId: string, enabledSkillIds: readonly string[] | null): boolean {

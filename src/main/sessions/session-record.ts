@@ -13,7 +13,7 @@ export interface SessionRecord {
   title: string;
   createdAt: string;
   updatedAt: string;
-  /** "idle", "running" or "archived". */
+  /** "idle", "running", "archived", or "cut_off" when its turn ended with the application and nobody has opened it since. */
   status: string;
   /** Cached number of stored messages. */
   messageCount: number;

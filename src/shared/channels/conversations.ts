@@ -10,6 +10,7 @@ export interface SessionSummary {
   createdAt: string;
   updatedAt: string;
   messageCount: number;
+  /** "cut_off" when its turn ended with the application and nobody has opened it since. */
   status: string;
   skillCustomized: boolean;
   permissionModeId: string | null;

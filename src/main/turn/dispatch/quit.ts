@@ -102,4 +102,5 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
     notes,
   });
   core.services.runnerPool.get(sessionId)?.interrupt();
+  core.services.sessionManager.markCutOff(sessionId);
 }

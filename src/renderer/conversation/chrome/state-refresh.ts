@@ -73,6 +73,8 @@ function takeState(state: FullState, isLatest: boolean): void {
     store.set("activeSessionId", activeSessionId);
   }
   runtimeStore.hydrateRuntimeFromState(state);
+  for (const { id, status } of projects.flatMap(({ sessions }) => sessions))
+    if (status === "cut_off") runtimeStore.markTaskEnd(id, false);
 }
 
 async function refreshShown(sessionId: string, isRedrawn: boolean): Promise<void> {
