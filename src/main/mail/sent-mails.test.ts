@@ -61,6 +61,19 @@ test("a conversation and its copies tell what they have sent to the same people"
   expect(["here", "copy"].map((id) => sentMails.sentFrom(id).length)).toEqual([1, 2]);
 });
 
+test("an answer to the same mail from another conversation is named, however it is worded", () => {
+  const { sentMails } = mailFixture();
+  const answer = { ...LETTER, replyToUid: 7 };
+  sentMails.begin(answer, HERE)("sent");
+  const again = { ...REWORDED, subject: "Re: Offer", replyToUid: "7" };
+  const named = (mail: object, sessionId: string) =>
+    sentMails.before(mail, sessionId).map(({ subject, answersSame = false }) => [subject, answersSame]);
+  expect(named(again, "elsewhere")).toEqual([["Offer", true]]);
+  expect(named(again, "here")).toEqual([["Offer", false]]);
+  expect(named({ ...again, replyToUid: 8 }, "elsewhere")).toEqual([]);
+  expect(named({ ...again, to: "wu@example.test" }, "elsewhere")).toEqual([]);
+});
+
 test("one in doubt is named before any other mail to the same person, until the user has sent that", () => {
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });

@@ -143,9 +143,9 @@ export class SentMails {
   }
 
   /**
-   * What to tell before this message goes: one that was the same, those in doubt that went to the same people, and what else
-   * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows. Each names
-   * only the recipients whom it shares with this message.
+   * What to tell before this message goes: one that was the same, those in doubt that went to the same people, what else its
+   * conversation has sent them, and what another has answered them to the same mail. Whether that was about the same matter in
+   * other words, only its reader knows. Each names only the recipients whom it shares with this message.
    */
   before(message: unknown, sessionId = "", answered: Answered = null): EarlierMail[] {
     const marks = marksOf(message);
@@ -163,17 +163,19 @@ export class SentMails {
       (mail, index) => !found.slice(index + 1).some(({ head }) => head === mail.head),
     );
     const others = recent.filter(
-      (mail) =>
-        mail.isConfirmed &&
-        !isSame(mail) &&
-        mail.sessionIds.includes(sessionId) &&
-        mail.to.some((address) => to.includes(address)),
+      (mail) => mail.isConfirmed && !isSame(mail) && mail.to.some((address) => to.includes(address)),
     );
-    return [...latest.slice(-MAX_NAMED), ...others.slice(-MAX_NAMED)].map((mail) => ({
+    const isFromHere = (mail: StartedMail) => mail.sessionIds.includes(sessionId);
+    const answer = others.findLast(
+      (mail) => marks.answers !== "" && mail.answers === marks.answers && !isFromHere(mail),
+    );
+    const here = others.filter(isFromHere).slice(-MAX_NAMED);
+    return [...latest.slice(-MAX_NAMED), ...(answer ? [answer] : []), ...here].map((mail) => ({
       to: mail.to.filter((address) => to.includes(address)),
       ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
       ...(isOther(mail) && { isOtherMatter: true }),
+      ...(mail === answer && { answersSame: true }),
     }));
   }
 

@@ -38,6 +38,8 @@ export type EarlierMail = {
   readonly isSame?: boolean;
   /** The one that is to be sent answers a mail that this one did not answer, and holds something else. */
   readonly isOtherMatter?: boolean;
+  /** Another conversation has sent it, and it answers the mail that the one to be sent answers. */
+  readonly answersSame?: boolean;
 };
 
 /** The mail that one is to answer. */

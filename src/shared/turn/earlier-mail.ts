@@ -2,9 +2,11 @@ import type { EarlierMail } from "../records/index.ts";
 import { firstNames, type MessageParams } from "../values/index.ts";
 
 /** What the user is told of a mail that was sent before. */
-export function tellOfMail({ to, subject, at, isConfirmed, isSame }: EarlierMail, locale: string) {
+export function tellOfMail(mail: EarlierMail, locale: string) {
+  const { to, subject, at, isConfirmed, isSame, answersSame } = mail;
   const params: MessageParams = { subject, to: firstNames(to), time: timeOfMail(at, locale) };
-  const code = isConfirmed ? (isSame ? "MAIL_SENT_BEFORE" : "MAIL_WENT_OUT") : "MAIL_IN_DOUBT";
+  const went = answersSame ? "MAIL_ANSWERED" : "MAIL_WENT_OUT";
+  const code = isConfirmed ? (isSame ? "MAIL_SENT_BEFORE" : went) : "MAIL_IN_DOUBT";
   return { code, params };
 }
 

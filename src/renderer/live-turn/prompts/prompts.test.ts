@@ -107,6 +107,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     const mailsBefore = [
       { ...before, isConfirmed: false },
       { ...before, subject: "Thanks", isConfirmed: true },
+      { ...before, to: ["hu@a.test"], isConfirmed: true, answersSame: true },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
@@ -132,6 +133,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
   for (const warning of [
     "“Offer” may already have gone out to wu@a.test",
     "“Thanks” went to wu@a.test",
+    "An answer to the same email has already gone to hu@a.test",
     "Please check b.pdf: what is blacked out in b-black.pdf",
     "None of the recipients",
     "Please check wu@a.test",
@@ -300,7 +302,7 @@ test("open cards of mails say that what these were written from has changed, bef
   await expect.poll(() => button("Allow all 2").isEnabled()).toBe(true);
   const before = await bench.calls("respondPermission");
   await ask({ changedSources: ["payments.xlsx"] });
-  const told = bench.page.getByText("payments.xlsx changed after this mail was written.");
+  const told = bench.page.getByText("payments.xlsx changed after being read.");
   expect(await told.count()).toBe(3);
   expect(await bench.calls("respondPermission")).toEqual(before);
   await button("Allow all 2").click();
@@ -314,6 +316,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       { name: "Prices", rows: 40, columns },
       { name: "Debts", rows: 9, columns: [{ name: "Customer" }], isHidden: true },
     ];
+    // The mail names all but one.
+    const people = ["Li Hu", "Riba & Sons", "Wu, Ann"];
     globalThis.fakeMain.answer = (member, [path]) => {
       if (member !== "readFileContents") return undefined;
       if (path === "/damaged.pdf") throw new Error("damaged");
@@ -324,11 +328,11 @@ test("a card says what an attached file holds, and how many files a deletion cos
         contents:
           path === "/a.xlsx"
             ? { sheets }
-            : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true },
+            : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true, people },
       };
     };
     const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx", "/guests.csv"].map((path) => ({ path }));
-    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", text: "Hi", attachments });
+    base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
     const deletes = { decisionReason: "deletes", removedOutside: 23 };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
   });
@@ -339,7 +343,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       [
         "Attachments:\na.xlsx",
         "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
-        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes",
+        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons",
         "guests.csv\nRows: 80. Columns: Lamp, Cost (hidden)",
       ].join("\n"),
     );

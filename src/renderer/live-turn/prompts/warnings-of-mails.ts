@@ -79,7 +79,10 @@ function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] 
 const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
   mailsBefore
     .filter((mail) => isUsual(mail) && mail.isConfirmed)
-    .flatMap(({ to }) => to.map((one) => ({ key: "permission.mails.wroteBefore", to: one })));
+    .flatMap(({ to, answersSame }) => {
+      const key = answersSame ? "permission.mails.answeredBefore" : "permission.mails.wroteBefore";
+      return to.map((one) => ({ key, to: one }));
+    });
 
 interface SharedWarning {
   readonly text: string;
