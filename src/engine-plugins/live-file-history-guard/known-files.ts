@@ -4,17 +4,17 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
-import { jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
+import { attachedPlaces, jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, firstNames } from "../../shared/values/index.ts";
-import { targetPaths } from "../file-tools.ts";
+import { placeOf, targetPaths } from "../file-tools.ts";
 import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { HistoryMap } from "./history-map.ts";
 import { type LiveFile, liveFile } from "./live-file.ts";
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
-import { attachedFiles, filesNamedIn, MOST_FILES } from "./opened-files.ts";
+import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 export type LiveFiles = ReadonlyMap<string, LiveFile>;
@@ -125,7 +125,7 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     for (const part of parts) {
       if (part.type === "text" && info.role === "user" && !heard.has(part.id)) {
         heard.add(part.id);
-        for (const file of attachedFiles(part.text)) files.set(file, { at: info.time.created });
+        for (const file of attachedPlaces(part.text)) files.set(placeOf(file), { at: info.time.created });
       }
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;

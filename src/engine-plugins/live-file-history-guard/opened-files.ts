@@ -2,7 +2,6 @@
 
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { ATTACHED_PLACE } from "../../shared/engine-plugins/index.ts";
 import { distinct, placesNamedIn } from "../../shared/values/index.ts";
 import { placeOf } from "../file-tools.ts";
 
@@ -15,12 +14,6 @@ export async function filesNamedIn(input: unknown, directory: string): Promise<s
   const isThere = await Promise.all(places.map(hasContent));
   return distinct(places.filter((_, index) => isThere[index]).map(placeOf)).slice(0, MOST_FILES);
 }
-
-export const attachedFiles = (message: string): string[] =>
-  message.split("\n").flatMap((line) => {
-    const label = Object.values(ATTACHED_PLACE).find((one) => line.startsWith(one));
-    return label ? placeOf(line.slice(label.length)) : [];
-  });
 
 const disk = {
   separator: path.sep,

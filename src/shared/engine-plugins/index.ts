@@ -20,6 +20,12 @@ export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the worksp
 /** Begin the lines of a message that say where its attached files are. The second names what the user's copy was made of. */
 export const ATTACHED_PLACE = { source: "  source path: ", original: "  original path: " };
 
+export const attachedPlaces = (message: string): string[] =>
+  message.split("\n").flatMap((line) => {
+    const label = Object.values(ATTACHED_PLACE).find((one) => line.startsWith(one));
+    return label ? line.slice(label.length) : [];
+  });
+
 /** Begins a titled block of a turn's prompt. */
 export const openingLayerTag = (title: string): string => `<tovix_layer title="${title}">`;
 

@@ -10,6 +10,7 @@ import { PlaceWatch } from "../../files/index.ts";
 import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampAll } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import { type TurnWork, workBefore } from "./turn-before.ts";
 import type { CardFacts, PendingPermission, PermissionSubject } from "./types.ts";
 
 const MOST_FILES = 300;
@@ -22,7 +23,10 @@ type Sources = NonNullable<PermissionSubject["sources"]>;
 
 const NO_SOURCES: Sources = new Map();
 
-/** The user's files that the turn has read, as they stood when it wrote the mail that waits now. */
+/**
+ * The user's files that the turn has read, as they stood when it wrote the mail that waits now. A list of the turn before may
+ * be all that "send them" rests on, so what that has read belongs to them.
+ */
 export function sourcesOfMail(run: RunningTurn): Promise<Sources> {
   const looking = lookForSources(run).catch((error) => {
     log.warn("the files behind a mail were not looked for: %s", failureText(error));
@@ -32,21 +36,32 @@ export function sourcesOfMail(run: RunningTurn): Promise<Sources> {
 }
 
 async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
+  const { view } = engine;
+  if (!view) return NO_SOURCES;
   const folder = engine.cwd ?? "";
-  const resolve = (name: string) => path.resolve(folder, name);
-  const placesIn = (input: unknown) => placesNamedIn(input, MOST_FILES, { ...disk, resolve });
-  const calls = [...turn.endedCalls.values()];
-  const attached = turn.files.map((file) => file.sourcePath || file.path);
-  const reading = calls.filter(({ name }) => !isFileWritingTool(name)).map(({ input }) => input);
-  const named = distinct((await Promise.all([attached, ...reading].map(placesIn))).flat());
-  // A script that the turn has written opens what it names.
-  const scripts = calls.filter(
-    ({ name, input }) =>
-      isFileWritingTool(name) && writtenPaths(input).some((file) => named.includes(resolve(file))),
+  turn.before ??= workBefore(view, turn.payload.turnId ?? "").catch((error) => {
+    log.warn("what the turn before a mail has read is not known: %s", failureText(error));
+    return { calls: [], attached: [], workedUntil: 0 };
+  });
+  const before = await turn.before;
+  const now: TurnWork = {
+    calls: [...turn.endedCalls.values()],
+    attached: turn.files.map((file) => file.sourcePath || file.path || ""),
+    workedUntil: turn.workedUntil || turn.turnStartedAt,
+  };
+  const scripts = [...before.calls, ...now.calls].filter(({ name }) => isFileWritingTool(name));
+  const [earlier, own] = await Promise.all([before, now].map((work) => placesReadBy(work, scripts, folder)));
+  // What the turn has written itself is as it knows it.
+  const written = now.calls.flatMap(({ name, input }) =>
+    isFileWritingTool(name) ? writtenPaths(input) : [],
   );
-  const byScripts = (await Promise.all(scripts.map(({ input }) => placesIn(input)))).flat();
+  const known = new Set([...(own ?? []), ...written.map((file) => path.resolve(folder, file))]);
+  const readUntil = new Map([
+    ...(earlier ?? []).flatMap((place) => (known.has(place) ? [] : [[place, before.workedUntil] as const])),
+    ...(own ?? []).map((place) => [place, now.workedUntil] as const),
+  ]);
   const { readableFolders: ownFolders = [] } = engine.spawnOptions ?? {};
-  const places = distinct([...named, ...byScripts]).filter(
+  const places = [...readUntil.keys()].filter(
     (place) =>
       !place.split(path.sep).includes(WORK_FOLDER) && !ownFolders.some((own) => isFolderOrInside(own, place)),
   );
@@ -54,10 +69,27 @@ async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
     await Promise.all(places.map(async (place) => [place, await changeOf(place)] as const)),
   );
   const files = places.filter((place) => changes.get(place)).slice(0, MOST_FILES);
-  const isNewer = (file: string) => (changes.get(file) ?? 0) > turn.workedUntil;
+  const isNewer = (file: string) => (changes.get(file) ?? 0) > (readUntil.get(file) ?? 0);
   return new Map(
     [...stampAll(files, folder)].map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp]),
   );
+}
+
+async function placesReadBy(
+  { calls, attached }: TurnWork,
+  scripts: TurnWork["calls"],
+  folder: string,
+): Promise<string[]> {
+  const resolve = (name: string) => path.resolve(folder, name);
+  const placesIn = (input: unknown) => placesNamedIn(input, MOST_FILES, { ...disk, resolve });
+  const reading = calls.filter(({ name }) => !isFileWritingTool(name)).map(({ input }) => input);
+  const named = distinct((await Promise.all([attached, ...reading].map(placesIn))).flat());
+  // A script that the model has written opens what it names.
+  const run = scripts.filter(({ input }) =>
+    writtenPaths(input).some((file) => named.includes(resolve(file))),
+  );
+  const byScripts = (await Promise.all(run.map(({ input }) => placesIn(input)))).flat();
+  return distinct([...named, ...byScripts]);
 }
 
 const disk = {

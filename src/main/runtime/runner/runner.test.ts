@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { MAKINGS_LIST, makingLine } from "../../../shared/blackened-files/index.ts";
@@ -735,6 +735,52 @@ describe("requests of the engine", () => {
     expect(view.respondPermission).not.toHaveBeenCalled();
     runner.respondPermission("per_1", { allow: true });
     await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+  });
+
+  it("say so of what the turn before has read, which may have made the list that is sent now", async () => {
+    const { runner, views, later, draftsOf, nextEnd } = makeRunner({ permissionMode: "full" });
+    const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);
+    const turn = async (turnId: string, text: string, ...files: string[]) => {
+      runner.sendUserMessage({ turnId, text });
+      const view = await later(() => {
+        expect(views[0]?.prompts.at(-1)).toBe(text);
+        return views[0];
+      });
+      for (const file of files) {
+        const end = Date.now();
+        const state = { status: "completed", input: { filePath: file }, output: "old", time: { end } };
+        view?.message("assistant", [{ type: "tool", callID: `${turnId} ${file}`, tool: "read", state }]);
+      }
+      return view;
+    };
+    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv"]) {
+      write(name, "old");
+      utimesSync(path.join(WORKSPACE, name), 1, 1);
+    }
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    for (const [turnId, ...files] of [
+      ["lunch", "menu.csv"],
+      ["list", "debts.csv", "names.csv", "notes.csv"],
+    ]) {
+      (await turn(turnId ?? "", `${turnId}?`, ...files))?.answer("Li.");
+      await nextEnd();
+    }
+    vi.useRealTimers();
+    for (const name of ["menu.csv", "debts.csv", "names.csv"]) write(name, "corrected");
+    // What this turn has read anew, it knows.
+    const view = await turn("send", "Send them", "names.csv");
+    const metadata = { to: "li@example.test", text: "Please pay 400." };
+    view?.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
+    const told = (...cards: string[][]) =>
+      later(() =>
+        expect(
+          draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).changedSources),
+        ).toEqual(cards),
+      );
+    await told(["debts.csv"]);
+    write("notes.csv", "corrected");
+    await told(["debts.csv"], ["debts.csv", "notes.csv"]);
   });
 
   it("let nothing go that the user allows while a file is read that they have just added", async () => {

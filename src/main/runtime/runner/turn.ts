@@ -3,6 +3,7 @@ import { extractUserOriginalRequest } from "../../engine-text/index.ts";
 import type { PlaceWatch } from "../../files/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { AddedMessages } from "./added-messages.ts";
+import type { TurnWork } from "./turn-before.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
   ActiveTool,
@@ -138,6 +139,8 @@ export class Turn {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
   sourceWatch: PlaceWatch | null = null;
+  /** Read for the first such mail. */
+  before: Promise<TurnWork> | null = null;
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
 

@@ -1,0 +1,60 @@
+import { attachedPlaces } from "../../../shared/engine-plugins/index.ts";
+import { fieldsOf, numberOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { turnOfPrompt } from "../events/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+import { nextCursor } from "./engine-history.ts";
+import type { ActiveTool } from "./types.ts";
+
+export interface TurnWork {
+  readonly calls: readonly Pick<ActiveTool, "name" | "input">[];
+  /** Where its attached files are. */
+  readonly attached: readonly string[];
+  /** When the latest of the calls ended. */
+  readonly workedUntil: number;
+}
+
+const PAGE_SIZE = 50;
+
+/** What the turn before this one has done, by the engine's history, which a restart leaves as it was. */
+export async function workBefore(view: EngineSessionView, turnId: string): Promise<TurnWork> {
+  const work: Message[] = [];
+  /** Of a turn whose prompt is still to come, since the newest message is the first. */
+  let answers: Message[] = [];
+  let earlierId = "";
+  let before: string | null = null;
+  do {
+    const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
+    for (const message of recordsOf(page.data).toReversed()) {
+      answers.push(message);
+      const id = fieldsOf(message.info).role === "user" ? turnOfPrompt(recordsOf(message.parts)) : "";
+      if (!id) continue;
+      if (id !== turnId) {
+        if (earlierId && id !== earlierId) return workIn(work);
+        earlierId = id;
+        work.push(...answers);
+      }
+      answers = [];
+    }
+    before = nextCursor(page);
+  } while (before);
+  return workIn(work);
+}
+
+type Message = Readonly<Record<string, unknown>>;
+
+function workIn(messages: readonly Message[]): TurnWork {
+  const parts = messages.toReversed().flatMap((message) => recordsOf(message.parts));
+  const calls = parts.filter(({ type }) => type === "tool");
+  const times = [...messages.map(({ info }) => info), ...calls.map(({ state }) => state)].map((one) => {
+    const { created, end } = fieldsOf(fieldsOf(one).time);
+    return numberOf(end ?? created) ?? 0;
+  });
+  return {
+    calls: calls.map(({ tool, state }) => ({
+      name: textOf(tool),
+      input: fieldsOf(fieldsOf(state).input),
+    })),
+    attached: parts.flatMap(({ text }) => attachedPlaces(textOf(text))),
+    workedUntil: Math.max(0, ...times),
+  };
+}
