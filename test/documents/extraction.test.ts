@@ -375,6 +375,10 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   const offer = wordFile({ title: "Dear Li", subject: "Li takes 90", sections });
   expect(await contentsOf("offer.docx", offer)).toEqual({ hasHiddenText: true, properties: ["Li takes 90"] });
   expect(await contentsOf("plain.docx", wordFile({ sections: [{ children: [] }] }))).toEqual({});
+  // Only the other office was left by an earlier file.
+  const signed = [{ children: [new docx.Paragraph("Yours, Ann Gray")] }];
+  const contract = wordFile({ creator: "Riba & Sons", lastModifiedBy: "Ann Gray", sections: signed });
+  expect(await contentsOf("contract.docx", contract)).toEqual({ people: ["Riba & Sons"] });
   const chart = { series: { name: "Sales", labels: ["May"], values: [3] }, notes: "Say nothing of June" };
   const slides = slidesFile(["One", chart]);
   expect(await contentsOf("slides.pptx", slides)).toEqual({ slides: 2, slidesWithNotes: 1 });

@@ -9,11 +9,15 @@ import PdfDocument from "pdfkit";
 import { pack } from "tar-stream";
 import { ZipFile } from "yazl";
 
+/* Without the names that the libraries put in an author's place. */
+
 export const wordFile = (content: IPropertiesOptions): Promise<Buffer> =>
-  Packer.toBuffer(new Document(content));
+  Packer.toBuffer(new Document({ creator: " ", lastModifiedBy: " ", ...content }));
 
 export async function workbookFile(fill: (workbook: ExcelJS.Workbook) => void): Promise<Buffer> {
   const workbook = new ExcelJS.Workbook();
+  workbook.creator = " ";
+  workbook.lastModifiedBy = " ";
   fill(workbook);
   return Buffer.from(await workbook.xlsx.writeBuffer());
 }
@@ -24,6 +28,7 @@ export async function slidesFile(
 ): Promise<Buffer> {
   const Presentation = createRequire(import.meta.url)("pptxgenjs");
   const presentation = new Presentation();
+  Object.assign(presentation, { author: "", company: "" });
   for (const content of slides) {
     const slide = presentation.addSlide();
     if (Array.isArray(content)) slide.addTable(content);

@@ -111,13 +111,13 @@ export async function readFileContents(filePath: string, signal?: AbortSignal): 
   return read.ok ? JSON.parse(read.text) : null;
 }
 
-/** Those of the files that hold more than one sees, as far as that is known in time. */
-export async function findUnseen(files: readonly string[]) {
+/** Those of the files that hold more than one sees, as far as that is known in time. `mail` has the words of the one that brings them. */
+export async function findUnseen(files: readonly string[], mail: string) {
   const found: { name: string; unseen: ReturnType<typeof tellUnseen> }[] = [];
   const late = new AbortController();
   const look = async () => {
     for (const file of files) {
-      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {});
+      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {}, mail);
       if (unseen.length > 0) found.push({ name: path.basename(file), unseen });
     }
   };

@@ -63,6 +63,8 @@ export interface FileContents {
   slidesWithNotes?: number;
   /** Its subject, keywords and the like, which somebody has typed beside the text. */
   properties?: string[];
+  /** Its author and the like by its properties, where its text does not name them. */
+  people?: string[];
 }
 
 const pasted = call<[bytes: Uint8Array | ArrayBuffer, fileName?: string], IpcResult<{ file: StagedFile }>>(

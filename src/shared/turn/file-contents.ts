@@ -1,5 +1,12 @@
 import type { FileContents } from "../channels/index.ts";
-import { firstNames } from "../values/index.ts";
+import { firstNames, type LooseRecord, textOf } from "../values/index.ts";
+import { mailRecipients } from "./tool-input.ts";
+
+/** All that tells who a mail is from, and of whom it speaks. */
+export const wordsOfMail = (mail: LooseRecord, from = ""): string =>
+  [from, mailRecipients(mail), ...[mail.subject, mail.text, mail.html].map(textOf)].join("\n");
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** By the codes of their sentences, in words for the model, which may not know the file's own. */
 export const UNSEEN_KINDS = {
@@ -12,7 +19,7 @@ export const UNSEEN_KINDS = {
   FILE_HIDDEN_ROWS: "hidden rows",
   FILE_HIDDEN_SLIDES: "hidden slides",
   FILE_NOTES: "speaker notes",
-  FILE_PROPERTIES: "file properties such as keywords",
+  FILE_PROPERTIES: "file properties such as an author or keywords",
 } as const;
 
 interface UnseenPart {
@@ -20,14 +27,23 @@ interface UnseenPart {
   readonly params: Record<string, string | number>;
 }
 
-/** What a file holds that few who look at it see, but its recipients may find. */
-export function tellUnseen({ sheets = [], comments, properties = [], ...file }: FileContents): UnseenPart[] {
+/**
+ * What a file holds that few who look at it see, but its recipients may find. Whom `mail` names, its sender among them, they know
+ * anyway.
+ */
+export function tellUnseen(
+  { sheets = [], comments, properties = [], people = [], ...file }: FileContents,
+  mail = "",
+): UnseenPart[] {
   const told = (code: UnseenPart["code"], params: UnseenPart["params"] = {}) => [{ code, params }];
   const hiddenOf = (all: readonly { name: string; isHidden?: boolean }[]) =>
     all.filter(({ isHidden }) => isHidden).map(({ name }) => name);
   const hiddenSheets = hiddenOf(sheets);
   const hiddenColumns = hiddenOf(sheets.flatMap(({ isHidden, columns }) => (isHidden ? [] : columns)));
   const { count = 0, authors = [] } = comments ?? {};
+  const named = new Set(wordsIn(mail));
+  const strangers = people.filter((name) => !wordsIn(name).every((word) => named.has(word)));
+  const texts = [...strangers, ...properties];
   return [
     ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
     ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),
@@ -38,6 +54,6 @@ export function tellUnseen({ sheets = [], comments, properties = [], ...file }: 
     ...(file.hiddenRows ? told("FILE_HIDDEN_ROWS", { count: file.hiddenRows }) : []),
     ...(file.hiddenSlides ? told("FILE_HIDDEN_SLIDES", { count: file.hiddenSlides }) : []),
     ...(file.slidesWithNotes ? told("FILE_NOTES", { count: file.slidesWithNotes }) : []),
-    ...(properties.length ? told("FILE_PROPERTIES", { texts: firstNames(properties) }) : []),
+    ...(texts.length ? told("FILE_PROPERTIES", { texts: firstNames(texts) }) : []),
   ];
 }

@@ -1,7 +1,7 @@
 export * from "./character-draft-tool.ts";
 export { tellOfMail, timeOfMail } from "./earlier-mail.ts";
 export { hasFailedExitCode } from "./exit-code.ts";
-export { tellUnseen, UNSEEN_KINDS } from "./file-contents.ts";
+export { tellUnseen, UNSEEN_KINDS, wordsOfMail } from "./file-contents.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";
 export * from "./notice-policy.ts";

@@ -1,4 +1,5 @@
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
+import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
@@ -64,7 +65,10 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
         introducesStrangers: readMails.introducesStrangers(account, message),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
-        unseen: await findUnseen(message.attachments.map((file) => file.path)),
+        unseen: await findUnseen(
+          message.attachments.map((file) => file.path),
+          wordsOfMail({ ...message, to: spellCorrespondents(message.to) }, account.account),
+        ),
       }),
   });
 

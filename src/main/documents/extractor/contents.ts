@@ -16,6 +16,8 @@ import { attribute, CHANGES, HIDDEN, outermost } from "./xml.ts";
 
 const MAX_PROPERTY = 80;
 const TYPED_PROPERTIES = ["subject", "keywords", "description", "category"];
+/** Of the core properties, and of the extended ones. */
+const PEOPLE = ["creator", "lastModifiedBy", "Company", "Manager"];
 
 /**
  * What its recipients find in a file, and its sender may have forgotten. Null for one of another kind. Somebody waits for it at a
@@ -37,10 +39,8 @@ async function compoundKind(filePath: string) {
 }
 
 async function readPdf(filePath: string): Promise<FileContents> {
-  const { pages, comments, title, typed, beginning } = await (await import("./pdf.ts")).lookBesideText(
-    filePath,
-  );
-  return { pages, ...tellComments(comments), ...tellProperties(title, typed, beginning) };
+  const { pages, comments, beginning, ...about } = await (await import("./pdf.ts")).lookBesideText(filePath);
+  return { pages, ...tellComments(comments), ...tellProperties(about, beginning) };
 }
 
 const readOffice = (filePath: string): Promise<FileContents> =>
@@ -52,13 +52,23 @@ const readOffice = (filePath: string): Promise<FileContents> =>
         ? await slideContents(office, mainPart)
         : await letterContents(office, mainPart);
     const about = await office.related("", "core-properties");
+    const extended = await office.related("", "extended-properties");
     const [title] = await office.elements(about, "title");
+    const [program] = await office.elements(extended, "Application");
     const typed: string[] = [];
     await office.eachElement(about, TYPED_PROPERTIES, ({ text }) => typed.push(text));
+    const people: string[] = [];
+    for (const part of [about, extended])
+      await office.eachElement(part, PEOPLE, ({ text }) => people.push(text));
     // Of a letter. Programs that make slides and sheets often title them by their own name.
-    const texts = title?.text ? await office.elements(mainPart, "t") : [];
+    const texts = [
+      ...(await office.elements(mainPart, "t")),
+      ...(await office.relatedElements(mainPart, "header", "t")),
+      ...(await office.relatedElements(mainPart, "footer", "t")),
+    ];
     const seen = texts.map(({ text }) => text).join("");
-    return { ...contents, ...tellComments(comments), ...tellProperties(title?.text ?? "", typed, seen) };
+    const told = { title: title?.text ?? "", typed, people, program: program?.text ?? "" };
+    return { ...contents, ...tellComments(comments), ...tellProperties(told, seen) };
   });
 
 async function letterContents(office: OfficePackage, document: string) {
@@ -81,22 +91,46 @@ function tellComments(all: readonly Comment[]): Pick<FileContents, "comments"> {
   return comments.length > 0 ? { comments: { count: comments.length, authors } } : {};
 }
 
+interface Properties {
+  readonly title: string;
+  readonly typed: readonly string[];
+  readonly people: readonly string[];
+  /** That has made the file. */
+  readonly program: string;
+}
+
 /**
  * Programs that make slides often repeat the title as their subject. A title with words that stand nowhere in the text was
- * mostly left by an earlier file, and may name somebody else: whoever opens a PDF reads it above the window.
+ * mostly left by an earlier file, and may name somebody else: whoever opens a PDF reads it above the window. So may an author
+ * have been whose file this one was made from.
  */
 function tellProperties(
-  title: string,
-  typed: readonly string[],
+  { title, typed, people, program }: Properties,
   seen: string,
-): Pick<FileContents, "properties"> {
-  // Letters that are spread over a line come apart.
-  const text = seen.toLowerCase().replace(/\s/g, "");
-  const isTold = text !== "" && !wordsIn(title).every((word) => text.includes(word));
+): Pick<FileContents, "properties" | "people"> {
+  const isTold = seen.trim() !== "" && !isNamedIn(seen, title);
   const others = typed.map(oneLine).filter((text) => text !== oneLine(title));
-  const texts = distinct([...(isTold ? [oneLine(title)] : []), ...others]).filter(Boolean);
-  const properties = texts.map((text) => cutWithMark(text, MAX_PROPERTY));
-  return properties.length > 0 ? { properties } : {};
+  const properties = linesOf([...(isTold ? [title] : []), ...others]);
+  const names = linesOf(people).filter(
+    (name) => !isNamedIn(seen, name) && !isOfProgram(name, program) && !isNamedIn(others.join(" "), name),
+  );
+  return { ...(properties.length > 0 && { properties }), ...(names.length > 0 && { people: names }) };
+}
+
+const linesOf = (texts: readonly string[]): string[] =>
+  distinct(texts.map(oneLine).filter(Boolean)).map((text) => cutWithMark(text, MAX_PROPERTY));
+
+/** Without a user's name, a program writes its own or its maker's. That of a library often has no capital, as people and firms do. */
+function isOfProgram(name: string, program: string): boolean {
+  if (!/[\p{Lu}\p{Lo}]/u.test(name)) return true;
+  const [words, own] = [wordsIn(name), wordsIn(program)];
+  return words[0] === own[0] || words.every((word) => own.includes(word));
+}
+
+/** Letters that are spread over a line come apart. */
+function isNamedIn(text: string, name: string): boolean {
+  const letters = text.toLowerCase().replace(/\s/g, "");
+  return wordsIn(name).every((word) => letters.includes(word));
 }
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -72,9 +72,11 @@ export async function lookBesideText(filePath: string) {
       for (const item of (await page.getTextContent()).items) if ("str" in item) beginning += item.str;
     page.cleanup();
   }
-  const { Title, Subject, Keywords } = fieldsOf((await document.getMetadata()).info);
-  const typed = [textOf(Subject), textOf(Keywords)];
-  return { pages: document.numPages, comments, title: textOf(Title), typed, beginning };
+  const about = fieldsOf((await document.getMetadata()).info);
+  const [title = "", author = "", program = "", ...typed] = [
+    ...["Title", "Author", "Creator", "Subject", "Keywords"].map((name) => textOf(about[name])),
+  ];
+  return { pages: document.numPages, comments, title, people: [author], program, typed, beginning };
 }
 
 export async function readPdf(filePath: string): Promise<Reading> {

@@ -1,5 +1,5 @@
 import type { UserQuestion } from "../../../shared/records/index.ts";
-import { UNSEEN_KINDS } from "../../../shared/turn/index.ts";
+import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { findUnseen } from "../../documents/index.ts";
 import { tellChangedCard } from "../../engine-text/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
@@ -8,7 +8,7 @@ import { toldInWords } from "./added-messages.ts";
 import { attachedFiles, haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
 import { haveSourcesChanged, renewCard, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
+import type { PendingPermission, PermissionDecision, PermissionSubject, QuestionResponse } from "./types.ts";
 import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
 import {
   allowedReach,
@@ -43,8 +43,8 @@ const HAS_WRITTEN =
   "They have written something that you get once this turn has ended, and that may say what they want instead: ask them nothing now, and end your turn when the rest is done.";
 
 /** The card said so to the user, who may have refused for that. */
-async function tellWhatIsUnseen(files: readonly string[]): Promise<string> {
-  const found = await findUnseen(files);
+async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string): Promise<string> {
+  const found = await findUnseen(attachedFiles(mail), wordsOfMail(mail, from));
   const told = found.map(({ name, unseen }) => {
     const kinds = unseen.map(({ code }) => UNSEEN_KINDS[code]);
     return `${JSON.stringify(name)} has ${kinds.join(", ")}`;
@@ -104,7 +104,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
     ...(isForOnce && { tellAfter: async () => allowedOnce(always.names) }),
-    ...(isRefusedMail && { tellAfter: () => tellWhatIsUnseen(attachedFiles(subject.input)) }),
+    ...(isRefusedMail && { tellAfter: () => tellWhatIsUnseen(subject.input, pending.facts.mailFrom ?? "") }),
     ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });

@@ -15,15 +15,15 @@ let warnings = 0;
 
 /**
  * A line below an attached file's name, once its contents are known: whoever sends a workbook may have forgotten its other
- * sheets.
+ * sheets. `mail` has the words of the one that brings it.
  */
-export function contentsLine(path: string): HTMLElement {
+export function contentsLine(path: string, mail: string): HTMLElement {
   const line = el("span", "assistant-prompt-contents");
   lastRead = lastRead
     .then(() => client.readFileContents(path))
     .then((answer) => {
       if (answer.ok) line.dataset.hidden = hiddenParts(answer.contents?.sheets);
-      const parts = answer.ok && answer.contents ? partsOf(answer.contents) : [];
+      const parts = answer.ok && answer.contents ? partsOf(answer.contents, mail) : [];
       line.append(...parts.flatMap((part, index) => [index > 0 ? " · " : "\n", part]));
     })
     .catch((error: unknown) => console.warn("[prompts] an attached file's contents are not shown:", error));
@@ -37,12 +37,12 @@ export async function wereWarningsShown(): Promise<boolean> {
   return warnings === shown;
 }
 
-const partsOf = ({ sheets = [], slides, pages, ...others }: FileContents): HTMLElement[] => [
+const partsOf = ({ sheets = [], slides, pages, ...others }: FileContents, mail: string): HTMLElement[] => [
   ...sheets.map((sheet) => el("bdi", "", { textContent: tellSheet(sheet) })),
   ...Object.entries({ slides, pages }).flatMap(([name, count]) =>
     count ? [el("bdi", "", { textContent: t(`permission.contents.${name}`, { count }) })] : [],
   ),
-  ...tellUnseen(others).map(unseenPart),
+  ...tellUnseen(others, mail).map(unseenPart),
 ];
 
 function unseenPart(part: CodedMessage): HTMLElement {

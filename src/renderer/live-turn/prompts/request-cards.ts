@@ -8,6 +8,7 @@ import {
   readToolInput,
   showHiddenSigns,
   tellOfMail,
+  wordsOfMail,
 } from "../../../shared/turn/index.ts";
 import { distinct, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import {
@@ -151,6 +152,10 @@ export function permissionCard(
   const command = showHiddenSigns(readToolInput(input, "command"));
   // In a letter or a form each line has its own side.
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
+  const around = {
+    workspace: workspaceFolderOf(sessionId),
+    mail: isMail(request) ? wordsOfMail(input ?? {}, request.mailFrom) : "",
+  };
   const block = (passages: Block) => {
     const [{ page, direction } = {}] = passages;
     if (page) return renderMailPage({ ...page, title: t("permission.formatted"), direction });
@@ -165,8 +170,7 @@ export function permissionCard(
           ? "ltr"
           : directionOf(first, directionAround());
     const subject = el("pre", "assistant-prompt-subject", { dir });
-    if (isInWords)
-      subject.append(...linesOf(passages.map((one) => inWords(one, workspaceFolderOf(sessionId)))));
+    if (isInWords) subject.append(...linesOf(passages.map((one) => inWords(one, around))));
     else if (text === command) subject.append(...namesInOrder(text));
     else subject.append(lineInOrder(first), ...others.flatMap((line) => ["\n", lineInOrder(line)]));
     return subject;
@@ -233,10 +237,16 @@ type Line = readonly (string | HTMLElement)[];
 const linesOf = (lines: readonly Line[]): Line =>
   lines.flatMap((line, index) => (index > 0 ? ["\n", ...line] : line));
 
+/** What a card's files are told by. */
+interface Around {
+  readonly workspace: string;
+  readonly mail: string;
+}
+
 /** Only the names of fields are ours: within a text, words before a colon belong to their line. */
-function inWords({ name, text = "", isRow, direction, files }: Passage, workspace: string): Line {
+function inWords({ name, text = "", isRow, direction, files }: Passage, around: Around): Line {
   const lines =
-    files?.map((file) => fileLine(file, workspace)) ?? (isRow ? text.split("\n").map(besideEachOther) : []);
+    files?.map((file) => fileLine(file, around)) ?? (isRow ? text.split("\n").map(besideEachOther) : []);
   if (name === undefined) return directedLines(text);
   if (lines.length > 0) return [lines.length > 1 ? `${name}:\n` : `${name}: `, ...linesOf(lines)];
   if (text.includes("\n")) return [`${name}:\n`, ...directedLines(text, direction)];
@@ -244,7 +254,7 @@ function inWords({ name, text = "", isRow, direction, files }: Passage, workspac
 }
 
 /** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
-function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
+function fileLine({ path, sentAs }: SentFile, { workspace, mail }: Around): Line {
   const shown = showHiddenSigns(path);
   const name = lastName(shown);
   const link = el("a", "", {
@@ -259,7 +269,7 @@ function fileLine({ path, sentAs }: SentFile, workspace: string): Line {
     link,
     ...(sentAs ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })] : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    ofFile(name, contentsLine(path)),
+    ofFile(name, contentsLine(path, mail)),
   ];
 }
 

@@ -110,8 +110,9 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const datesAsText: string[] = [];
   const printedLetters: Record<string, number> = {};
   const fill = (workbook: ExcelJS.Workbook) => {
-    workbook.creator = "";
-    workbook.lastModifiedBy = "";
+    // The library writes "Unknown" in an empty one's place.
+    workbook.creator = " ";
+    workbook.lastModifiedBy = " ";
     for (const sheet of sheets) {
       const added = addSheet(workbook, { title: usualTitle, ...sheet }, { font, accent, isWithComma, read });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
