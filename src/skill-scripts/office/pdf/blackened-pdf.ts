@@ -36,6 +36,7 @@ import {
   placesOnScan,
   type SignOnScan,
 } from "./names-on-scans.ts";
+import { partsIn, toldByName } from "./parts-of-names.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
@@ -337,6 +338,7 @@ export async function blacken(call: OfficeCall) {
       blackened,
       ...(notFound.length && { notFound }),
       ...(Object.keys(partsLeft).length && { partsLeft }),
+      ...toldByName(path.basename(call.lastWord), phrases),
       pagesWithoutText,
       ...signsToCheck(missingSigns),
     };
@@ -578,44 +580,6 @@ function inLanguageOf(text: string, words: Readonly<Record<"Han" | "Arabic" | "L
   ];
   if (Math.max(chinese, arabic) <= latin) return words.Latin;
   return chinese > arabic ? words.Han : words.Arabic;
-}
-
-/** Shorter ones stand for many things. */
-const LEAST_DIGITS = 6;
-
-/** Of a Chinese name, without its surname. One sign alone stands in many words. */
-const GIVEN_NAME = /^\p{sc=Han}{1,2}(\p{sc=Han}{2})$/u;
-
-/**
- * Single words of a name that stand by themselves, such as the surname or a Chinese given name alone, and the digits of a
- * telephone or account number in another grouping: whoever hides the whole means them.
- */
-function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
-  const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
-  const parts = phrases.flatMap((phrase) => {
-    const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
-    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
-  });
-  const given = phrases.flatMap((phrase) => GIVEN_NAME.exec(plain(phrase))?.[1] ?? []);
-  const counts = [...new Set([...parts, ...given])].map((part) => {
-    // A line end may part it.
-    const letters = [...plain(part)].join("[\\s\\p{Pd}\u00ad]*");
-    // No blanks part Chinese words.
-    const whole = given.includes(part) ? letters : `(?<!\\p{L})${letters}(?!\\p{L})`;
-    const places = unmarked.match(new RegExp(whole, "giu"));
-    return [part, places?.length ?? 0] as const;
-  });
-  const numbers = phrases.map((phrase) => {
-    // A country's code, of up to three digits, takes the place of the first zero.
-    const isAbroad = /^\s*(?:\+|00)/.test(phrase);
-    const digits = phrase
-      .replace(/\D/g, "")
-      .replace(/^0+/, "")
-      .slice(isAbroad ? 3 : 0);
-    const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
-    return [phrase, digits.length < LEAST_DIGITS ? 0 : (unmarked.match(grouped)?.length ?? 0)] as const;
-  });
-  return Object.fromEntries([...counts, ...numbers].filter(([, count]) => count));
 }
 
 /** A pixel that is black in part would be darker where two boxes meet, and so tell how wide each letter is. */

@@ -1,0 +1,67 @@
+import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
+import { plain } from "./plain-text.ts";
+
+/** Shorter ones stand for many things. */
+const LEAST_DIGITS = 6;
+
+/** Of a Chinese name, without its surname. One sign alone stands in many words. */
+const GIVEN_NAME = /^\p{sc=Han}{1,2}(\p{sc=Han}{2})$/u;
+
+/**
+ * Single words of a name that stand by themselves, such as the surname or a Chinese given name alone, and the digits of a
+ * telephone or account number in another grouping: whoever hides the whole means them.
+ */
+function findersOfParts(phrases: readonly string[]): [part: string, finder: RegExp][] {
+  const parts = phrases.flatMap((phrase) => {
+    const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
+    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
+  });
+  const numbers = phrases.flatMap((phrase): [string, RegExp][] => {
+    // A country's code, of up to three digits, takes the place of the first zero.
+    const isAbroad = /^\s*(?:\+|00)/.test(phrase);
+    const digits = phrase
+      .replace(/\D/g, "")
+      .replace(/^0+/, "")
+      .slice(isAbroad ? 3 : 0);
+    const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
+    return digits.length < LEAST_DIGITS ? [] : [[phrase, grouped]];
+  });
+  const given = phrases.flatMap((phrase) => GIVEN_NAME.exec(plain(phrase))?.[1] ?? []);
+  return [
+    ...distinct([...parts, ...given]).map((word): [string, RegExp] => [
+      word,
+      finderOf(word, given.includes(word)),
+    ]),
+    ...numbers,
+  ];
+}
+
+/** A line end may part the words, and marks may stand on their letters. No blanks part Chinese words: there they may be `within` others. */
+function finderOf(words: string, within: boolean): RegExp {
+  const letters = [...plain(words)]
+    .map((letter) => `${escapeRegExp(letter)}\\p{M}*`)
+    .join("[\\s_\\p{Pd}\u00ad]*");
+  // The number of a footnote touches a name.
+  const other = /\p{N}/u.test(words) ? "[\\p{L}\\p{N}]" : "\\p{L}";
+  return new RegExp(within ? letters : `(?<!${other})${letters}(?!${other})`, "giu");
+}
+
+export function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
+  const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
+  const counts = findersOfParts(phrases).map(
+    ([part, finder]) => [part, unmarked.match(finder)?.length ?? 0] as const,
+  );
+  return Object.fromEntries(counts.filter(([, count]) => count));
+}
+
+/** Whoever gets the copy reads its file's name first. */
+export function toldByName(fileName: string, phrases: readonly string[]): { fileName?: string } {
+  const whole = phrases.map((phrase) => finderOf(phrase, /\p{sc=Han}/u.test(phrase)));
+  const finders = [...whole, ...findersOfParts(phrases).map(([, finder]) => finder)];
+  const name = fileName.normalize("NFD");
+  const better = finders.reduce((left, finder) => left.replace(finder, "X"), name).normalize("NFC");
+  if (better === name.normalize("NFC")) return {};
+  return {
+    fileName: `"${fileName}" itself tells what is to be black. Unless that is another word there, call the copy "${better}".`,
+  };
+}
