@@ -244,11 +244,14 @@ function isList({ lines }: Row, texts: Texts): boolean {
   return lines.every(({ paragraph }, place) => places.get(paragraph) === first + place);
 }
 
-/** The lines of a row as they stand `now`, with those that have come between them and go on from there. */
+/**
+ * The lines of a row as they stand `now`, with those that have come between them and go on from there. An `old` one that has got a
+ * number of another form has come, too: "(b) For cause." may be "Section 3. Termination for cause." now.
+ */
 function presentIn(
   { lines, forms }: Row,
   now: readonly NumberedLine[],
-  old: ReadonlySet<Element>,
+  old: ReadonlyMap<Element, NumberedLine>,
 ): Counted[] {
   const own = new Set(lines.map(({ paragraph }) => paragraph));
   let last = 0;
@@ -257,9 +260,13 @@ function presentIn(
     const { paragraph, numbers, form, isBetween, isBare } = line;
     const number = nearestOf(numbers, isBetween ? last : last + 1);
     const isOfOther = other?.form === form && other.numbers.some((one) => numbers.includes(one + 1));
-    const isNew = !old.has(paragraph) && !isOfOther && (forms.has(form) || (!isBare && number === last + 1));
-    const isFirst = last === 0 && number === lines[0]?.number && forms.has(form);
-    if (!own.has(paragraph) && !(isNew && (last > 0 || isFirst))) {
+    const isOwn = own.has(paragraph);
+    const former = old.get(paragraph);
+    const isOld = former?.form === form || former?.label === line.label;
+    const isNext = forms.has(form) || ((isOwn || !isBare) && number === last + 1);
+    const isFirst = last === 0 && number === lines[0]?.number && (isOwn || forms.has(form));
+    const isNew = !isOld && !isOfOther && isNext && (last > 0 || isFirst);
+    if (!(isOwn && isOld) && !isNew) {
       other = line;
       return [];
     }
@@ -304,7 +311,9 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
   const titles = new Set(
     linesBefore.flatMap(({ paragraph, isGuess }) => (isGuess && !inRows.has(paragraph) ? paragraph : [])),
   );
-  const old = new Set(linesBefore.flatMap(({ paragraph }) => (titles.has(paragraph) ? [] : paragraph)));
+  const old = new Map(
+    linesBefore.flatMap((line) => (titles.has(line.paragraph) ? [] : [[line.paragraph, line] as const])),
+  );
   const isStillTitle = ({ paragraph, isGuess }: NumberedLine) => isGuess && titles.has(paragraph);
   const numberedNow = linesNow.filter(
     (line, at) =>
@@ -329,8 +338,8 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
       ...{ lead, label, word, known, line, number },
       ...{ list: `row ${place}`, level: 0, path: [label] },
     });
-    for (const { paragraph } of [...row.lines, ...present])
-      for (const some of Object.values(all)) some.delete(paragraph);
+    for (const { paragraph } of row.lines) all.before.delete(paragraph);
+    for (const { paragraph } of present) for (const some of [all.now, all.counted]) some.delete(paragraph);
     for (const line of row.lines)
       if (!before.counted.has(line.paragraph)) all.before.set(line.paragraph, clauseOf(line));
     for (const line of present) {

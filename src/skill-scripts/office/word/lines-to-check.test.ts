@@ -339,6 +339,39 @@ test.each([
   expect(answer.linesToCheck).toEqual(naming.map((one) => expect.stringContaining(one)));
 });
 
+test.each([
+  ["2.1. La arrendataria paga:", "a) |b) |c) ", ["apartado 2.1.c)", "apartado 2.1(c)", "apartado 2.1 c)"]],
+  ["Sigue la lista:", "a) |b) |c) ", ["apartado 2.b)", "cláusula segunda.b)"]],
+  ["Sigue la lista:", "(1) |(2) |(3) ", ["apartado 2.3)", "cláusula 2(3)"]],
+])("a reference is shown that names a point below %j with its clause", async (above, labels, references) => {
+  const points = labels
+    .split("|")
+    .map((label, place) => `${label}${["el agua", "la luz", "el gas"][place]};`);
+  const { change } = await desk([
+    ...["1. Objeto. Local.", "2. Gastos.", above, ...points],
+    ...["3. Fuero. Tarragona.", ...references.map((one) => `Subsiste lo que se ha pactado en el ${one}.`)],
+  ]);
+  const { linesToCheck } = await change("a.docx b.docx", { [points[1] ?? ""]: "" });
+  expect(linesToCheck).toEqual(references.map((one) => expect.stringContaining(one)));
+});
+
+test.each([
+  ["(a) |(b) ", "Section 2(b)"],
+  ["(1) |(2) ", "Section 2(2)"],
+])("a point %j that becomes a clause is missed where it was named", async (labels, reference) => {
+  const [first = "", second = ""] = labels.split("|");
+  const { change } = await desk([
+    ...[`Section 1. Term. Two years, unless ended under ${reference}.`, "Section 2. Termination."],
+    ...[`${first}For convenience.`, `${second}For cause.`, "Section 3. Law. Spain."],
+  ]);
+  const answer = await change("a.docx b.docx", {
+    [`${second}For cause.`]: "Section 3. Termination for cause.",
+    "Section 3. Law.": "Section 4. Law.",
+  });
+  expect(answer.linesToCheck).toEqual([expect.stringContaining(reference)]);
+  expect(answer).not.toHaveProperty("clausesToRenumber");
+});
+
 test("a heading without a number is no clause of a mixed row until it gets one", async () => {
   const row = ["PRIMERA.- Objeto", "2ª.- Renta", "Seguro.- Aval", "TERCERA.- Obras", "4ª.- Fuero"];
   const { change } = await desk(row.flatMap((line) => [line, "Lorem ipsum."]));

@@ -214,6 +214,28 @@ function isShifted({ before, now }: Renumbered, texts: Texts, written: Texts): b
   return left.length < before.size || !isSameRow(left, standing) || [...before].some(isCounted);
 }
 
+/**
+ * Whether somebody has written another number to one of a row that was in order. Where one was there twice or missing, they count
+ * on after an earlier change, which has named what leads elsewhere.
+ */
+function isRewritten(one: Renumbered): boolean {
+  const rows = new Map<string, { last: number; isInOrder: boolean; isSame: boolean }>();
+  const articles = [...one.before.keys()];
+  for (const { was, now, article } of thingsIn([one])) {
+    const [numbers, written] = [numbersOf(was), numbersOf(now)];
+    const number = numbers.at(-1) ?? "";
+    const count = Number(number) || number.toLowerCase().charCodeAt(0) - 96;
+    const id = [article ? articles.indexOf(article) : "", wordOf(was), ...numbers.slice(0, -1)].join("\n");
+    const row = rows.get(id) ?? { last: 0, isInOrder: true, isSame: true };
+    rows.set(id, {
+      last: count,
+      isInOrder: row.isInOrder && (count === 1 || count === row.last + 1),
+      isSame: row.isSame && numbers.join() === written.join(),
+    });
+  }
+  return [...rows.values()].some(({ isInOrder, isSame }) => isInOrder && !isSame);
+}
+
 interface Numbers {
   readonly matches: readonly Match[];
   /** Whether somebody has written other ones there than before. */
@@ -320,10 +342,11 @@ export function linesToCheck(
   },
 ): LinesToCheck {
   const text = [...new Set([...now.texts.values()].map(({ shown }) => shown))].join("\n\n");
-  const renumbered = all.some((one) => isShifted(one, before.texts, written)) ? rowsIn(all) : [];
+  const isMoved = (one: Renumbered) => isShifted(one, before.texts, written);
+  const renumbered = all.some((one) => isMoved(one) || isRewritten(one)) ? rowsIn(all) : [];
   const rearranged = text.includes(PARAGRAPH) ? articlesRearranged(before, now) : [];
   const ofClauses = all.filter((one) => one.before !== before.captions);
-  const areMoved = ofClauses.some((one) => isShifted(one, before.texts, written));
+  const areMoved = ofClauses.some(isMoved);
   const notCounted = clausesNotCounted(before, now, looks, areMoved);
   const uncounted = notCounted.length ? { clausesNotCounted: shortList(notCounted) } : {};
   if (!renumbered.length && !rearranged.length) return uncounted;
@@ -362,7 +385,10 @@ export function linesToCheck(
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
-  const { phrases, isUnknown } = phrasesToCheck(areMoved ? rowsIn(ofClauses) : [], { before, now, inWords });
+  const { phrases, isUnknown } = phrasesToCheck(
+    areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [],
+    { before, now, inWords },
+  );
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   const unnamed = [...new Set([...possible, ...inWordsAlone])];
   return {

@@ -217,7 +217,7 @@ function isJoinedLike({ shown, before, number }: Spot, { written = "" }: Row): b
 }
 
 /** Whether the number counts something else, or is no number at all. "VIII" is one behind "Article". */
-function isOther(spot: Spot, { word, chapter }: Row, isNamed: boolean): boolean {
+function isOther(spot: Spot, { word, chapter, article }: Row, isNamed: boolean): boolean {
   const { shown, number, before, lead, rest } = spot;
   const first = shown.charAt(number.start);
   if (/\p{sc=Han}/u.test(first) && !MAY_BE_HAN_NUMBER.test(lead) && !(word && lead.endsWith(word)))
@@ -225,7 +225,12 @@ function isOther(spot: Spot, { word, chapter }: Row, isNamed: boolean): boolean 
   const isInList = before.length > 0 && betweenLast(spot).length <= NEAR_HAN;
   const mayBeLetter = /\p{sc=Latin}/u.test(first) && !(isNamed && /\p{Lu}/u.test(first));
   if (mayBeLetter && !/^\p{Pe}/u.test(rest) && !isInList) return true;
-  const isMeasure = OF_MEASURE.test(rest) || BEHIND_MEASURE.test(lead) || OTHER_COUNT.test(rest);
+  // "2.1.c)" holds no decimal, and "clause 2.3" may be the third point of the second clause.
+  const isPoint =
+    /\p{sc=Latin}/u.test(first) ||
+    (article !== undefined && before.at(-1)?.value === numbersOf(article.was).at(-1));
+  const isMeasure =
+    OF_MEASURE.test(rest) || (BEHIND_MEASURE.test(lead) && !isPoint) || OTHER_COUNT.test(rest);
   return isMeasure && !(chapter.length && isOfChapter(spot, chapter, false));
 }
 
