@@ -7,8 +7,8 @@ import { userDataPath } from "../config/index.ts";
 const verdictSchema = z.object({
   at: z.number(),
   /**
-   * "in_use" names what could not be taken back or restored, "in_stash" what a stopped turn has left without some work,
-   * "unfinished" what any turn has, for as long as git is in the middle of something, and "left" what turns have changed that the
+   * "in_use" names what could not be taken back or restored, "in_stash" what a turn has left without some work,
+   * "unfinished" the same for as long as git is in the middle of something, and "left" what turns have changed that the
    * conversation doesn't hold any more.
    */
   kind: z.enum(["taken_back", "in_use", "in_stash", "unfinished", "brought_again", "restored", "left"]),
@@ -125,7 +125,7 @@ function describe(verdict: FileVerdict): string {
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;
   if (kind === "in_stash")
     return (
-      `Your turn was stopped while work of the user's in ${named} lay in a git stash, so they see these files without it. ` +
+      `Your turn ended while open work in ${named} lay in a git stash. The user knows that, and sees these files without it. ` +
       "Look whether it is back. If not, bring it back with `git stash pop --index` before you go on, unless they want it aside, and tell them."
     );
   if (kind === "unfinished")

@@ -150,11 +150,11 @@ export function wireTurns(app: Needs): TurnsArea {
         const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
         app.fileVerdicts.add({ kind: "left", sessionId, folder, files: distinct(files) });
       },
-      async tellLeftInGit(since, sessionId, folder, { isStashMeant }) {
+      async tellLeftInGit(since, sessionId, folder) {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
-        const stashed = isStashMeant ? [] : await workspaceVersionService.findStashed(folder, since);
+        const stashed = await workspaceVersionService.findStashed(folder, since);
         app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed] });
         return { stashed, unfinished };
       },

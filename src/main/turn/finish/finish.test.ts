@@ -203,21 +203,15 @@ describe("the end of a turn", () => {
     ]);
   });
 
-  it.each([
-    [
-      "turn.interrupted",
-      /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/,
-    ],
-    ["turn.completed", /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+$/],
-  ] as const)(
+  it.each(["turn.interrupted", "turn.completed"] as const)(
     "%s says what is left open in git, and of the user's work that is aside for that",
-    async (type, told) => {
+    async (type) => {
       const { core, sessionId, state, run, answers } = fixture.bench();
       const unfinished = [
         { operation: "rebase", project: "", aside: ["plan.md"], wayBack: "git rebase --abort" },
       ];
-      core.services.workspace.tellLeftInGit = async (_since, _sessionId, _folder, { isStashMeant }) => ({
-        stashed: isStashMeant ? [] : ["fees.py"],
+      core.services.workspace.tellLeftInGit = async () => ({
+        stashed: ["fees.py"],
         unfinished,
       });
       run("a");
@@ -229,6 +223,8 @@ describe("the end of a turn", () => {
       });
       const interrupted = type === "turn.interrupted";
       await core._finalize(sessionId, type, { interrupted, assistant: "I'll test it." });
+      const told =
+        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/;
       await expect.poll(answers).toEqual([expect.stringMatching(told)]);
     },
   );

@@ -9,10 +9,10 @@ type BrokenOff = Pick<TurnRecord, "turnId" | "assistantText" | "meta" | "tools" 
 /**
  * A command may have been stopped between putting the user's open work aside and bringing it back, or in the middle of a merge.
  * They would see the old files and take their work for lost, or commit half of the other branch. A turn that ends by itself may
- * leave a bisect open as well; what it has stashed then, it meant to.
+ * have forgotten either as well. Where they have asked for a stash, they read how to have it back.
  */
 export async function noteLeftInGit(
-  { core, sessionId, type }: Pick<Ending, "core" | "sessionId"> & Partial<Pick<Ending, "type">>,
+  { core, sessionId }: Pick<Ending, "core" | "sessionId">,
   record: BrokenOff,
 ): Promise<void> {
   const { services } = core;
@@ -22,7 +22,6 @@ export async function noteLeftInGit(
     record.startedAt ?? 0,
     sessionId,
     folder,
-    { isStashMeant: type === "turn.completed" },
   );
   const tell = (code: string, params: MessageParams) => inUserLanguage(code, { code, params });
   const told = [

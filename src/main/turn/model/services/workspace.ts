@@ -22,14 +22,13 @@ export interface WorkspaceServices {
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
   noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
   /**
-   * The files that lack work which a stash from then on holds, unless that is meant, and what git is in the middle of since
-   * then. The model learns of both with the next message.
+   * The files that lack work which a stash from then on holds, and what git is in the middle of since then. The model learns of
+   * both with the next message.
    */
   tellLeftInGit(
     since: number,
     sessionId: string,
     folder: string,
-    options: { readonly isStashMeant: boolean },
   ): Promise<{ readonly stashed: readonly string[]; readonly unfinished: readonly UnfinishedWork[] }>;
   readonly versions: Pick<
     WorkspaceVersionService,
