@@ -67,6 +67,7 @@ export class CommandChanges {
       .holdUnkept(folder, places, starting, {
         othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
         mayBeOthers: (files) => this.#parts.others.mayHaveSaved({ ...starting, folder }, files),
+        savedBeside: () => this.#parts.others.savedBeside({ ...starting, folder }),
         noteOutside: (changed) => this.#recordOutside(folder, command, changed),
       })
       .catch((error) => {

@@ -1,11 +1,11 @@
 import { callAt, mayHaveMade, namesFile, namesFolderOf, usersPartIn } from "./changing-call.ts";
-import { type Change, type ChangeFacts, factsOf, withoutChange } from "./file-change.ts";
+import { type Change, type ChangeFacts, factsOf, nameIn, textLeft, withoutChange } from "./file-change.ts";
 import { digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { FileSinceTurn, SavedFile } from "./versions/index.ts";
+import type { FileSinceTurn, SavedBeside, SavedFile } from "./versions/index.ts";
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -96,6 +96,26 @@ export class OthersWork {
         return !namesFile(command, absolute) || usersPartIn(command, absolute) !== undefined;
       });
     return ownFiles.withoutJobs(files.filter((file) => !isOfTool(file) && mayBeSaved(file)));
+  }
+
+  /** What others have written to files that the turn has changed as well, before its work there or after it. */
+  savedBeside({ sessionId, turnId, folder }: CommandsTurn): SavedBeside[] {
+    const { records, makers } = this.#parts;
+    return records.ofTurn(sessionId, turnId).flatMap((change) => {
+      const { location, original, accepted, rewritten, entry } = change;
+      const file = nameIn(folder, change);
+      const left = rewritten && textLeft(entry);
+      if (rewritten?.content && left) return { file, made: rewritten.content, from: left };
+      // The turn has gone on with what they had made of its own lines.
+      const mixed = rewritten ?? (entry.userWork === "between" ? accepted : undefined);
+      if (mixed?.content) return { file, made: mixed.content, from: null };
+      if (!original || !("content" in original) || !original.content) return [];
+      const { writtenAt = 0, content } = original;
+      // A command may have brought it from another commit.
+      const ran = makers.commandsAt(writtenAt, folder);
+      const isOwn = ran.some((one) => one.turnId === turnId && mayHaveMade(one, location));
+      return isOwn ? [] : { file, made: content, from: undefined };
+    });
   }
 
   /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */

@@ -317,7 +317,8 @@ async function turns(all: readonly (readonly Work[])[]) {
     const changed = changes.getDiffsForTurn("s1", turnId).map(({ filePath }) => filePath);
     await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "", changed });
   }
-  return told.filter(Boolean);
+  // That a stash holds the rest is no loss.
+  return told.map((one) => one.replace(/\[Tovix: a stash that .+?\]/, "")).filter(Boolean);
 }
 
 const halting = { file: "runbook.md", text: text({ "Stop the loader.": "Halt the loader." }) };

@@ -539,10 +539,13 @@ describe("a commit that takes in the user's work", () => {
     work();
     return letGo();
   };
-  const undo = (told: string) => {
-    const [reset = "", again = "", off = ""] = [...told.matchAll(/`git (.+?)`/g)].map(([, words]) => words);
-    return [reset, again, off].map((words) => words.split(" "));
+  /** By the command that the model has got. */
+  const takeOut = (told: string) => () => {
+    const [, command = ""] = /`(git update-ref .+?)`/.exec(told) ?? [];
+    execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" });
   };
+  const committed = () =>
+    git("show", "--first-parent", "--format=%s", "--name-only").split("\n").filter(Boolean);
 
   it("is told once of what they had staged, with the way back", async () => {
     put("mine.ts", "half done\n");
@@ -555,17 +558,8 @@ describe("a commit that takes in the user's work", () => {
       git("commit", "-qm", "Raise the price");
     });
     expect(told).toContain('took in what the user had staged before: "mine.ts". ');
-    const [reset = [], again = []] = undo(told);
-    expect(
-      await run(() => {
-        git(...reset);
-        git(...again, "price.ts");
-      }),
-    ).toBe("");
-    expect(git("log", "-1", "--format=%s", "--name-only").split("\n").filter(Boolean)).toEqual([
-      "Raise the price",
-      "price.ts",
-    ]);
+    expect(await run(takeOut(told))).toBe("");
+    expect(committed()).toEqual(["Raise the price", "price.ts"]);
     expect([staged(), git("show", ":mine.ts")]).toEqual([["M\tmine.ts"], "half done\n"]);
     // What commands have staged themselves is theirs.
     git("reset", "-q");
@@ -593,15 +587,99 @@ describe("a commit that takes in the user's work", () => {
       git("commit", "-qm", "Raise the price");
       git("checkout", "-q", "HEAD~2");
     }, "t2");
-    expect(told).toContain('what the user had changed before and not staged: "draft.ts", "mine.ts". ');
-    const [reset = [], again = [], off = []] = undo(told);
-    const takeOut = () => {
-      git("checkout", "-q", "main");
-      git(...reset);
-      git(...again, "price.ts", "later.ts");
-      git(...off, "draft.ts", "mine.ts");
-    };
-    expect(await run(takeOut, "t2")).toBe("");
+    expect(told).toContain('what the user had changed and not staged: "draft.ts", "mine.ts". ');
+    // Another commit is the last one here.
+    expect(takeOut(told)).toThrow();
+    git("checkout", "-q", "main");
+    expect(await run(takeOut(told), "t2")).toBe("");
     expect(git("status", "--porcelain")).toBe(" M mine.ts\n?? draft.ts\n");
+    expect(git("show", "HEAD:mine.ts")).toBe("// prices\nmine.ts 12\n");
   });
+
+  const readme = (first: string, ...more: string[]) =>
+    ["# Ferries", first, "", "Fares", ...more, ""].join("\n");
+
+  it.each(["merge topic", "cherry-pick topic"])("is told where it ends a `git %s`", async (command) => {
+    put("readme.md", readme("Tickets"));
+    git("add", ".");
+    git("commit", "-qm", "base");
+    diverge();
+    git("checkout", "-q", "topic");
+    put("readme.md", readme("Tickets for seniors"));
+    put("senior.ts", "66\n");
+    git("add", ".");
+    git("commit", "-q", "--amend", "-m", "theirs");
+    git("checkout", "-q", "main");
+    put("mine.ts", "mine.ts 12\nhalf done\n");
+    expect(() => git(...command.split(" "))).toThrow();
+    // The user settles the conflict, and goes on in a file that the other branch has changed too.
+    put("price.ts", "35\n");
+    put("readme.md", readme("Tickets for seniors", "TODO: a table"));
+    put("todo.txt", "call the port\n");
+    await begin();
+    const told = await run(() => {
+      git("add", "--all");
+      git("commit", "-q", "--no-edit");
+    });
+    expect(told).toContain('had changed and not staged: "mine.ts", "readme.md", "todo.txt". ');
+    const parents = git("show", "-s", "--format=%P");
+    expect(await run(takeOut(told))).toBe("");
+    expect(git("show", "-s", "--format=%P")).toBe(parents);
+    expect(git("diff", "--name-only", "HEAD^1", "HEAD")).toBe("price.ts\nreadme.md\nsenior.ts\n");
+    expect(git("show", "HEAD:readme.md")).toBe(readme("Tickets for seniors"));
+    expect(git("status", "--porcelain")).toBe(" M mine.ts\n M readme.md\n?? todo.txt\n");
+  });
+
+  it.each([
+    ["before the assistant's edit", ["Tickets", "mine"], ["Tickets", "its", "mine"]],
+    ["after it", ["Tickets for all"], ["Tickets for all", "mine"]],
+    ["after it, right below", ["Tickets", "its"], ["Tickets", "its", "mine"]],
+  ] as const)("is told of a line in the same file, saved %s", async (place, first, then) => {
+    const [before, edited, last] = [["Tickets"], first, then].map(([one = "", ...more]) =>
+      readme(one, ...more),
+    );
+    put("readme.md", before ?? "");
+    git("add", ".");
+    git("commit", "-qm", "readme");
+    await begin();
+    const isBefore = place.startsWith("before");
+    if (isBefore) put("readme.md", edited ?? "");
+    const input = { filePath: at("readme.md") };
+    changes.captureBeforeSnapshot("s1", "edit", "edit", input);
+    put("readme.md", (isBefore ? last : edited) ?? "");
+    changes.emitDiffForTool("s1", "edit", "t1");
+    if (!isBefore) put("readme.md", last ?? "");
+    const told = await run(() => git("commit", "-qam", "Readme"));
+    expect(told).toContain('had changed and not staged: "readme.md". ');
+    await run(takeOut(told));
+    expect(git("show", "HEAD:readme.md")).toBe((last ?? "").replace("mine\n", ""));
+    expect(git("diff").match(/^[+-]\w.*/gm)).toEqual(["+mine"]);
+  });
+});
+
+it("tells the model beside the command which work a stash still holds", async () => {
+  put("mine.ts", "half done\n");
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const run = async (id: string, work: () => void) => {
+    const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id, input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    work();
+    return letGo();
+  };
+  const test = (end: () => void) => () => {
+    git("stash", "-qu");
+    end();
+  };
+  expect(
+    await run(
+      "passes",
+      test(() => git("stash", "pop", "-q")),
+    ),
+  ).toBe("");
+  expect(
+    await run(
+      "fails",
+      test(() => undefined),
+    ),
+  ).toMatch(/stash.+ holds open work in "mine\.ts",.+`git stash pop --index`/);
 });

@@ -8,6 +8,7 @@ export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
 export type { LastLook, Standing } from "./repository.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
+export type { SavedBeside } from "./taken-in.ts";
 export type { UnfinishedWork } from "./unfinished.ts";
 export {
   type FileSinceTurn,

@@ -458,10 +458,10 @@ export class RepositoryCopies {
     });
   }
 
-  /** The files of the commits that were made here since this one was the last, and the latest of those. */
+  /** The files of the commits that were made here since this one was the last, and the latest of those, which may be the only one. */
   async committedHere(
     former: string,
-  ): Promise<{ readonly files: ReadonlySet<string>; readonly last: string }> {
+  ): Promise<{ readonly files: ReadonlySet<string>; readonly last: string; readonly isOnly: boolean }> {
     const tips = await this.#tips();
     const latest = former
       ? tips.slice(
@@ -473,7 +473,7 @@ export class RepositoryCopies {
         )
       : tips;
     const made = madeHereSince(latest, 0);
-    return { files: await this.#touchedBy(made), last: made[0] ?? "" };
+    return { files: await this.#touchedBy(made), last: made[0] ?? "", isOnly: made.length === 1 };
   }
 
   /** The ids of contents by their names, as in "HEAD:notes.md"; empty for one that is not there. */

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { devNull } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -24,8 +24,15 @@ interface Index {
   readonly commit: string;
   /** By their place in the workspace. */
   readonly staged: ReadonlyMap<string, Staged>;
-  /** Whether that is for what git has begun there, and not finished. */
-  readonly isForOpen: boolean;
+  /** What git has begun there and not finished: that is staged for its commit. */
+  readonly open: OpenMerge | null;
+}
+
+interface OpenMerge {
+  /** The tree that git has put together for it; empty where it has not. */
+  readonly merged: string;
+  /** The files in which somebody else has to settle it, or has. */
+  readonly conflicts: ReadonlySet<string>;
 }
 
 /** What one command has done to the index for one file. */
@@ -38,7 +45,7 @@ interface Staging {
   readonly commit: string;
   readonly before: State;
   readonly after: State;
-  /** As in `Index`, of the state before. */
+  /** Whether that was before the commit of something that git had begun. */
   readonly isForOpen?: boolean;
 }
 
@@ -69,14 +76,16 @@ export interface Committed {
   readonly folder: string;
   /** The last commit before that; empty where it was the first. */
   readonly former: string;
-  /** What others had staged, by its place in the workspace. */
-  readonly staged: readonly string[];
+  /** What the commit has ended, as in `git merge`. */
+  readonly open: OpenMerge | null;
+  /** The ids of what others had staged, by its place in the workspace. */
+  readonly staged: ReadonlyMap<string, string>;
 }
 
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
-const NO_INDEX: Index = { commit: "", staged: new Map(), isForOpen: false };
+const NO_INDEX: Index = { commit: "", staged: new Map(), open: null };
 /** It is closed to commands. */
 const RECORD = "staged.json";
 const MOST_KEPT = 10_000;
@@ -131,8 +140,10 @@ export class StagedFiles {
         if (!known || !now || known === now) return [];
         return distinct([...known.staged.keys(), ...now.staged.keys()]).flatMap((file) => {
           const [before, after] = [known.staged.get(file) ?? null, now.staged.get(file) ?? null];
-          const { commit, isForOpen } = known;
-          return isSame(before, after) ? [] : { turnId, at, file, commit, before, after, isForOpen };
+          const { commit, open } = known;
+          return isSame(before, after)
+            ? []
+            : { turnId, at, file, commit, before, after, isForOpen: open !== null };
         });
       });
       const all = await stagings;
@@ -155,19 +166,20 @@ export class StagedFiles {
   async findCommitted(earlier: Indexes): Promise<readonly Committed[]> {
     const all = await this.#recall();
     const found = await mapFew([...earlier], async ([folder, known]) => {
-      // A merge has to be committed with all that is staged.
-      if (!known || known.isForOpen) return [];
+      if (!known) return [];
       const now = await this.#indexOf(folder);
       if (!now || now.commit === known.commit) return [];
-      const staged = [...known.staged].flatMap(([file, state]) => {
+      // A merge has to be committed with all that is staged.
+      const mayBeTheirs = known.open ? [] : [...known.staged];
+      const staged = mayBeTheirs.flatMap(([file, state]): [string, string][] => {
         const first = all.find(
           (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
         );
         const isOfCommand = first !== undefined && !isSame(first.before, state);
         const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
-        return isOfCommand || isOpen ? [] : file;
+        return isOfCommand || isOpen ? [] : [[file, state.index.split(" ")[1] ?? ""]];
       });
-      return { folder, former: known.commit, staged };
+      return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
     });
     return found.flat();
   }
@@ -428,11 +440,71 @@ export class StagedFiles {
     return {
       commit,
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
-      isForOpen: staged.size > 0 && (await this.#unfinishedIn(folder)) !== undefined,
+      open: staged.size > 0 && (await this.#unfinishedIn(folder)) ? await this.#openIn(folder) : null,
     };
   }
 
-  async #run(folder: string, command: readonly string[], input = "") {
+  async #openIn(folder: string): Promise<OpenMerge> {
+    const merged = await this.#run(folder, ["rev-parse", "--quiet", "--verify", "AUTO_MERGE"]);
+    const conflicts = new Set((await this.#conflictsIn(folder)).keys());
+    return { merged: merged.output.trim(), conflicts };
+  }
+
+  /**
+   * Makes the same commit anew with other contents of some files, null for none. Answers its id; empty where that has failed.
+   * Nothing leads to it until somebody takes it for the old one.
+   */
+  async commitWith(
+    folder: string,
+    commit: string,
+    contents: ReadonlyMap<string, Buffer | null>,
+  ): Promise<string> {
+    ensureWorkFolder(this.#root, COPIES);
+    const index = path.join(this.#root, WORK_FOLDER, COPIES, `index-${commit}`);
+    const run = async (command: readonly string[], input?: string) => {
+      const { output, failure } = await this.#run(folder, command, input, { GIT_INDEX_FILE: index });
+      if (failure) throw new Error(failure);
+      return output;
+    };
+    try {
+      await run(["read-tree", commit]);
+      const modes = new Map(
+        (await run(["ls-files", "--stage", "-z"])).split("\0").map((entry) => {
+          const [mode = "", name = ""] = entry.split(/ .*?\t/s);
+          return [name, mode] as const;
+        }),
+      );
+      const entries = await mapFew([...contents], async ([name, content]) => {
+        if (!content) return `0 ${"0".repeat(commit.length)}\t${name}\0`;
+        const [id = ""] = await idsOf(content);
+        const isThere = !(await this.#run(folder, ["cat-file", "-e", id])).failure;
+        const kept = isThere ? id : (await run(["hash-object", "-w", "--stdin"], content.toString())).trim();
+        // Only text is handed over as it is.
+        if (kept !== id) throw new Error("another encoding");
+        return `${modes.get(name) ?? "100644"} ${id}\t${name}\0`;
+      });
+      await run(["update-index", "-z", "--index-info"], entries.join(""));
+      const tree = (await run(["write-tree"])).trim();
+      const [, head = "", message = ""] =
+        /^tree \w+\n(.*?)\n\n(.*)$/s.exec(await run(["cat-file", "commit", commit])) ?? [];
+      // Its signature is for the old one.
+      const unsigned = `${head}\n`.replace(/^gpgsig\S* .*\n(?: .*\n)*/gm, "");
+      const made = `tree ${tree}\n${unsigned}\n${message}`;
+      return (await run(["hash-object", "-t", "commit", "-w", "--stdin"], made)).trim();
+    } catch (error) {
+      getLogger("workspace-version").warn("no commit without the user's work: %s", errorMessage(error));
+      return "";
+    } finally {
+      await rm(index, { force: true });
+    }
+  }
+
+  async #run(
+    folder: string,
+    command: readonly string[],
+    input = "",
+    more: Readonly<Record<string, string>> = {},
+  ) {
     const git = await this.#finder.present();
     if (!git) return { output: "", said: "", failure: "no git" };
     const settings = Object.entries(SETTINGS).flatMap(([key, value], index) => [
@@ -449,6 +521,7 @@ export class StagedFiles {
       GIT_NO_LAZY_FETCH: "1",
       GIT_OPTIONAL_LOCKS: "0",
       LC_ALL: "C",
+      ...more,
     };
     const cwd = path.join(this.#root, folder);
     return git.run({ executable: git.executable, command, input, env, cwd, timeout: TIMEOUT_MS });

@@ -1,20 +1,47 @@
-/* What a commit takes in of the user's work beside the assistant's. */
+/* What of the user's own work is somewhere else after a command than where they had left it: in a commit, or in a stash. */
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
+import { mergeTexts } from "../merge.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import type { RepositoryCopies } from "./repository.ts";
+import { idsOf, type RepositoryCopies } from "./repository.ts";
 import type { Committed } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
+import { wordInShell } from "./unfinished.ts";
 
-/** Files of the user's, by their place in the workspace. */
-export interface TakenIn {
-  readonly staged: readonly string[];
-  /** They had changed these, and staged nothing of that. */
-  readonly open: readonly string[];
+/** What others have made of a file on which a turn works. */
+export interface SavedBeside {
+  /** Relative to the workspace. */
+  readonly file: string;
+  readonly made: Buffer;
+  /** What they had made it of: undefined for the file as the turn has found it, null where nobody knows. */
+  readonly from: Buffer | null | undefined;
 }
 
-interface Commit extends Pick<Committed, "folder" | "former"> {
+/** A file that a commit has with the user's work. */
+export interface TakenIn {
+  /** By its place in the workspace. */
+  readonly file: string;
+  /** Else they had changed it, and staged nothing of that. */
+  readonly wasStaged: boolean;
+  /** What the commit would have without that, null for no such file. Undefined where the lines don't tell. */
+  readonly without: Buffer | null | undefined;
+}
+
+/** What a repository holds after a command. */
+export interface Displaced {
+  /** Its place in the workspace. */
+  readonly folder: string;
+  readonly files: readonly TakenIn[];
+  /** The commit, and the same without that work; empty where there is none. */
+  readonly last: string;
+  readonly instead: string;
+}
+
+interface Commit extends Committed {
+  /** The last commit as the turn began. */
+  readonly begun: string;
   /** As its repository names them. */
   readonly files: ReadonlySet<string>;
   /** Its id: something else may have been checked out since. */
@@ -27,75 +54,177 @@ interface Found {
   readonly files: StoredFiles;
   /** Contents of versions, by their ids. */
   read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>>;
+  readonly saved: readonly SavedBeside[];
 }
 
-/** Those of the files that a commit has with what the user had changed in them since the last one. */
-export async function findOpenWork(
-  { store, files: { stored, inHistory }, read }: Found,
+/** What the user has made of a file, and of which of these. None where nobody knows. */
+interface Step {
+  readonly made: string;
+  readonly from: readonly string[];
+}
+
+/** Those of a commit's files that have work of the user's with it that the commit before had not. */
+export async function findTakenIn(
+  found: Found | null,
   repository: RepositoryCopies,
-  { folder, former, files, last }: Commit,
-): Promise<string[]> {
-  const names = [...files].filter((file) => stored.has(path.posix.join(folder, file)));
-  const ids = await repository.idsAt(names.flatMap((file) => [`${former}:${file}`, `${last}:${file}`]));
-  const changed = names.flatMap((name, index) => {
-    const [before = "", now = ""] = ids.slice(2 * index, 2 * index + 2);
+  { folder, former, begun, open: merge, files, last, staged }: Commit,
+): Promise<TakenIn[]> {
+  const { stored = new Map(), inHistory = "" } = found?.files ?? {};
+  const saved = new Map(found?.saved.map((one) => [one.file, one]));
+  // Before the first commit nothing has changed since the last one.
+  const isKnown = (file: string) => staged.has(file) || (former && (stored.has(file) || saved.has(file)));
+  const named = [...files].flatMap((name) => {
     const file = path.posix.join(folder, name);
-    const found = stored.get(file)?.digest ?? "";
-    return now && found !== before ? { file, before, now, found } : [];
+    return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
   });
-  if (changed.length === 0) return [];
-  const past = await store.pastContents(new Set(changed.map(({ file }) => file)), inHistory);
-  const open = changed.flatMap((one) => {
-    const users = usersContentOf(past.get(one.file) ?? [], one);
-    return users ? { ...one, users } : [];
+  const trees = [last, former, ...distinct([merge?.merged, begun, former]).filter(Boolean)];
+  const ids = await repository.idsAt(named.flatMap(({ name }) => trees.map((tree) => `${tree}:${name}`)));
+  const contents = new Map<string, Buffer>([["", Buffer.alloc(0)]]);
+  const idOf = async (content: Buffer) => {
+    const [id = ""] = await idsOf(content);
+    contents.set(id, content);
+    return id;
+  };
+  const standing = named.flatMap(({ file }, index) => {
+    const own = ids.slice(trees.length * index, trees.length * (index + 1));
+    const [now = "", before = "", ...committed] = own;
+    const digest: string = stored.get(file)?.digest ?? "";
+    // What the user has only deleted, and not staged, is in no version.
+    return now || staged.has(file) ? { file, now, before, committed, digest } : [];
   });
-  const [committed, versioned] = await Promise.all([
-    repository.read(distinct(open.flatMap(({ before, now }) => [before, now])).filter(Boolean)),
-    read(distinct(open.map(({ users }) => users))),
-  ]);
-  const linesIn = (content: Buffer | undefined) => linesOfAll(content ? [content] : []);
-  return open.flatMap(({ file, before, now, users }) => {
-    if (users === now) return file;
-    const [was, is] = [before, now].map((id) => linesIn(committed.get(id)));
-    const made = linesIn(versioned.get(users));
-    const added = [...made.keys()].filter((line) => !was?.has(line));
-    const gone = [...(was?.keys() ?? [])].filter((line) => !made.has(line));
-    const isIn = (line: string) => is?.has(line) ?? false;
-    const isTaken = added.length > 0 ? added.some(isIn) : gone.length > 0 && !gone.some(isIn);
-    return isTaken ? file : [];
-  });
+  const open = standing.filter(({ committed, digest }) => digest && !committed.includes(digest));
+  const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
+  const changed: { file: string; now: string; before: string; steps: Step[] }[] = [];
+  for (const one of standing) {
+    const { file, now, before, committed, digest } = one;
+    const beside = saved.get(file);
+    const indexed = staged.get(file);
+    const from = beside?.from ? [await idOf(beside.from)] : beside?.from === null ? [] : [digest];
+    const steps = [
+      ...(beside ? [{ made: await idOf(beside.made), from }] : []),
+      ...(indexed === undefined ? [] : [{ made: indexed, from: committed }]),
+      ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
+    ].filter(({ made, from }) => !from.includes(made));
+    if (steps.length > 0) changed.push({ file, now, before, steps });
+  }
+  const asked = distinct(
+    changed.flatMap(({ now, before, steps }) => [
+      now,
+      before,
+      ...steps.flatMap(({ made, from }) => [made, ...from]),
+    ]),
+  ).filter((id) => !contents.has(id));
+  const [committed, versioned] = await Promise.all([repository.read(asked), found?.read(asked)]);
+  for (const [id, content] of [...(versioned ?? []), ...committed]) contents.set(id, content);
+  const taken: TakenIn[] = [];
+  for (const { file, now, before, steps } of changed) {
+    // To compare the lines of a thousand files would hold up the main process.
+    await nextRound();
+    const wasStaged = staged.has(file);
+    const without = takeOut(contents, { now, before, steps });
+    if (without === "nothing" && !wasStaged) continue;
+    const isNew = !before && Buffer.isBuffer(without) && without.length === 0;
+    taken.push({ file, wasStaged, without: isNew ? null : Buffer.isBuffer(without) ? without : undefined });
+  }
+  return taken;
 }
 
-/** What the user had made of a file last, since it stood as the last commit had it. */
-function usersContentOf(
-  past: readonly FoundContent[],
-  { found, before }: { readonly found: string; readonly before: string },
-): string | undefined {
+/** What the user had done to a file since it stood as a commit had it, the latest first. */
+function openSteps(past: readonly FoundContent[], found: string, committed: readonly string[]): Step[] {
   const latest = past.findIndex(({ digest }) => digest === found);
   // The history has only what stood there as a turn began or ended: this was written since.
-  if (latest < 0) return found;
-  const since = past.slice(latest);
-  const committed = since.findIndex(({ digest }) => digest === before);
-  return since.slice(0, committed < 0 ? undefined : committed).find(({ isUsers }) => isUsers)?.digest;
+  const since = latest < 0 ? [{ digest: found, isUsers: true }, ...past] : past.slice(latest);
+  const end = since.findIndex(({ digest }) => committed.includes(digest));
+  // Git may have it with other line ends.
+  if (end < 0) {
+    const users = since.find(({ isUsers }) => isUsers);
+    return users ? [{ made: users.digest, from: committed }] : [];
+  }
+  return since.slice(0, end).flatMap(({ digest, isUsers }, index) => {
+    const earlier = since[index + 1]?.digest;
+    return isUsers && earlier !== undefined
+      ? [{ made: digest, from: index + 1 < end ? [earlier] : committed }]
+      : [];
+  });
 }
 
-/** For the model, which knows whether the user has asked for that. Git's own words keep staged what is not named. */
-export function describeTakenIn(root: string, { staged, open }: TakenIn): string {
-  if (staged.length + open.length === 0) return "";
+/** The content without what these steps have brought. */
+function takeOut(
+  contents: ReadonlyMap<string, Buffer>,
+  { now, before, steps }: { readonly now: string; readonly before: string; readonly steps: readonly Step[] },
+): Buffer | "nothing" | "unclear" {
+  const [whole, former] = [contents.get(now), contents.get(before)];
+  if (!whole || !former) return "nothing";
+  let rest = whole;
+  let isUnclear = false;
+  for (const { made, from } of steps) {
+    const content = contents.get(made);
+    const earlier = from.flatMap((id) => contents.get(id) ?? []);
+    if (!content || earlier.length < from.length) continue;
+    const without = (text: Buffer) => {
+      const results = earlier.map((one) => (text.equals(content) ? one : mergeTexts(content, text, one)));
+      return results.find((one) => one?.equals(text)) ?? results.find((one) => one !== null);
+    };
+    const next = without(rest);
+    const wasIn = !(without(former) ?? former).equals(former);
+    if (next && !wasIn) rest = next;
+    if (next) continue;
+    const known = linesOfAll([...earlier, former]);
+    const lines = linesOfAll([rest]);
+    isUnclear ||= [...linesOfAll([content]).keys()].some((line) => !known.has(line) && lines.has(line));
+  }
+  if (!rest.equals(whole)) return rest;
+  return isUnclear ? "unclear" : "nothing";
+}
+
+/** For the model, which knows whether the user has asked for that. */
+export function describeDisplaced(
+  root: string,
+  commits: readonly Displaced[],
+  stashed: readonly string[],
+): string {
+  if (commits.length + stashed.length === 0) return "";
   const { places } = findPrivatePlaces(root);
-  const nameOthers = (files: readonly string[]) => nameSome(withoutPrivate(root, places, files));
-  const [namesOfStaged, namesOfOpen] = [nameOthers(staged), nameOthers(open)];
-  const had = [
-    ...(namesOfStaged ? [`had staged before: ${namesOfStaged}`] : []),
-    ...(namesOfOpen ? [`had changed before and not staged: ${namesOfOpen}`] : []),
-  ];
-  if (had.length === 0) return "";
-  const unstage =
-    namesOfOpen && " Take what was not staged off with `git restore --staged --` and its names.";
-  return (
-    `[Tovix: a commit that was made while this command ran took in what the user ${had.join("; and what they ")}. ` +
-    "If they have asked for that, it is enough to name these files in your answer. If not, and it is your last commit and " +
-    "not pushed, take them out again: `git reset --soft HEAD~1`, then `git commit -C ORIG_HEAD --` with the names of your " +
-    `own files.${unstage} Say of what you cannot take out that the commit has it.]`
-  );
+  const others = (files: readonly string[]) => withoutPrivate(root, places, files);
+  const aside = nameSome(others(stashed));
+  const told = commits.map(({ folder, files, last, instead }) => {
+    const named = (isMeant: (one: TakenIn) => boolean) =>
+      others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
+    const [staged, open] = [named(({ wasStaged }) => wasStaged), named(({ wasStaged }) => !wasStaged)];
+    const had = [
+      ...(staged.length > 0 ? [`had staged before: ${nameSome(staged)}`] : []),
+      ...(open.length > 0 ? [`had changed and not staged: ${nameSome(open)}`] : []),
+    ];
+    if (had.length === 0) return "";
+    const mixed = named(({ without }) => without === undefined);
+    const git = folder ? `git -C ${wordInShell(folder)}` : "git";
+    const unstaged = open
+      .filter((file) => !mixed.includes(file))
+      .map((file) => wordInShell(path.posix.relative(folder, file)));
+    const wayBack = [
+      `${git} update-ref HEAD ${instead} ${last}`,
+      ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
+    ].join(" && ");
+    return [
+      `[Tovix: a commit that was made while this command ran took in what the user ${had.join("; and what they ")}.`,
+      "If they have asked for that, it is enough to name these files in your answer.",
+      ...(instead
+        ? [
+            `If not, and it is not pushed, run \`${wayBack}\`: the same commit without their work takes its place, and the files ` +
+              "stay as they are. A tag on it has to be set anew.",
+          ]
+        : []),
+      ...(instead ? [] : ["If not, and it is not pushed, commit your work anew without theirs."]),
+      ...(mixed.length > 0 && instead
+        ? [`In ${nameSome(mixed)} their lines stand among others, and stay in the commit.`]
+        : []),
+      "Say of what you cannot take out that the commit has it.]",
+    ].join(" ");
+  });
+  const inStash =
+    aside &&
+    `[Tovix: a stash that was made while this command ran holds open work in ${aside}, and these files stand without it. ` +
+      "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has failed " +
+      "in between.]";
+  return [...told, inStash].filter(Boolean).join("\n");
 }

@@ -98,7 +98,7 @@ import {
 } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import { describeTakenIn, findOpenWork, type TakenIn } from "./taken-in.ts";
+import { type Displaced, describeDisplaced, findTakenIn, type SavedBeside } from "./taken-in.ts";
 import { type UnfinishedWork, wordInShell } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
@@ -170,6 +170,8 @@ interface Baseline {
   texts: readonly FoundTexts[];
   /** What others may have saved while the turn was at work: the version with all of it, and when each file last changed. */
   readonly saved: { revision: string | null; readonly times: Map<string, number> };
+  /** The repositories as its first command has found them. */
+  begun?: Indexes;
 }
 
 interface FoundTexts {
@@ -202,6 +204,8 @@ interface CommandWatch {
   readonly othersOf?: OthersOf;
   /** Also of what a command may have written, but the user as well, who could have saved it while that ran. */
   readonly mayBeOthers?: (files: readonly SavedFile[]) => readonly SavedFile[];
+  /** What they have written to files that the turn has changed as well. */
+  readonly savedBeside?: () => readonly SavedBeside[];
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
 
@@ -554,13 +558,14 @@ export class WorkspaceVersionService {
    * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
    * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that there is no room to
    * copy, and what stands at `places` outside. Call the answer when the command has ended. It says in words for the model
-   * which of the files are gone; empty for none. For `othersOf` see `takeOthersWork`, for `noteOutside` `holdFiles`.
+   * which of the files are gone, and what of the user's work is in a commit or a stash since then; empty for none. For
+   * `othersOf` see `takeOthersWork`, for `noteOutside` `holdFiles`.
    */
   async holdUnkept(
     folder: string,
     places: readonly string[],
     turn: TurnOfCommand,
-    { othersOf = () => [], mayBeOthers, noteOutside }: CommandWatch = {},
+    { othersOf = () => [], mayBeOthers, savedBeside = () => [], noteOutside }: CommandWatch = {},
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
@@ -570,54 +575,79 @@ export class WorkspaceVersionService {
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
-    const revision = workspace.turns.get(turnId)?.found.revisionId;
+    const baseline = workspace.turns.get(turnId);
+    if (baseline && staged) baseline.begun ??= staged;
+    const revision = baseline?.found.revisionId ?? null;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
     const endTime = workspace.commandTimes.begin();
+    const begunAt = Date.now() - CLOCK_STEP_MS;
     return async () => {
       endTime();
       workspace.commandEndedAt = performance.now();
-      const findTakenIn = async (indexes: Indexes) => {
-        await workspace.staged.note(turnId, indexes);
-        return this.#findTakenIn(workspace, indexes, revision);
+      const saved = savedBeside();
+      const findCommitted = async (before: Indexes) => {
+        await workspace.staged.note(turnId, before);
+        return this.#findCommitted(workspace, { before, begun: baseline?.begun ?? before, revision, saved });
       };
-      const nothing: TakenIn = { staged: [], open: [] };
-      const takenIn = staged ? findTakenIn(staged).catch(without(nothing)) : nothing;
-      const [told, files] = await Promise.all([letGo(), takenIn]);
-      return [told, describeTakenIn(workspace.root, files)].filter(Boolean).join("\n");
+      const findAside = (repository: RepositoryCopies) => repository.stashedSince(begunAt);
+      const nothing: Awaited<ReturnType<typeof this.findAside>> = new Map();
+      const [told, commits, stashed] = await Promise.all([
+        letGo(),
+        staged ? findCommitted(staged).catch(without([])) : [],
+        staged?.size ? this.#findMissing(workspace.root, findAside).catch(without(nothing)) : nothing,
+      ]);
+      return [told, describeDisplaced(workspace.root, commits, [...stashed.keys()])]
+        .filter(Boolean)
+        .join("\n");
     };
   }
 
-  /** What the user had staged before a command, or changed only, and a commit has taken in since. */
-  async #findTakenIn(
+  /** What commits since a command's start have of the user's work. */
+  async #findCommitted(
     { root, staged }: Workspace,
-    before: Indexes,
-    revision: string | null | undefined,
-  ): Promise<TakenIn> {
+    {
+      before,
+      begun,
+      revision,
+      saved,
+    }: {
+      readonly before: Indexes;
+      readonly begun: Indexes;
+      readonly revision: string | null;
+      readonly saved: readonly SavedBeside[];
+    },
+  ): Promise<readonly Displaced[]> {
     const commits = (await staged.findCommitted(before)).map((commit) => {
       return { commit, file: path.posix.join(commit.folder, REPOSITORY) };
     });
-    const found: TakenIn[] = [];
+    const found: Displaced[] = [];
     await this.#askRepositories(root, commits, async (repository, own) => {
       for (const { commit } of own.map(({ given }) => given)) {
         const made = await repository.committedHere(commit.former);
-        const wereStaged = commit.staged.filter((file) =>
-          made.files.has(path.posix.relative(commit.folder, file)),
-        );
-        // Before the first commit nothing has changed since the last one.
-        const findOpen = async (store: VersionStore, id: string) => {
-          const given = { store, files: await filesIn(this.#workspace(root), store, id) };
+        if (!made.last) continue;
+        const { folder } = commit;
+        const asked = { ...commit, ...made, begun: begun.get(folder)?.commit ?? "" };
+        const findSince = async (store: VersionStore, id: string) => {
+          const stored = await filesIn(this.#workspace(root), store, id);
           const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
-          return findOpenWork({ ...given, read }, repository, { ...commit, ...made });
+          return findTakenIn({ store, files: stored, read, saved }, repository, asked);
         };
-        const open =
-          commit.former && made.last && revision
-            ? await this.#read(root, (store) => findOpen(store, revision))
-            : [];
-        found.push({ staged: wereStaged, open: open.filter((file) => !wereStaged.includes(file)) });
+        const files = revision
+          ? await this.#read(root, (store) => findSince(store, revision))
+          : await findTakenIn(null, repository, asked);
+        if (files.length === 0) continue;
+        const contents = files.flatMap(({ file, without: content }) =>
+          content === undefined ? [] : [[path.posix.relative(folder, file), content] as const],
+        );
+        const instead =
+          made.isOnly && contents.length > 0
+            ? await staged.commitWith(folder, made.last, new Map(contents))
+            : "";
+        found.push({ folder, files, last: made.last, instead });
       }
       return [];
     });
-    return { staged: found.flatMap((one) => one.staged), open: found.flatMap((one) => one.open) };
+    return found;
   }
 
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
