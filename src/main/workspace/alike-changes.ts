@@ -1,8 +1,9 @@
 import path from "node:path";
 import type { FileChange } from "../../shared/records/index.ts";
 import { decodeText, isPlainText } from "../base/index.ts";
-import { lastChangeOf, MOMENT_MS } from "./changing-call.ts";
+import { lastChangeOf } from "./changing-call.ts";
 import type { FileContent } from "./file-content.ts";
+import { MOMENT_MS } from "./versions/index.ts";
 
 /** What was done to a file, so that it can be held against what was done to others. */
 export interface MarkedChange {

@@ -13,7 +13,7 @@ import {
   parseShellCommand,
   type ShellCall,
 } from "../tools/index.ts";
-import { MAX_FILE_BYTES } from "./versions/index.ts";
+import { MAX_FILE_BYTES, MOMENT_MS } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -170,9 +170,6 @@ export function namesFolderOf(
   known.set(folder, isNamed);
   return isNamed;
 }
-
-/** Nobody types a line and saves it in less. */
-export const MOMENT_MS = 1000;
 
 /**
  * What a file that changed while the call ran may hold of the user's, who could have saved it meanwhile. No system tells who has

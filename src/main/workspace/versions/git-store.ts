@@ -229,20 +229,21 @@ export class WorkspaceGit implements VersionStore {
     return this.#commit(subject, times, describeFiles(files, leftOut));
   }
 
-  saveBeside(id: string, files: readonly string[], turnId: string): Promise<string> {
-    return this.#withStaged(id, files, async (options) => {
+  saveBeside(id: string, files: readonly string[], turnId: string, tree = this.#root): Promise<string> {
+    const save = async (options: { readonly index: string }) => {
       const written = (await this.#vault.run(["write-tree"], options)).trim();
       const former = await this.#vault.run(["cat-file", "commit", id]);
       const known = readTimes(former);
       const since = known.since ? known : { written: {}, since: id };
-      const times = describeTimes(await examineFiles(this.#root, files), since);
+      const times = describeTimes(await examineFiles(tree, files), since);
       const [latest] = await this.#besides(1);
       const parent = latest ? ["-p", latest.id] : [];
       const input = `${turnId}\n\n${times}\n${filesLineOf(former)}\n`;
       const made = (await this.#vault.run(["commit-tree", written, ...parent], { input })).trim();
       await this.#vault.run(["update-ref", BESIDE, made]);
       return made;
-    });
+    };
+    return this.#withStaged(id, files, save, tree);
   }
 
   async findRenamed(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>> {
@@ -251,17 +252,18 @@ export class WorkspaceGit implements VersionStore {
     );
   }
 
-  /** With an index that has a version, and of these files what stands there now. */
+  /** With an index that has a version, and of these files what stands in `tree` now. */
   async #withStaged<Result>(
     id: string,
     files: readonly string[],
     use: (options: { readonly index: string }) => Promise<Result>,
+    tree = this.#root,
   ): Promise<Result> {
     const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
     try {
       const options = { index: join(scratch, "index") };
       await this.#vault.run(["read-tree", id], options);
-      await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
+      await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], { ...options, tree });
       return await use(options);
     } finally {
       await rm(scratch, { recursive: true, force: true });

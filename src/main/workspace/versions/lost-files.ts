@@ -41,7 +41,7 @@ const TOLERANCE_MS = 1000;
 /** A text that was moved and rewritten is found by its lines, as far as that takes no time. */
 export const COMPARED_BYTES = 256 * 1024;
 /** Documents are larger than their texts. */
-const DOCUMENT_BYTES = 8 * 2 ** 20;
+export const DOCUMENT_BYTES = 8 * 2 ** 20;
 const MOST_READ_BYTES = 64 * 2 ** 20;
 const MOST_COMPARED = 2000;
 const MOST_READ = 200;
@@ -456,11 +456,13 @@ const LOSSES = {
     putBack: "put them back under names that are free",
     otherwise: 'what became of them, and that "Versions" still has them as they were',
   },
-  /** While a job ran, of whose command the model knows what it writes. */
-  goneBack: {
-    what: "while a background job ran, these files went back to an earlier text, without what had been saved there since",
-    why: "If the job writes to them, that was its doing. Else the user has taken it back, and nothing is to be done.",
-    putBack: "put back what is missing there, and keep the job from doing it again",
+  /** While a command or a job ran, of which the model knows what it writes. */
+  passedOver: {
+    what: "while this command or a background job ran, these files were written without what had been saved there since",
+    why:
+      "A program does that when it has read them before. Where none of yours writes there, the user has taken it back, and " +
+      "nothing is to be done.",
+    putBack: "put back what is missing there, beside what the program was to change",
     otherwise: "nothing about this",
   },
   /** Since a job began that has outlasted its turn. */

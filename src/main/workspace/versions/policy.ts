@@ -7,6 +7,8 @@ const MIB = 1024 * 1024;
 
 /** The system's clock for files may be a tick behind. */
 export const CLOCK_STEP_MS = 10;
+/** Nobody types a line and saves it in less. */
+export const MOMENT_MS = 1000;
 export const MAX_FILE_BYTES = 25 * MIB;
 export const MAX_FILES = 10_000;
 const MAX_TOTAL_BYTES = 200 * MIB;

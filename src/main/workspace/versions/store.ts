@@ -98,8 +98,8 @@ export interface VersionStore {
   standing(): Promise<Standing | null>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
   save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
-  /** A version with these files as they stand now, outside of the history. For one turn. */
-  saveBeside?(id: string, files: readonly string[], turnId: string): Promise<string>;
+  /** A version with these files as they stand now, in the workspace or in `tree`, outside of the history. For one turn. */
+  saveBeside?(id: string, files: readonly string[], turnId: string, tree?: string): Promise<string>;
   /** The last of these. */
   savedBeside?(turnId: string): Promise<string | null>;
   filesOf(id: string): Promise<StoredFiles>;

@@ -69,6 +69,7 @@ import {
   LISTED_VERSIONS,
   MAX_FILE_BYTES,
   MAX_FILES,
+  MOMENT_MS,
 } from "./policy.ts";
 import {
   type Asked,
@@ -88,7 +89,7 @@ import {
   restoreFiles,
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
-import { SavedBesideJobs } from "./saved-beside-jobs.ts";
+import { SavedMeanwhile } from "./saved-meanwhile.ts";
 import {
   type FileGoingBack,
   type Indexes,
@@ -123,7 +124,7 @@ interface Workspace {
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
   readonly commandTimes: CommandTimes;
-  readonly saved: SavedBesideJobs;
+  readonly saved: SavedMeanwhile;
   /** How the latest turns have found the folder. Some have begun together. */
   baselines: readonly WorkspaceVersionBaseline[];
   /** The same for each turn that runs commands, with what others have written since. By the turn's id. */
@@ -409,16 +410,16 @@ export class WorkspaceVersionService {
           }),
         )
         .catch(without(""));
-      const back = await workspace.saved.takeLost(root).catch(without([]));
-      // No job has put it into a commit or a stash.
+      const back = await workspace.saved.takeLost(store, root, since).catch(without([]));
+      // Nothing is lost that went into a commit or a stash.
       const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
       await notePast(store, "excused", aside);
-      const goneBack = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
-      const wentBack = distinct(goneBack.map((one) => one.version)).map((id) => {
-        const files = goneBack.flatMap(({ version, file }) => (version === id ? file : []));
-        return describeLoss({ ...kept, id }, "goneBack", files);
+      const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
+      const describePassedOver = distinct(passedOver.map((one) => one.version)).map((id) => {
+        const files = passedOver.flatMap(({ version, file }) => (version === id ? file : []));
+        return describeLoss({ ...kept, id }, "passedOver", files);
       });
-      return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...wentBack]
+      return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...describePassedOver]
         .filter(Boolean)
         .join("\n");
     });
@@ -580,8 +581,10 @@ export class WorkspaceVersionService {
     const revision = baseline?.found.revisionId ?? null;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
     const endTime = workspace.commandTimes.begin();
-    const begunAt = Date.now() - CLOCK_STEP_MS;
+    const begun = Date.now();
+    const following = setTimeout(() => this.#followSaves(workspace, begun), MOMENT_MS).unref();
     return async () => {
+      clearTimeout(following);
       endTime();
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
@@ -589,7 +592,7 @@ export class WorkspaceVersionService {
         await workspace.staged.note(turnId, before);
         return this.#findCommitted(workspace, { before, begun: baseline?.begun ?? before, revision, saved });
       };
-      const findAside = (repository: RepositoryCopies) => repository.stashedSince(begunAt);
+      const findAside = (repository: RepositoryCopies) => repository.stashedSince(begun - CLOCK_STEP_MS);
       const nothing: Awaited<ReturnType<typeof this.findAside>> = new Map();
       const [told, commits, stashed] = await Promise.all([
         letGo(),
@@ -651,20 +654,31 @@ export class WorkspaceVersionService {
   }
 
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
-  async saveBesideJobs(folder: string, isAtWork: () => boolean): Promise<void> {
+  async saveBesideJobs(folder: string, areAtWork: () => boolean): Promise<void> {
     const workspace = this.#workspace(folder);
-    const newest = async (store: VersionStore) =>
-      workspace.newest ? listOnce(workspace, store, workspace.newest.id) : null;
-    const save = (files: readonly string[]) =>
-      this.#read(folder, async (store, root) => {
-        const listing = await newest(store);
-        if (listing) await workspace.saved.save(store, root, listing, files);
-      }).catch(without(undefined));
-    const following = this.#read(folder, async (store, root) => {
-      const listing = store.saveBeside && isAtWork() ? await newest(store) : null;
-      if (listing) workspace.saved.follow(root, listing, isAtWork, save);
+    workspace.saved.noteJobs(areAtWork);
+    await this.#followSaves(workspace, Date.now());
+  }
+
+  /** Reads what has been saved in the folder's files since then, and goes on with that while something runs. Never throws. */
+  async #followSaves(workspace: Workspace, since: number): Promise<void> {
+    const { root, saved } = workspace;
+    const save = (...files: Parameters<NonNullable<VersionStore["saveBeside"]>>) =>
+      this.#read(root, async (store) => void (await store.saveBeside?.(...files))).catch(without(undefined));
+    const following = this.#read(root, async (store) => {
+      const { newest } = workspace;
+      if (!store.saveBeside || !newest || !saved.isNeeded()) return [];
+      const baseline = [...workspace.turns.values()].at(-1);
+      const id = baseline?.found.revisionId ?? newest.id;
+      const { stored } = await filesIn(workspace, store, id);
+      const { folders } = await listOnce(workspace, store, newest.id);
+      const texts = baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>();
+      await saved.follow(root, { id, stored, folders, texts }, save);
+      const present = await examineFiles(root, await store.touchedSince(id));
+      return present.flatMap(({ relative, changedAt }) => (changedAt >= since ? relative : []));
     });
-    await following.catch(without(undefined));
+    const changed = await following.catch(without([]));
+    if (changed.length > 0) await saved.read(root, changed);
   }
 
   /** What a turn's changes are held against; null for one that has run no command. */
@@ -1400,14 +1414,17 @@ export class WorkspaceVersionService {
 
   #workspace(folder: string): Workspace {
     const root = path.resolve(folder);
-    const workspace = this.#workspaces.get(root) ?? {
+    const known = this.#workspaces.get(root);
+    if (known) return known;
+    const commandTimes = new CommandTimes();
+    const workspace: Workspace = {
       root,
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
       staged: new StagedFiles(this.#finder, root),
       copiesDue: null,
-      commandTimes: new CommandTimes(),
-      saved: new SavedBesideJobs(),
+      commandTimes,
+      saved: new SavedMeanwhile(() => commandTimes.areRunning()),
       baselines: [],
       turns: new Map(),
       tail: Promise.resolve(),

@@ -34,6 +34,7 @@ import { isSafeRelativePath } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { runByShell } from "./run-by-shell.ts";
 import { runProgram } from "./run-program.ts";
+import { SavedMeanwhile } from "./saved-meanwhile.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { Vault } from "./vault.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
@@ -867,13 +868,18 @@ test("git: of a document or picture the model learns when its content has gone, 
 
 test("git: what the user saves while a background job runs is kept, and told when the job writes over it", async () => {
   const made = "# On call\n\nDrain the queue after 500 ms.\n";
-  const { root, at, write, service, begin } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
+  const { root, at, write, service } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
   const git = (...words: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: root });
   git("init", "-q");
   git("add", ".");
   git("commit", "-qm", "1");
-  const { capturedAt } = await begin();
+  const { capturedAt } = await service.captureBaseline(root);
+  const endCommand = await service.holdUnkept(root, [], {
+    turnId: `${capturedAt}`,
+    turnStartedAt: capturedAt,
+  });
+  await endCommand();
   let isAtWork = true;
   let looks = 0;
   await service.saveBesideJobs(root, () => {
@@ -911,6 +917,60 @@ test("git: what the user saves while a background job runs is kept, and told whe
   await expect.poll(() => looks).toBeGreaterThan(before);
   write("plan.md", plan);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
+});
+
+test("git: what is saved while a command runs is kept, and told where the command writes without having seen it", async () => {
+  const workbook = (rows: readonly string[]) =>
+    new JSZip()
+      .file("[Content_Types].xml", "<Types/>")
+      .file("xl/sharedStrings.xml", `<sst>${rows.map((row) => `<si><t>${row}</t></si>`).join("")}</sst>`)
+      .generateAsync({ type: "nodebuffer" });
+  const notes = "# Quay\n- AB: ask the ferry office\n- CD: paint the ferry office\n";
+  const renamed = notes.replaceAll("ferry", "harbour");
+  const shifts = ["Weber, night", "Beck, early"];
+  /** As the command finds each file, as somebody saves it meanwhile, and what the command then makes of it. */
+  const cases: Record<
+    string,
+    readonly [found: string | Buffer, saved: string | Buffer, written: string | Buffer]
+  > = {
+    "lost.md": [notes, `${notes}- EF: Sunday ferry\n`, renamed],
+    "word.md": [notes, notes.replace("paint", "measure"), renamed],
+    // Who has seen the new name uses it too.
+    "both.md": [notes, `# Harbour quay\n${notes}- EF: harbour at nine\n`, `${renamed}- by the script\n`],
+    "staff.xlsx": [
+      await workbook(shifts),
+      await workbook([...shifts, "Ünal, late"]),
+      await workbook(["Weber, day", "Beck, early"]),
+    ],
+    // The command goes on from that, be it the user's or its own.
+    "seen.md": [notes, `${notes}- EF: Sunday ferry\n`, `${renamed}- EF: Sunday harbour\n`],
+    "typed.md": [notes, `${notes}- EF: Sun`, `${notes}- EF: Sunday ferry\n`],
+    "port.ini": ["port=1\n", "port=2\n", "port=3\n"],
+    "built.md": [notes, "# Quay\n", renamed],
+  };
+  const entries = Object.entries(cases);
+  const { root, at, write, service } = setUp(
+    "git",
+    Object.fromEntries(entries.map(([name]) => [name, "as before the turn\n"])),
+  );
+  const { capturedAt } = await service.captureBaseline(root);
+  for (const [name, [found]] of entries) write(name, found);
+  const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
+  const since = Date.now();
+  const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+  await pause(20);
+  for (const [name, [, saved]] of entries) write(name, saved);
+  await expect.poll(() => reading.mock.settledResults[0]?.type).toBe("fulfilled");
+  for (const [name, [, , written]] of entries) write(name, written);
+  const telling = service.describeLossSince(root, since, new Set(), "t");
+  await end();
+  const told = await telling;
+  const [, named = ""] = /had been saved there since: (.+?)\. /.exec(told) ?? [];
+  expect(named.split(", ").toSorted()).toEqual(['"both.md"', '"lost.md"', '"staff.xlsx"', '"word.md"']);
+  const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
+  execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  expect(readFileSync(at(`${copiesIn(told)}/lost.md`), "utf8")).toBe(cases["lost.md"]?.[1]);
+  expect(await service.describeLossSince(root, since, new Set(), "t")).toBe("");
 });
 
 test("git: the model learns by name that a command has written over settings which git ignores, not of what is built anew", async () => {

@@ -1,0 +1,267 @@
+import { type FSWatcher, watch } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
+import { errorMessage, getLogger, loopRounds } from "../../base/index.ts";
+import { blobIdOf, contentOf, mapFew, writeBelow } from "./disk.ts";
+import { type AsText, withDocumentTexts } from "./document-texts.ts";
+import {
+  COMPARED_BYTES,
+  DOCUMENT_BYTES,
+  isWorkLost,
+  linesOfAll,
+  readStored,
+  type VersionListing,
+} from "./lost-files.ts";
+import { isPassedOver } from "./passed-over.ts";
+import type { PastContent } from "./past-contents.ts";
+import type { StoredFiles, VersionStore } from "./store.ts";
+import { examineFiles, type ProtectedFile } from "./walk.ts";
+
+interface SavedState {
+  readonly content: Buffer;
+  readonly changedAt: number;
+}
+
+interface SavedFile {
+  /** What it held before; undefined where the version has that. */
+  readonly before: Buffer | undefined;
+  readonly version: string;
+  readonly states: SavedState[];
+}
+
+/** How the folder stood before anything was saved in it. */
+export interface FoundFolder extends Pick<StoredFiles, "stored">, Pick<VersionListing, "folders"> {
+  readonly id: string;
+  /** What differed from the version. */
+  readonly texts: ReadonlyMap<string, Buffer>;
+}
+
+/** Programs write a file in several steps. */
+const REST_MS = 200;
+const MOST_FOLDERS = 1000;
+/** What a program writes all the time is mostly its own. */
+const MOST_STATES = 50;
+/** A program may write a thousand files and more. */
+const MOST_FILES = 2000;
+const MOST_HELD_BYTES = 64 * 2 ** 20;
+/** Nobody saves more in one moment. */
+const MOST_AT_ONCE = 50;
+const NAME = "saved meanwhile";
+
+/**
+ * What is saved in the user's files while a command or a background job runs. It may write there at any time, and until its end,
+ * or between two messages, no version is made. It is only read meanwhile: what nothing has written over needs no copy.
+ */
+export class SavedMeanwhile {
+  readonly #files = new Map<string, SavedFile>();
+  readonly #changed = new Set<string>();
+  readonly #areCommandsRunning: () => boolean;
+  /** Null where none has run since the last look at what was lost. */
+  #areJobsAtWork: (() => boolean) | null = null;
+  #found: FoundFolder | null = null;
+  #watchers: FSWatcher[] = [];
+  #timer: NodeJS.Timeout | undefined;
+  #heldBytes = 0;
+  #isFull = false;
+
+  constructor(areCommandsRunning: () => boolean) {
+    this.#areCommandsRunning = areCommandsRunning;
+  }
+
+  noteJobs(areAtWork: () => boolean): void {
+    this.#areJobsAtWork = areAtWork;
+  }
+
+  /** What the user saves when nothing runs is no work that something could have cost. */
+  isNeeded(): boolean {
+    return this.#areCommandsRunning() || (this.#areJobsAtWork?.() ?? false);
+  }
+
+  /**
+   * Reads what is saved as long as a command or job is at work. A job outlives the application, which then knows nothing of this:
+   * beside one, `save` puts the files into a version.
+   */
+  async follow(
+    root: string,
+    found: FoundFolder,
+    save: (id: string, files: readonly string[], name: string) => Promise<void>,
+  ): Promise<void> {
+    this.#found = found;
+    // Beside a job that runs all day, the next command would find no room.
+    if (this.#isFull) this.forget();
+    if (this.#watchers.length > 0) return;
+    this.forget();
+    const settle = async () => {
+      const files = [...this.#changed];
+      this.#changed.clear();
+      if (!this.isNeeded()) return this.#stop();
+      const saved = await this.read(root, files);
+      if (saved.length > 0 && saved.length <= MOST_AT_ONCE && !this.#areCommandsRunning())
+        await save(this.#found?.id ?? found.id, saved, NAME);
+      this.#timer = this.#changed.size > 0 ? setTimeout(settle, REST_MS).unref() : undefined;
+    };
+    const note = (folder: string) => (_: string, name: string | null) => {
+      if (!name) return;
+      this.#changed.add(path.posix.join(folder, name));
+      this.#timer ??= setTimeout(settle, REST_MS).unref();
+    };
+    const watchers: FSWatcher[] = [];
+    this.#watchers = watchers;
+    await eachInRounds([...found.folders.keys()].slice(0, MOST_FOLDERS), (folder) => {
+      if (this.#watchers !== watchers) return;
+      try {
+        const watcher = watch(path.join(root, folder), { persistent: false }, note(folder));
+        watchers.push(watcher.on("error", () => watcher.close()));
+      } catch (error) {
+        getLogger("workspace-version").info("%s is not watched: %s", folder, errorMessage(error));
+      }
+    });
+  }
+
+  /** Answers those of the files that hold something new. Never throws. */
+  async read(root: string, changed: readonly string[]): Promise<readonly string[]> {
+    const found = this.#found;
+    if (!found) return [];
+    const known = changed.filter((file) => found.stored.has(file) || found.texts.has(file));
+    const reading = examineFiles(root, known).then((files) =>
+      mapFew(files, async (file) => ((await this.#readOne(file, found)) ? file.relative : [])),
+    );
+    const saved = await reading.catch((error) => {
+      getLogger("workspace-version").warn("what was saved is not known: %s", errorMessage(error));
+      return [];
+    });
+    return saved.flat();
+  }
+
+  async #readOne(file: ProtectedFile, { id, texts }: FoundFolder): Promise<boolean> {
+    const { relative, absolute, changedAt, size, isClosed } = file;
+    if (size > DOCUMENT_BYTES || isClosed) return false;
+    const known = this.#files.get(relative);
+    const isFull = known ? known.states.length >= MOST_STATES : this.#files.size >= MOST_FILES;
+    this.#isFull ||= isFull || this.#heldBytes + size > MOST_HELD_BYTES;
+    if (isFull || this.#heldBytes + size > MOST_HELD_BYTES) return false;
+    const content = await contentOf(absolute);
+    const { before, version, states } = known ?? { before: texts.get(relative), version: id, states: [] };
+    if (!content || (states.at(-1)?.content ?? before)?.equals(content)) return false;
+    this.#heldBytes += content.length;
+    this.#files.set(relative, { before, version, states: [...states, { content, changedAt }] });
+    return true;
+  }
+
+  /**
+   * The files that a command which began at `since`, or a job, has written without what had been saved there, with a version that
+   * has that. Each once: whether a program has done it or the user, its command tells.
+   */
+  async takeLost(store: VersionStore, root: string, since: number): Promise<readonly PastContent[]> {
+    const lost = this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, Buffer>();
+    for (const file of lost.keys()) this.#files.delete(file);
+    const { id } = this.#found ?? {};
+    if (!this.isNeeded()) {
+      this.#stop();
+      this.forget();
+      this.#areJobsAtWork = null;
+    }
+    if (!id || lost.size === 0) return [];
+    const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
+    try {
+      const entries = [...lost];
+      await mapFew(entries, ([file, content]) => writeBelow(scratch, file, content));
+      const version = await store.saveBeside?.(id, [...lost.keys()], NAME, scratch);
+      const kept = await mapFew(entries, async ([file, content]) => {
+        return version ? { file, version, before: await blobIdOf(content) } : [];
+      });
+      return kept.flat();
+    } finally {
+      await rm(scratch, { recursive: true, force: true });
+    }
+  }
+
+  async #findLost(store: VersionStore, root: string, since: number): Promise<ReadonlyMap<string, Buffer>> {
+    const present = await examineFiles(root, [...this.#files.keys()]);
+    // A program has mostly written them once, and nobody else.
+    const rewritten = present.flatMap(({ relative: file, absolute, changedAt }) => {
+      const saved = this.#files.get(file);
+      const isSame = saved?.states.length === 1 && saved.states[0]?.changedAt === changedAt;
+      return saved && !isSame ? { ...saved, file, absolute } : [];
+    });
+    if (rewritten.length === 0) return new Map();
+    const unread = rewritten.filter(({ before }) => !before);
+    const read = await mapFew(distinct(unread.map(({ version }) => version)), async (id) => {
+      const files = unread.flatMap(({ version, file }) => (version === id ? file : []));
+      return [...(await readStored(store, id, files))];
+    });
+    const stored = new Map(read.flat());
+    return withDocumentTexts(async (asText) => {
+      const lost = await mapFew(rewritten, async ({ file, absolute, before, states }) => {
+        const found = before ?? stored.get(file)?.content;
+        const all = found ? [{ content: found, changedAt: 0 }, ...states] : [];
+        const index = await this.#findPassedOver(all, await contentOf(absolute), { since, asText });
+        const content = all[index]?.content;
+        return content ? ([[file, content]] as const) : [];
+      });
+      return new Map(lost.flat());
+    });
+  }
+
+  /** -1 for none. */
+  async #findPassedOver(
+    states: readonly SavedState[],
+    present: Buffer | null,
+    { since, asText }: { readonly since: number; readonly asText: AsText },
+  ): Promise<number> {
+    const now = await asText(present, COMPARED_BYTES);
+    if (!now) return -1;
+    const texts = await mapFew(states, ({ content }) => asText(content, COMPARED_BYTES));
+    const begun = Math.max(
+      states.findLastIndex(({ changedAt }) => changedAt < since),
+      0,
+    );
+    const index = texts.findLastIndex((saved, at) => {
+      const [before, next = now] = [texts[begun], texts[at + 1]];
+      if (at <= begun || !before || !saved) return false;
+      return isPassedOver(before, saved, next) && isPassedOver(before, saved, now);
+    });
+    return index < 0 && this.#areJobsAtWork ? findSetBack(texts, now) : index;
+  }
+
+  /** When the user has had an earlier version back. */
+  forget(): void {
+    this.#files.clear();
+    this.#heldBytes = 0;
+    this.#isFull = false;
+  }
+
+  #stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const watchers = this.#watchers;
+    this.#watchers = [];
+    void eachInRounds(watchers, (watcher) => watcher.close());
+  }
+}
+
+/** To watch a thousand folders takes long enough for the page to wait. */
+const eachInRounds = <Item>(items: readonly Item[], work: (item: Item) => void): Promise<void> =>
+  loopRounds.run(async () => {
+    for (const item of items) {
+      await loopRounds.giveWay();
+      work(item);
+    }
+  });
+
+/**
+ * The last state that a file has gone back from to an earlier one. -1 where something else stands there: in hours beside a job,
+ * the user goes on with what they have saved.
+ */
+function findSetBack(states: readonly (Buffer | undefined)[], now: Buffer): number {
+  const isLost = (before: Buffer, present: Buffer | null, others: readonly (Buffer | undefined)[]) =>
+    isWorkLost(
+      { before, now: present, found: undefined, isOlder: false, isUsers: true },
+      { committed: linesOfAll(others.flatMap((one) => one ?? [])), elsewhere: new Map() },
+    );
+  const others = states.filter((one) => !one?.equals(now));
+  if (isLost(now, null, others)) return -1;
+  return states.findLastIndex((one, at) => at > 0 && one && isLost(one, now, states.slice(0, at)));
+}
