@@ -410,6 +410,10 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   for (const content of [guests, Buffer.from(`\uFEFF${guests.replaceAll(";", "\t")}`, "utf16le")])
     expect(await contentsOf("guests.csv", content)).toMatchObject({ sheets: [{ name: "", rows: 2 }] });
   expect(await contentsOf("guests.csv", guests)).toEqual({ sheets: [{ name: "", rows: 2, columns }] });
+  const event = "BEGIN:VEVENT\nDTSTART:20270113T110000Z\nEND:VEVENT";
+  expect(await contentsOf("invitation.txt", `BEGIN:VCALENDAR\n${event}\nEND:VCALENDAR`)).toEqual({
+    entries: [{ title: "", place: "", start: "2027-01-13T11:00:00Z", end: "" }],
+  });
   expect([await contentsOf("a.txt", "Words"), await contentsOf("damaged.pdf", "%PDF-1.7")]).toEqual([
     null,
     null,

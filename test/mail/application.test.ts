@@ -184,14 +184,20 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const page = await app.client("getSessionConversation", sessionId);
       const lastTurn = (page.ok && page.conversation.at(-1)?.turnId) || "";
       expect(await app.client("rewindSession", sessionId, lastTurn)).toMatchObject({ ok: true });
-      const attachments = [{ path: await commentedLetter() }];
+      const invitation = path.join(app.folders.home, "Interview.ics");
+      const event = ["BEGIN:VEVENT", "SUMMARY:Interview", "DTSTART:20270113T110000", "END:VEVENT"];
+      writeFileSync(invitation, ["BEGIN:VCALENDAR", ...event, "END:VCALENDAR"].join("\n"));
+      const attachments = [{ path: await commentedLetter() }, { path: invitation }];
       await turn([[send({ to: "one@example.test", text: "I agree.", attachments })]], async () => {
         const card = at(".assistant-prompt-card");
         await card.getByText("the mail “Re: Offer” went to one@example.test").waitFor(WAIT);
         await card.getByText("Comments: 1 (by Ann)").waitFor(WAIT);
+        await card.getByText("In the calendar: Interview · Wed, January 13, 2027 at 11:00").waitFor(WAIT);
         await card.getByRole("button", { name: "Refuse" }).click();
       });
-      expect(toldToModel()).toMatch(/does not want.*letter\.docx\W+has comments\. Offer the user a copy/);
+      expect(toldToModel()).toMatch(
+        /does not want.*letter\.docx\W+has comments; \W+Interview\.ics\W+has a calendar entry \(Interview · Wed, January 13, .*Offer the user a copy/,
+      );
       const request = JSON.stringify(gateway.turns().at(-1)?.body.messages);
       expect(request.match(/Re: Offer[^-]*to (?:one|two)@example\.test, /g)).toHaveLength(2);
     });

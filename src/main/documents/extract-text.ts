@@ -10,6 +10,7 @@ import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
+import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf } from "./document-format.ts";
 import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
@@ -117,7 +118,7 @@ export async function findUnseen(files: readonly string[], mail: string) {
   const late = new AbortController();
   const look = async () => {
     for (const file of files) {
-      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {}, mail);
+      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {}, mail, getLocale());
       if (unseen.length > 0) found.push({ name: path.basename(file), unseen });
     }
   };

@@ -1,4 +1,11 @@
 export { describeSchedule, describeScheduleToModel } from "./describe.ts";
+export {
+  type Calendar,
+  type CalendarEntry,
+  calendarLines,
+  readCalendar,
+  tellEntry,
+} from "./entries.ts";
 export { localDay, localTimeOf, mailTime, wallClockOf } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export {

@@ -13,6 +13,19 @@ export const wallClockOf = (date: Date): string => localIsoTime(date).slice(0, 1
 export const wallClockIn = (timeZone: string, date: Date): string =>
   date.toLocaleString("sv-SE", { timeZone }).replace(" ", "T");
 
+/** When the clocks of a zone show that. Null for a zone that is not known by this name. */
+export function instantIn(timeZone: string, wallClock: string): Date | null {
+  const shown = Date.parse(`${wallClock}Z`);
+  const aheadAt = (instant: number) => Date.parse(`${wallClockIn(timeZone, new Date(instant))}Z`) - instant;
+  try {
+    // The first guess may lie on the other side of a change of the clocks.
+    const instant = new Date(shown - aheadAt(shown - aheadAt(shown)));
+    return Number.isNaN(instant.getTime()) ? null : instant;
+  } catch {
+    return null;
+  }
+}
+
 /** The calendar day of this machine as "YYYY-MM-DD", which sorts as text. */
 export const localDay = (date = new Date()): string => localIsoTime(date).slice(0, 10);
 

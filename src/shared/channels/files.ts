@@ -1,3 +1,4 @@
+import type { CalendarEntry } from "../calendar/index.ts";
 import type { Attachment } from "../records/index.ts";
 import { call, callPacked, inOrder, plain } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
@@ -53,6 +54,8 @@ export interface FileContents {
   sheets?: SheetContents[];
   slides?: number;
   pages?: number;
+  /** Of a calendar file. */
+  entries?: readonly CalendarEntry[];
   comments?: { count: number; authors: string[] };
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;

@@ -1,3 +1,4 @@
+import { tellEntry } from "../calendar/index.ts";
 import type { FileContents } from "../channels/index.ts";
 import { firstNames, type LooseRecord, textOf } from "../values/index.ts";
 import { mailRecipients } from "./tool-input.ts";
@@ -10,6 +11,8 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 
 /** By the codes of their sentences, in words for the model, which may not know the file's own. */
 export const UNSEEN_KINDS = {
+  FILE_ENTRIES: "a calendar entry",
+  FILE_ENTRIES_CANCELED: "the cancellation of a calendar entry",
   FILE_COMMENTS: "comments",
   FILE_COMMENTS_BY: "comments",
   FILE_HIDDEN_TEXT: "hidden text",
@@ -29,11 +32,12 @@ interface UnseenPart {
 
 /**
  * What a file holds that few who look at it see, but its recipients may find. Whom `mail` names, its sender among them, they know
- * anyway.
+ * anyway. The times are told in the language and by the clock of whoever reads it.
  */
 export function tellUnseen(
-  { sheets = [], comments, properties = [], people = [], ...file }: FileContents,
-  mail = "",
+  { sheets = [], entries = [], comments, properties = [], people = [], ...file }: FileContents,
+  mail: string,
+  locale: string,
 ): UnseenPart[] {
   const told = (code: UnseenPart["code"], params: UnseenPart["params"] = {}) => [{ code, params }];
   const hiddenOf = (all: readonly { name: string; isHidden?: boolean }[]) =>
@@ -44,7 +48,16 @@ export function tellUnseen(
   const named = new Set(wordsIn(mail));
   const strangers = people.filter((name) => !wordsIn(name).every((word) => named.has(word)));
   const texts = [...strangers, ...properties];
+  const [canceled, planned] = [true, false].map((isWanted) =>
+    firstNames(
+      entries
+        .filter(({ isCanceled = false }) => isCanceled === isWanted)
+        .map((entry) => tellEntry(entry, locale)),
+    ),
+  );
   return [
+    ...(planned ? told("FILE_ENTRIES", { entries: planned }) : []),
+    ...(canceled ? told("FILE_ENTRIES_CANCELED", { entries: canceled }) : []),
     ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
     ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),
     ...(file.hasHiddenText ? told("FILE_HIDDEN_TEXT") : []),

@@ -1,6 +1,7 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute } from "../../../shared/word-numbering/index.ts";
+import { readCalendarFile } from "../calendar-file.ts";
 import { documentFormatOf } from "../document-format.ts";
 import type { Comment } from "./comments.ts";
 import { readDelimited } from "./delimited.ts";
@@ -27,7 +28,10 @@ export async function readContents(filePath: string): Promise<FileContents | nul
   const format = documentFormatOf(filePath);
   if (format === "pdf") return await readPdf(filePath);
   if (format === "office") return await readOffice(filePath);
-  if (format === null) return await readDelimited(filePath);
+  if (format === null) {
+    const calendar = await readCalendarFile(filePath);
+    return calendar ? { entries: calendar.entries } : await readDelimited(filePath);
+  }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));

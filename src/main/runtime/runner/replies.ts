@@ -46,11 +46,13 @@ const HAS_WRITTEN =
 async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string): Promise<string> {
   const found = await findUnseen(attachedFiles(mail), wordsOfMail(mail, from));
   const told = found.map(({ name, unseen }) => {
-    const kinds = unseen.map(({ code }) => UNSEEN_KINDS[code]);
+    const kinds = unseen.map(({ code, params: { entries } }) =>
+      entries ? `${UNSEEN_KINDS[code]} (${entries})` : UNSEEN_KINDS[code],
+    );
     return `${JSON.stringify(name)} has ${kinds.join(", ")}`;
   });
   return told.length > 0
-    ? `The files hold more than one sees in them, which may be the reason: ${told.join("; ")}. Offer the user a copy without that.`
+    ? `The files hold more than one sees in them, which may be the reason: ${told.join("; ")}. Offer the user a copy without that, or one that is right.`
     : "";
 }
 

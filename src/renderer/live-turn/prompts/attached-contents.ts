@@ -2,12 +2,14 @@ import type { FileContents, SheetContents } from "../../../shared/channels/index
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
 import type { CodedMessage } from "../../../shared/values/index.ts";
-import { client, el, sentenceFor, t } from "../../base/index.ts";
+import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
 
 /** Whoever has allowed a mail waits for it. */
 const LONGEST_WAIT_MS = 3000;
 /** They may be meant for colleagues only. */
 const GRAVE: ReadonlySet<string> = new Set(["FILE_COMMENTS", "FILE_COMMENTS_BY", "FILE_HIDDEN_TEXT"]);
+/** Recipients go by their calendar, whatever the mail's text says. */
+const SEEN_FIRST: ReadonlySet<string> = new Set([...GRAVE, "FILE_ENTRIES", "FILE_ENTRIES_CANCELED"]);
 
 /** Each file is read by a program of its own, so one waits for the other. */
 let lastRead: Promise<unknown> = Promise.resolve();
@@ -42,12 +44,12 @@ const partsOf = ({ sheets = [], slides, pages, ...others }: FileContents, mail: 
   ...Object.entries({ slides, pages }).flatMap(([name, count]) =>
     count ? [el("bdi", "", { textContent: t(`permission.contents.${name}`, { count }) })] : [],
   ),
-  ...tellUnseen(others, mail).map(unseenPart),
+  ...tellUnseen(others, mail, getLocale()).map(unseenPart),
 ];
 
 function unseenPart(part: CodedMessage): HTMLElement {
   const isGrave = GRAVE.has(part.code);
-  if (isGrave) warnings += 1;
+  if (SEEN_FIRST.has(part.code)) warnings += 1;
   return el("bdi", `assistant-prompt-stake${isGrave ? " is-grave" : ""}`, {
     textContent: sentenceFor(part) ?? "",
   });

@@ -321,6 +321,10 @@ test("a card says what an attached file holds, and how many files a deletion cos
     globalThis.fakeMain.answer = (member, [path]) => {
       if (member !== "readFileContents") return undefined;
       if (path === "/damaged.pdf") throw new Error("damaged");
+      if (path === "/Interview.ics") {
+        const entry = { title: "Interview", place: "Room B3", start: "2027-01-13T11:00", end: "" };
+        return { ok: true, contents: { entries: [entry] } };
+      }
       if (path === "/guests.csv")
         return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }] } };
       return {
@@ -331,7 +335,9 @@ test("a card says what an attached file holds, and how many files a deletion cos
             : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true, people },
       };
     };
-    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx", "/guests.csv"].map((path) => ({ path }));
+    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx", "/guests.csv", "/Interview.ics"].map(
+      (path) => ({ path }),
+    );
     base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
     const deletes = { decisionReason: "deletes", removedOutside: 23 };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
@@ -345,6 +351,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
         "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons",
         "guests.csv\nRows: 80. Columns: Lamp, Cost (hidden)",
+        "Interview.ics\nIn the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3",
       ].join("\n"),
     );
   await card(/Run a command/)

@@ -1,0 +1,39 @@
+import { afterAll, expect, it, vi } from "vitest";
+import { readCalendar, tellEntry } from "./index.ts";
+
+vi.stubEnv("TZ", "Europe/Berlin");
+afterAll(() => vi.unstubAllEnvs());
+
+const told = (...event: string[]) => {
+  const lines = [
+    "BEGIN:VCALENDAR",
+    "METHOD:REQUEST",
+    "BEGIN:VEVENT",
+    ...event,
+    "END:VEVENT",
+    "END:VCALENDAR",
+  ];
+  const entries = readCalendar(lines.join("\r\n"))?.entries ?? [];
+  return entries.map((entry) => tellEntry(entry, "en").replace(/\s/g, " "));
+};
+
+it.each([
+  [["DTSTART:20270113T230000Z", "DTEND:20270113T234500Z"], "Thu, January 14, 2027, 12:00 – 12:45 AM"],
+  // The clocks of New York change two weeks before those of Berlin.
+  [["DTSTART;TZID=America/New_York:20270314T030000"], "Sun, March 14, 2027 at 8:00 AM"],
+  [['DTSTART;X-A="b:c";TZID="Asia/Tokyo":20270113T110000'], "Wed, January 13, 2027 at 3:00 AM"],
+  [["DTSTART;TZID=Head Office:20270113T110000"], "Wed, January 13, 2027 at 11:00 AM (Head Office)"],
+  [["DTSTART:20270113T110000"], "Wed, January 13, 2027 at 11:00 AM"],
+  [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270114"], "Wed, January 13, 2027"],
+  [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270116"], "Wed, January 13 – Fri, January 15, 2027"],
+])("%j is told by the reader's clock", (times, time) => expect(told(...times)).toEqual([time]));
+
+it("tells an entry's own title and place, not those of its reminder", () => {
+  const reminder = ["BEGIN:VALARM", "SUMMARY:Wake up", "END:VALARM"];
+  expect(
+    told("DTSTART:20270113T110000Z", "SUMMARY:Ward man", " ager", "LOCATION:Clinic\\, room B3", ...reminder),
+  ).toEqual(["Ward manager · Wed, January 13, 2027 at 12:00 PM · Clinic, room B3"]);
+  expect(told("DTSTART:20271399T110000Z")).toEqual([]);
+  expect(told("DTSTART;TZID=Asia/Tokyo:00000101T110000")).toHaveLength(1);
+  expect(readCalendar("Dear Li,\nBEGIN:VCALENDAR")).toBeNull();
+});

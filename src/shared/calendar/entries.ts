@@ -1,0 +1,100 @@
+/* Calendar files (iCalendar, RFC 5545), as mails bring them. */
+import { oneLine } from "../values/index.ts";
+import { instantIn } from "./local-time.ts";
+
+/**
+ * Its times are in ISO 8601: instants, days for what takes whole ones, or what any reader's clock shows. `zone` names the clock
+ * that is meant, where it is one that only the file knows.
+ */
+export interface CalendarEntry {
+  readonly title: string;
+  readonly place: string;
+  readonly start: string;
+  /** Empty where the file has none. */
+  readonly end: string;
+  readonly zone?: string;
+  readonly isCanceled?: true;
+}
+
+export interface Calendar {
+  /** What its recipient's program is to do with it, such as "REQUEST". Empty for one that is merely read. */
+  readonly method: string;
+  readonly entries: readonly CalendarEntry[];
+}
+
+interface Property {
+  readonly value: string;
+  readonly zone: string;
+}
+
+/** Long lines are folded. */
+export const calendarLines = (text: string): string[] => text.replace(/\r?\n[ \t]/g, "").split(/\r?\n/);
+
+/** Null for another text. */
+export function readCalendar(text: string): Calendar | null {
+  const lines = calendarLines(text.replace(/^\uFEFF/, "").trimStart());
+  if (lines[0]?.trim().toUpperCase() !== "BEGIN:VCALENDAR") return null;
+  const open: string[] = [];
+  const events: Map<string, Property>[] = [];
+  let method = "";
+  for (const line of lines) {
+    const [, given = "", parameters = "", value = ""] =
+      /^([\w-]+)((?:;[\w-]+=(?:"[^"]*"|[^":;])*)*):(.*)$/.exec(line) ?? [];
+    const name = given.toUpperCase();
+    if (name === "BEGIN") {
+      open.push(value.trim().toUpperCase());
+      if (open.at(-1) === "VEVENT") events.push(new Map());
+    } else if (name === "END") open.pop();
+    else if (name === "METHOD" && open.length === 1) method = /^[\w-]+/.exec(value)?.[0].toUpperCase() ?? "";
+    // Its reminders have a text and a length of their own.
+    else if (open.at(-1) === "VEVENT") {
+      const zone = /;TZID=(?:"([^"]*)"|([^";]*))/i.exec(parameters);
+      events.at(-1)?.set(name, { value, zone: zone?.[1] ?? zone?.[2] ?? "" });
+    }
+  }
+  return { method, entries: events.flatMap((event) => entryOf(event, method)) };
+}
+
+function entryOf(event: ReadonlyMap<string, Property>, method: string): CalendarEntry[] {
+  const textIn = (name: string) =>
+    oneLine((event.get(name)?.value ?? "").replace(/\\(.)/g, (_, sign) => (/n/i.test(sign) ? " " : sign)));
+  const start = timeIn(event.get("DTSTART"));
+  if (!start) return [];
+  const isCanceled = method === "CANCEL" || textIn("STATUS").toUpperCase() === "CANCELLED";
+  return [
+    {
+      ...{ title: textIn("SUMMARY"), place: textIn("LOCATION") },
+      ...{ ...start, end: timeIn(event.get("DTEND"))?.start ?? "" },
+      ...(isCanceled && { isCanceled }),
+    },
+  ];
+}
+
+function timeIn(
+  { value, zone }: Property = { value: "", zone: "" },
+): Pick<CalendarEntry, "start" | "zone"> | null {
+  const [, year, month, date, time, hour, minute, second, utc = ""] =
+    /^(\d{4})(\d\d)(\d\d)(T(\d\d)(\d\d)(\d\d)(Z?))?\s*$/.exec(value) ?? [];
+  const day = `${year}-${month}-${date}`;
+  const start = time ? `${day}T${hour}:${minute}:${second}${utc}` : day;
+  if (Number.isNaN(Date.parse(start))) return null;
+  if (!time || utc || !zone) return { start };
+  const instant = instantIn(zone, start);
+  return instant ? { start: instant.toISOString() } : { start, zone };
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** What, when by this machine's clock, and where. */
+export function tellEntry({ title, place, start, end, zone }: CalendarEntry, locale: string): string {
+  const isTimed = start.includes("T");
+  const format = new Intl.DateTimeFormat(locale, {
+    ...{ weekday: "short", day: "numeric", month: "long", year: "numeric" },
+    ...(isTimed ? { hour: "numeric", minute: "2-digit" } : { timeZone: "UTC" }),
+  });
+  const from = Date.parse(start);
+  // The day at which it ends is not part of it.
+  const until = Math.max(from, end ? Date.parse(end) - (isTimed ? 0 : DAY_MS) : from);
+  const time = format.formatRange(from, until) + (zone ? ` (${zone})` : "");
+  return [title, time, place].filter(Boolean).join(" · ");
+}
