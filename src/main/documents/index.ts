@@ -1,3 +1,4 @@
+export { readCalendarFile } from "./calendar-file.ts";
 export { documentFormatOf } from "./document-format.ts";
 export { createDocumentTranslator } from "./document-translator.ts";
 export {

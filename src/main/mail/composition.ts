@@ -3,6 +3,7 @@ import type { SendMailOptions } from "nodemailer";
 import type { Correspondent } from "../../shared/addresses/index.ts";
 import { directionOfPart, withOrderSigns } from "../../shared/text-direction/index.ts";
 import { withOrderInHtml } from "./html-order.ts";
+import { invitationType } from "./invitation.ts";
 import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 
 /** Servers and filters distrust a message that names nobody. */
@@ -20,9 +21,10 @@ export function compositionOf(
     ...thread,
     ...(text && { text }),
     ...(html && { html }),
-    attachments: mail.attachments.map(({ path, filename, contentId: cid }) => ({
+    attachments: mail.attachments.map(({ path, filename, contentId: cid, calendar }) => ({
       ...{ path, filename },
       ...(cid && { cid }),
+      ...(calendar?.method && { contentType: invitationType(calendar) }),
     })),
     disableUrlAccess: true,
   };

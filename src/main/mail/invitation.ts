@@ -1,18 +1,20 @@
-import { mailTime } from "../../shared/calendar/index.ts";
+import { type Calendar, calendarLines, mailTime } from "../../shared/calendar/index.ts";
 import { decodeText } from "../../shared/charsets/index.ts";
 
 export const INVITATION_TYPE = "text/calendar";
 
 const MAX_CHARS = 6000;
 
+/** Without the method, many programs show a file in place of a meeting that can be accepted. */
+export const invitationType = ({ method }: Calendar): string =>
+  `${INVITATION_TYPE}; charset=utf-8; method=${method}`;
+
 /**
  * What an invitation, its change or an answer to it says in the calendar's own lines. The words of the mail rarely tell
  * the time of the meeting, and never the new one.
  */
 export function readInvitation(content: Uint8Array): string {
-  const lines = decodeText(content)
-    .replace(/\r?\n[ \t]/g, "")
-    .split(/\r?\n/);
+  const lines = calendarLines(decodeText(content));
   const events = lines.slice(lines.indexOf("BEGIN:VEVENT"), lines.lastIndexOf("END:VEVENT"));
   const told = events.filter((line) => !/^(?:DESCRIPTION|X-|UID|DTSTAMP|CREATED|LAST-MODIFIED)/.test(line));
   const isAttendee = (line: string) => line.startsWith("ATTENDEE");

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { tellEntry } from "../../shared/calendar/index.ts";
 import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
 import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
@@ -115,6 +116,9 @@ export function createMail(options: MailOptions): Mail {
         `not sent yet, since replyToUid names a message that was not read: ${repliesTo.uid} in ${repliesTo.mailbox} of ${account.account} is "${subject}" from ${from}, ${date}. If that is the one to answer, call again. Else give the account and mailbox in which the right one was found`,
       );
     }
+    const calendarEntries = mail.attachments.flatMap(({ filename, calendar }) =>
+      (calendar?.entries ?? []).map((entry) => `${filename}: ${tellEntry(entry, "en")}`),
+    );
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
@@ -128,7 +132,11 @@ export function createMail(options: MailOptions): Mail {
       });
     note(hangUp?.aborted ? "late" : "sent");
     const rejected = [...mail.rejected, ...refused];
-    return { ...sent, ...(rejected.length > 0 && { rejected }) };
+    return {
+      ...sent,
+      ...(rejected.length > 0 && { rejected }),
+      ...(calendarEntries.length > 0 && { calendarEntries }),
+    };
   }
 
   return {

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
+import { readCalendarFile } from "../documents/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
@@ -115,7 +116,11 @@ async function buildAttachments(
     const stats = await stat(file).catch(() => null);
     if (!stats) throw new Error(`attachment not found: ${file}`);
     if (!stats.isFile()) throw new Error(`attachment is not a file: ${file}`);
-    attachments.push({ path: file, filename: filename || path.basename(file), size: stats.size });
+    const calendar = await readCalendarFile(file);
+    attachments.push({
+      ...{ path: file, filename: filename || path.basename(file), size: stats.size },
+      ...(calendar && { calendar }),
+    });
   }
   return attachments;
 }

@@ -1,4 +1,5 @@
 import type { Correspondent } from "../../shared/addresses/index.ts";
+import type { Calendar } from "../../shared/calendar/index.ts";
 import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
 
 export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
@@ -60,6 +61,8 @@ export interface MailAttachment {
   readonly size: number;
   /** Of a picture that the HTML shows. */
   readonly contentId?: string;
+  /** What it puts into the calendars of its recipients. */
+  readonly calendar?: Calendar;
 }
 
 /** A message that has passed all checks. */

@@ -6,6 +6,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
+import { invitationType } from "../invitation.ts";
 import {
   type AttachmentEntry,
   type MailAttachment,
@@ -179,10 +180,11 @@ function fileAttachments(attachments: readonly MailAttachment[]) {
     throw new Error(`attachments are too large for this account (max 3 MiB in all): ${names}`);
   }
   return Promise.all(
-    attachments.map(async ({ path, filename, contentId }) => ({
+    attachments.map(async ({ path, filename, contentId, calendar }) => ({
       "@odata.type": "#microsoft.graph.fileAttachment",
       name: filename,
       ...(contentId && { contentId, isInline: true }),
+      ...(calendar?.method && { contentType: invitationType(calendar) }),
       contentBytes: await readFile(path, "base64"),
     })),
   );

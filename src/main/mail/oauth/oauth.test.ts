@@ -156,16 +156,27 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
 
   const headers = [{ name: "Message-Id", value: "<m1@example.test>" }];
   answers.unshift({ id: "m1", threadId: "t1", payload: { headers } });
-  const files = [write("a.txt", "price")];
+  const moved = [
+    "BEGIN:VCALENDAR\nMETHOD:REQUEST\nBEGIN:VEVENT\nSUMMARY:Interview",
+    "DTSTART:20270113T110000\nEND:VEVENT\nEND:VCALENDAR\n",
+  ].join("\n");
+  const files = [write("a.txt", "price"), write("Interview.ics", moved)];
   const message = { ...LETTER, html: "<b>Hi</b>", attachments: files, replyToUid: "m1" };
-  expect(await run("send", { message })).toEqual({ ok: true, provider: "gmail", id: "sent" });
+  expect(await run("send", { message })).toEqual({
+    ...{ ok: true, provider: "gmail", id: "sent" },
+    // A model that has missed its change of the file reads the old time here.
+    calendarEntries: ["Interview.ics: Interview · Wed, January 13, 2027 at 11:00 AM"],
+  });
   const { raw, threadId } = JSON.parse(requests[7]?.body ?? "");
   expect(threadId).toBe("t1");
   expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
     inReplyTo: "<m1@example.test>",
     ...{ subject: "报价", cc: { text: LETTER.cc }, bcc: { text: LETTER.bcc }, html: "<b>Hi</b>" },
-    attachments: [{ filename: "a.txt", size: 5 }],
+    attachments: [{ filename: "a.txt", size: 5 }, { filename: "Interview.ics" }],
   });
+  expect(Buffer.from(raw, "base64url").toString()).toMatch(
+    /Content-Type: text\/calendar; charset=utf-8; method=REQUEST/,
+  );
 });
 
 test("a mail may go to people who don't see each other alone, and is known again by them", async () => {
