@@ -235,13 +235,28 @@ const nearestOf = (numbers: readonly number[], due: number): number =>
 const isMissed = (lines: readonly NumberedLine[]) =>
   new Set(lines.map(({ form }) => form)).size > 1 || lines.some(({ isKnown }) => !isKnown);
 
+const writtenIn = (texts: Texts): Element[] =>
+  [...texts].flatMap(([one, { shown }]) => (shown.trim() ? one : []));
+
 /** Whether its lines stand right below each other. */
 function isList({ lines }: Row, texts: Texts): boolean {
-  const places = new Map(
-    [...texts].flatMap(([one, { shown }]) => (shown.trim() ? one : [])).map((one, place) => [one, place]),
-  );
+  const places = new Map(writtenIn(texts).map((one, place) => [one, place]));
   const first = places.get(lines[0]?.paragraph as Element) ?? 0;
   return lines.every(({ paragraph }, place) => places.get(paragraph) === first + place);
+}
+
+/** Those of `now` that stand below what a row begins under, since the points of a clause above are none of it. */
+function linesBelow(
+  title: Element | undefined,
+  { lines }: Row,
+  now: readonly NumberedLine[],
+  places: ReadonlyMap<Element, number>,
+): readonly NumberedLine[] {
+  const placeOf = (paragraph: Element | undefined) => (paragraph && places.get(paragraph)) ?? -1;
+  const own = new Set(lines.map(({ paragraph }) => paragraph));
+  const first = now.find(({ paragraph }) => own.has(paragraph));
+  const start = placeOf(title);
+  return start < placeOf(first?.paragraph) ? now.filter(({ paragraph }) => placeOf(paragraph) > start) : now;
 }
 
 /**
@@ -254,9 +269,12 @@ function presentIn(
   old: ReadonlyMap<Element, NumberedLine>,
 ): Counted[] {
   const own = new Set(lines.map(({ paragraph }) => paragraph));
+  const end = now.findLastIndex(({ paragraph }) => own.has(paragraph));
+  /** Forms that begin anew behind the row, as the points of the next clause do. */
+  const anew = new Set<string>();
   let last = 0;
   let other: NumberedLine | undefined;
-  return now.flatMap((line) => {
+  return now.flatMap((line, place) => {
     const { paragraph, numbers, form, isBetween, isBare } = line;
     const number = nearestOf(numbers, isBetween ? last : last + 1);
     const isOfOther = other?.form === form && other.numbers.some((one) => numbers.includes(one + 1));
@@ -265,7 +283,9 @@ function presentIn(
     const isOld = former?.form === form || former?.label === line.label;
     const isNext = forms.has(form) || ((isOwn || !isBare) && number === last + 1);
     const isFirst = last === 0 && number === lines[0]?.number && (isOwn || forms.has(form));
-    const isNew = !isOld && !isOfOther && isNext && (last > 0 || isFirst);
+    if (place > end && number === 1) anew.add(form);
+    const isOfNext = anew.has(form) && number !== last + 1;
+    const isNew = !isOld && !isOfOther && !isOfNext && isNext && (last > 0 || isFirst);
     if (!(isOwn && isOld) && !isNew) {
       other = line;
       return [];
@@ -328,8 +348,11 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
   for (const title of titles) all.before.delete(title);
   for (const { paragraph } of linesNow.filter(isStillTitle))
     for (const some of [all.now, all.counted]) some.delete(paragraph);
+  const written = writtenIn(before.texts);
+  const places = new Map(writtenIn(now.texts).map((one, place) => [one, place]));
   for (const [place, row] of rows.entries()) {
-    const present = presentIn(row, numberedNow, old);
+    const title = written[written.indexOf(row.lines[0]?.paragraph as Element) - 1];
+    const present = presentIn(row, linesBelow(title, row, numberedNow, places), old);
     if (row.lines.length < 2 || !isMissed([...row.lines, ...present])) continue;
     // The points of a letter are no clauses.
     if (!hasClauses && isList(row, before.texts)) continue;

@@ -372,6 +372,43 @@ test.each([
   expect(answer).not.toHaveProperty("clausesToRenumber");
 });
 
+const ARTICLES = [
+  ...["第一条 价款", "1. 总价十万元。", "2. 按月付。", "第二条 付款", "1. 每月付款。", "2. 验收付清。"],
+  ...["第三条 违约", "1. 逾期罚款。", "2. 不付有息。"],
+];
+
+test.each<[string, string[], Record<string, string>, string[] | undefined]>([
+  [
+    "a new article between others",
+    ARTICLES,
+    { "第二条 付款": "第二条 预付款\n1. 先付一成。\n第三条 付款", 第三条: "第四条" },
+    undefined,
+  ],
+  [
+    "a new article at the end",
+    ARTICLES,
+    { "2. 不付有息。": "2. 不付有息。\n第四条 其他\n1. 一式两份。\n2. 即日生效。" },
+    undefined,
+  ],
+  [
+    "a new heading without a number",
+    ["Price", "(a) Net.", "(b) Fixed.", "Delay", "(a) Interest.", "(b) A fine.", "See clause 5 of the act."],
+    { Delay: "Bond\n(a) Ten.\nDelay" },
+    undefined,
+  ],
+  [
+    "a point that has the number of the next",
+    ARTICLES,
+    { "1. 每月付款。": "1. 月底付。\n1. 每月付款。" },
+    ["1. 月底付。", "1. 每月付款。", "2. 验收付清。"],
+  ],
+  ["a point that has gone", ARTICLES, { "1. 逾期罚款。": "" }, ["2. 不付有息。"]],
+])("the points of each article count for themselves, also with %s", async (_, text, changes, expected) => {
+  const { change } = await desk(text);
+  for (const option of ["", " --track Ann"])
+    expect((await change(`a.docx b.docx${option}`, changes)).clausesToRenumber).toEqual(expected);
+});
+
 test("a heading without a number is no clause of a mixed row until it gets one", async () => {
   const row = ["PRIMERA.- Objeto", "2ª.- Renta", "Seguro.- Aval", "TERCERA.- Obras", "4ª.- Fuero"];
   const { change } = await desk(row.flatMap((line) => [line, "Lorem ipsum."]));
