@@ -222,12 +222,16 @@ test.each([
   const { change } = await desk([
     ...text,
     "El impago de la cláusula 3 y del artículo 4.º resuelve el contrato.",
+    "Rigen las cláusulas 1.ª-4.ª.",
   ]);
   const fianza = `${label(3)} Fianza`;
   const answer = await change("a.docx b.docx", { [fianza]: `${label(3)} Obras\nNinguna.\n${fianza}` });
   const [three, four, five] = [3, 4, 5].map((count) => label(count).replace(/(?<=[ªº]).+/, ""));
   expect(answer.numbersToRenew).toEqual({ [`${three} – ${four}`]: `${four} – ${five}` });
-  expect(answer.linesToCheck).toEqual(["de la cláusula 3 y del artículo 4.º resuelve el"]);
+  expect(answer.linesToCheck).toEqual([
+    "de la cláusula 3 y del artículo 4.º resuelve el",
+    "cláusulas 1.ª-4.ª.",
+  ]);
 });
 
 test.each([

@@ -256,8 +256,8 @@ function isInArticle(
   return own === other || isBeside || near.some(({ value }) => names.includes(value));
 }
 
-/** "m2", "CO2" and "s−1" are words of their own. */
-const JOINED_WORD = /((?:(?!\p{sc=Han})\p{L})+)[\p{Pd}−]?$/u;
+/** "m2", "CO2" and "s−1" are words of their own. What stands right behind a number, as in "3.ª-5.ª" and "2A-5", belongs to that. */
+const JOINED_WORD = /(?<![\p{L}\p{N}]|\p{N}\.)((?:(?!\p{sc=Han})\p{L})+)[\p{Pd}−]?$/u;
 const WORD_BEFORE = /(\p{L}+)\.?\s+\p{Ps}?$/u;
 
 /** The word before a number that the text uses for such ones, also where that stands in a list, as in "Pl. 3, 4 and 5". */
