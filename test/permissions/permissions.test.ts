@@ -10,10 +10,11 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import ExcelJS from "exceljs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
 import { bash, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
-import { pdfFile } from "../documents/samples.ts";
+import { pdfFile, workbookFile } from "../documents/samples.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -211,6 +212,34 @@ test("who says which payslip may be read is asked for the names beside it first,
     ),
   ]);
   for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });
+});
+
+test("a private workbook that the user lets the assistant read is shown as text, and can be changed in its place", async () => {
+  const [book, list] = ["pay.xlsx", ".ignore"].map((name) => path.join(workspace, name)) as [string, string];
+  writeFileSync(book, await workbookFile((made) => made.addWorksheet("Pay").addRow(["Helen Marsh", 3190])));
+  writeFileSync(list, "# private\npay.xlsx\n");
+  const change = `node -e 'const b = new (require("exceljs").Workbook)(); b.xlsx.readFile(process.argv[1]).then(() => { b.worksheets[0].getCell("C1").value = "Leeds"; return b.xlsx.writeFile("new.xlsx"); })' .tovix-work/given/*-pay.xlsx`;
+  const steps = [
+    [read(book)],
+    [read(book)],
+    [bash(change)],
+    [bash("mv new.xlsx pay.xlsx")],
+    [bash("cat pay.xlsx")],
+  ];
+  gateway.reply(...steps, "The town is in it.");
+  await app.say("You may read the pay. Add her town.");
+  await card().getByText("The assistant could then read what you keep private: pay.xlsx").waitFor();
+  await press("Allow once");
+  await answeredWith("The town is in it.");
+  expect(toolAnswers(-4)).toEqual([
+    expect.stringMatching(/Helen Marsh.*3190.*Its copy is [^,]+-pay\.xlsx".*To change the original, /s),
+  ]);
+  expect(toolAnswers()).toEqual([expect.stringContaining("Permission denied")]);
+  expect(await newest().getByText("Could not read").count()).toBe(0);
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(book);
+  expect(changed.worksheets[0]?.getRow(1).values).toEqual([undefined, "Helen Marsh", 3190, "Leeds"]);
+  expect(readFileSync(list, "utf8")).toBe("# private\npay.xlsx\n");
+  for (const file of [book, list]) rmSync(file);
 });
 
 test.each([

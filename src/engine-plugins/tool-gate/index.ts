@@ -172,14 +172,14 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       throw new Error(refusalOfPrivate(directory, closed, reader));
     }
     const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
-    const { allow, message, copy, names } = await putToHost(asked);
+    const { allow, message, copy, copyText, names } = await putToHost(asked);
     if (names) {
       // They are asked about one of these as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
       throw new Error(describePrivateFolder(closed, names));
     }
     if (!copy) throw new Error(allow ? message : refusalText(message));
-    if (isPlainRecord(call.args)) call.args.filePath = copy;
+    if (isPlainRecord(call.args)) call.args.filePath = copyText ?? copy;
     Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });
   }
 
@@ -354,6 +354,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
 const noteOnCopy = ({ place, sessionId }: { readonly place: string; readonly sessionId: string }): string =>
   `[The user lets this conversation read the file. Its copy is ${JSON.stringify(place)}, and the original stays closed. ` +
   'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so. ' +
+  "To change the original, save the changed file under a new name in the workspace, and put that in its place with a command that runs " +
+  "`mv NEW ORIGINAL` and nothing else: it stays closed. In a later turn call `read` for it again first, since the user may have changed it. " +
   "What you write of it stays closed to other conversations, unless the user opens it there. When one works here, your working files move to " +
   `${JSON.stringify(path.join(path.dirname(place), sessionId))}.]`;
 

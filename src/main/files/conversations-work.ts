@@ -85,16 +85,32 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
   return similar.filter((file) => !left.has(placeOf(file)));
 }
 
-/** Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is. */
-export async function copyForConversation(workspace: string, file: string, sessionId = ""): Promise<string> {
+/**
+ * Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is, and the text of
+ * it if `readDocument` finds one.
+ */
+export async function copyForConversation(
+  workspace: string,
+  file: string,
+  sessionId = "",
+  readDocument: (copy: string) => Promise<string> = async () => "",
+): Promise<{ readonly copy: string; readonly copyText?: string }> {
   const folder = path.join(workspace, WORK_FOLDER, GIVEN_FOLDER);
   const copy = path.join(folder, `${randomUUID().slice(0, 8)}-${path.basename(file)}`);
   await mkdir(folder, { recursive: true });
-  // Before it holds anything: other conversations are at work.
-  await writeFile(copy, "");
-  noteCopy(copy, [file], sessionId);
+  const keep = async (place: string) => {
+    // Before it holds anything: other conversations are at work.
+    await writeFile(place, "");
+    noteCopy(place, [file], sessionId);
+  };
+  await keep(copy);
   await copyFile(file, copy);
-  return copy;
+  const text = await readDocument(copy);
+  if (!text) return { copy };
+  const copyText = `${copy}.txt`;
+  await keep(copyText);
+  await writeFile(copyText, text);
+  return { copy, copyText };
 }
 
 /** Of each file that the user has attached to the conversation, or opened to all. */

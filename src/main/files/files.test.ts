@@ -746,7 +746,10 @@ it("keeps what a conversation has written of given wages from all others, and le
     ".ignore": "# private\nWages\n",
   });
   await look(folder);
-  await copyForConversation(folder, at("Wages/1.csv"), "here");
+  const readDocument = async () => "Joe Bell";
+  const given = await copyForConversation(folder, at("Wages/1.csv"), "here", readDocument);
+  const copies = [given.copy, given.copyText ?? ""].map((copy) => path.relative(folder, copy));
+  expect([closedTo("here", ...copies), closedTo("elsewhere", ...copies)]).toEqual([[], copies]);
 
   const working = [".tovix-work/pay.json", ".tovix-work/render/1/page-1.png"];
   const made = ["total.md", "chart.png", "invoice.md", "hours.md", "cash.csv"];

@@ -104,6 +104,8 @@ export interface GateVerdict {
   readonly message?: string;
   /** Of a private file that the user lets the conversation read. */
   readonly copy?: string;
+  /** What it says, for a document that the engine's `read` can't show. */
+  readonly copyText?: string;
   /** Or what is in the private folder. */
   readonly names?: readonly string[];
   /** Missing when no model could tell. */

@@ -21,6 +21,7 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
+import { documentFormatOf, extractFileText } from "../../documents/index.ts";
 import {
   copyForConversation,
   findPrivatePlaces,
@@ -201,10 +202,9 @@ export async function openToolGate(
       return;
     }
     if (verdict.allow && call.request.permission === READS_PRIVATE) {
-      const copying = copyForConversation(call.directory, file, terms.sessionId);
-      copying.then(
-        (copy) => reply({ copy }),
-        (error) => reply({ message: `The file could not be copied for you: ${errorMessage(error)}` }),
+      const copying = copyForConversation(call.directory, file, terms.sessionId, textOfDocument);
+      copying.then(reply, (error) =>
+        reply({ message: `The file could not be copied for you: ${errorMessage(error)}` }),
       );
       return;
     }
@@ -274,6 +274,14 @@ export async function openToolGate(
       await close();
     },
   };
+}
+
+/** Empty for what the engine's `read` shows itself: texts, pictures and the pages of a PDF. */
+async function textOfDocument(file: string): Promise<string> {
+  const format = documentFormatOf(file);
+  if (format === null || format === "picture" || format === "pdf") return "";
+  const read = await extractFileText(file);
+  return read.ok ? read.text : "";
 }
 
 /** Null for a body that is no call. A call that needs nobody's consent has no request. */
