@@ -25,10 +25,11 @@ export function runtimeVisualSig(session: RuntimeSession): string {
     liveTurn.timeline.findLast(({ kind }) => kind === "notice")?.ts,
     [...liveTurn.tools.values()].map(({ id, status }) => `${id}:${status}`).join(","),
     [...liveTurn.subagents.values()].map(subagentSig).join(","),
-    // One may take another's place between two looks.
+    // One may take another's place between two looks, and an open card may have to say more.
     ...[liveTurn.permissions, liveTurn.questions, liveTurn.hooks].map((waiting) =>
       [...waiting.keys()].join(),
     ),
+    ...[...liveTurn.permissions.values()].map(({ changedSources }) => changedSources?.join()),
     queue.length,
     ...around,
   ].join("|");

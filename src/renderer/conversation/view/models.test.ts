@@ -119,15 +119,16 @@ test("an answer is shown once, live or committed", () => {
   expect(liveInsertAnchorTurnId(ended)).toBe("");
 });
 
-test("a conversation counts as changed when a message joins it", () => {
+test("a conversation counts as changed when a message joins it, and when an open card says more", () => {
   const liveTurn = newLiveTurn("t", 0);
   const before = runtimeVisualSig(session({ liveTurn }));
   expect(runtimeVisualSig(session({ liveTurn, committedMessages: [said("user", "t2")] }))).not.toBe(before);
-  const asking = (requestId: string) => {
-    const permissions = new Map([[requestId, { requestId, toolName: "bash" }]]);
+  const asking = (requestId: string, more = {}) => {
+    const permissions = new Map([[requestId, { requestId, toolName: "bash", ...more }]]);
     return runtimeVisualSig(session({ liveTurn: { ...liveTurn, permissions } }));
   };
   expect(asking("p1")).not.toBe(asking("p2"));
+  expect(asking("p1")).not.toBe(asking("p1", { changedSources: ["payments.xlsx"] }));
 });
 
 test("each message has a name of its own", () => {
