@@ -8,10 +8,19 @@ const verdictSchema = z.object({
   at: z.number(),
   /**
    * "in_use" names what could not be taken back or restored, "in_stash" what a turn has left without some work,
-   * "unfinished" the same for as long as git is in the middle of something, and "left" what turns have changed that the
-   * conversation doesn't hold any more.
+   * "unfinished" the same for as long as git is in the middle of something, "in_conflict" where such work has come back
+   * from a stash with conflicts, and "left" what turns have changed that the conversation doesn't hold any more.
    */
-  kind: z.enum(["taken_back", "in_use", "in_stash", "unfinished", "brought_again", "restored", "left"]),
+  kind: z.enum([
+    "taken_back",
+    "in_use",
+    "in_stash",
+    "in_conflict",
+    "unfinished",
+    "brought_again",
+    "restored",
+    "left",
+  ]),
   /** Without one it concerns every conversation of the folder. */
   sessionId: z.string().optional(),
   folder: z.string(),
@@ -127,6 +136,12 @@ function describe(verdict: FileVerdict): string {
     return (
       `Your turn ended while open work in ${named} lay in a git stash. The user knows that, and sees these files without it. ` +
       "Look whether it is back. If not, bring it back with `git stash pop --index` before you go on, unless they want it aside, and tell them."
+    );
+  if (kind === "in_conflict")
+    return (
+      `Your turn ended while open work of the user in ${named} had come back from a git stash with conflicts, and they know that. ` +
+      "It stands there between conflict marks, and the stash is a copy: do not pop it again. Unless they have settled that, do so before " +
+      "you go on, and keep what they have written."
     );
   if (kind === "unfinished")
     return [

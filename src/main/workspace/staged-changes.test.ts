@@ -657,6 +657,78 @@ describe("a commit that takes in the user's work", () => {
   });
 });
 
+describe("what the user had staged and a command has unstaged", () => {
+  let turnStartedAt = 0;
+  const run = async (...works: (() => void)[]) => {
+    const told = [];
+    for (const [index, work] of works.entries()) {
+      const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id: `${index}`, input: {} };
+      const letGo = await changes.holdUnkept(folder, [], starting);
+      work();
+      told.push(await letGo());
+    }
+    return told;
+  };
+  const stash = () => void git("stash", "-q");
+  const pop = () => void git("stash", "pop", "-q");
+  const commitOwn = () => {
+    put("mine.ts", "mine.ts 12\n\n\nits end\n");
+    git("commit", "-qam", "its end");
+  };
+  const status = () => git("status", "--porcelain", "--no-renames");
+  const contents = () => ["tariff.ts", "mine.ts"].map((name) => git("show", `:${name}`));
+
+  beforeEach(async () => {
+    // The other branch has gone on in one of the files.
+    put("mine.ts", "mine.ts 12\n\n\nend\n");
+    git("commit", "-qam", "lines");
+    git("checkout", "-qb", "topic");
+    put("mine.ts", "mine.ts 12\n\n\nthe end\n");
+    git("commit", "-qam", "theirs");
+    git("checkout", "-q", "main");
+    git("commit", "-q", "--allow-empty", "-m", "ours");
+    put("tariff.ts", "winter\n");
+    put("mine.ts", "half done\n\n\nend\n");
+    git("rm", "-q", "gone.ts");
+    git("add", ".");
+    put("tariff.ts", "spring\n");
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+  });
+
+  it.each([
+    ["one command", [() => [stash, pop].forEach((work) => void work())], "end"],
+    ["two commands", [stash, pop], "end"],
+    ["a rebase", [() => git("rebase", "-q", "--autostash", "topic")], "the end"],
+    ["a commit of its own", [() => [stash, commitOwn, pop].forEach((work) => void work())], "its end"],
+  ] as const)("is told after %s, with the way back", async (_, works, end) => {
+    const before = status();
+    const told = (await run(...works)).at(-1) ?? "";
+    expect(told).toContain(
+      'no longer staged as they had it, and is in no commit or stash: "gone.ts", "mine.ts", "tariff.ts".',
+    );
+    expect(told).not.toContain("took in");
+    const [, command = ""] = /`(git restore .+?)`/.exec(told) ?? [];
+    expect(await run(() => execFileSync("/bin/sh", ["-c", command], { cwd: folder }))).toEqual([""]);
+    expect([status(), ...contents()]).toEqual([before, "winter\n", `half done\n\n\n${end}\n`]);
+    expect(readFileSync(at("tariff.ts"), "utf8")).toBe("spring\n");
+  });
+
+  it("is not told where it is staged again, or committed", async () => {
+    const popWhole = () => git("stash", "pop", "-q", "--index");
+    const edit = () => {
+      put("mine.ts", "half done\n\n\nend\nand more\n");
+      git("add", "mine.ts");
+    };
+    expect((await run(stash, popWhole, edit)).slice(1)).toEqual(["", ""]);
+    const [told, later] = await run(
+      () => git("commit", "-qam", "All of it"),
+      () => put("price.ts", "14\n"),
+    );
+    expect(told).toContain("took in what the user had staged");
+    expect([told?.includes("no longer staged"), later]).toEqual([false, ""]);
+  });
+});
+
 it("tells the model beside the command which work a stash still holds", async () => {
   put("mine.ts", "half done\n");
   const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
@@ -682,4 +754,13 @@ it("tells the model beside the command which work a stash still holds", async ()
       test(() => undefined),
     ),
   ).toMatch(/stash.+ holds open work in "mine\.ts",.+`git stash pop --index`/);
+  // What has come back with a conflict is not to be popped once more, before it is settled or after that.
+  put("mine.ts", "committed since\n");
+  git("commit", "-qam", "since");
+  expect(() => git("stash", "pop", "-q")).toThrow();
+  const found = () => versions.findStashed(folder, turnStartedAt);
+  expect(await found()).toEqual({ aside: [], inConflict: ["mine.ts"] });
+  put("mine.ts", "both\n");
+  git("add", "mine.ts");
+  expect(await found()).toEqual({ aside: [], inConflict: [] });
 });

@@ -154,9 +154,10 @@ export function wireTurns(app: Needs): TurnsArea {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
-        const stashed = await workspaceVersionService.findStashed(folder, since);
+        const { aside: stashed, inConflict } = await workspaceVersionService.findStashed(folder, since);
         app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed] });
-        return { stashed, unfinished };
+        app.fileVerdicts.add({ kind: "in_conflict", sessionId, folder, files: [...inConflict] });
+        return { stashed, inConflict, unfinished };
       },
     },
     hooks: app.hooks,

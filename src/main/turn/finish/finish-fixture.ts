@@ -139,7 +139,7 @@ function neighbours(workspacePath: string): Overrides {
     workspace: {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
-      tellLeftInGit: async () => ({ stashed: [], unfinished: [] }),
+      tellLeftInGit: async () => ({ stashed: [], inConflict: [], unfinished: [] }),
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

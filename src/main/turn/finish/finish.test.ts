@@ -212,6 +212,7 @@ describe("the end of a turn", () => {
       ];
       core.services.workspace.tellLeftInGit = async () => ({
         stashed: ["fees.py"],
+        inConflict: ["fare.ts"],
         unfinished,
       });
       run("a");
@@ -224,7 +225,7 @@ describe("the end of a turn", () => {
       const interrupted = type === "turn.interrupted";
       await core._finalize(sessionId, type, { interrupted, assistant: "I'll test it." });
       const told =
-        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index/;
+        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index.+\n\n.+fare\.ts.+conflict/;
       await expect.poll(answers).toEqual([expect.stringMatching(told)]);
     },
   );

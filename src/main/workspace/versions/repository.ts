@@ -10,7 +10,7 @@ import type { GitProgram } from "./find-git.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
-import { findUnfinished, type UnfinishedWork, wordInShell } from "./unfinished.ts";
+import { type Conflict, findUnfinished, type UnfinishedWork, wordInShell } from "./unfinished.ts";
 
 /** Below the work folder. */
 export const COPIES = "version-repositories";
@@ -121,6 +121,8 @@ interface MissingContent {
   readonly file: string;
   /** The file with that; null where it has taken the file away. */
   read(): Promise<Buffer | null>;
+  /** It has come back into the file, with a conflict. */
+  readonly conflict?: Conflict;
 }
 
 /** A change of a file that is up for review, or was before git had it. */
@@ -260,9 +262,13 @@ export class RepositoryCopies {
   }
 
   /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
-  async stashedSince(since: number): Promise<MissingContent[]> {
+  async stashedSince(
+    since: number,
+    findConflicts = async (): Promise<ReadonlyMap<string, Conflict>> => new Map(),
+  ): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
-    return stash && stash.mtimeMs >= since ? this.#missing(await this.#stashedSince(since)) : [];
+    if (!stash || stash.mtimeMs < since) return [];
+    return this.#missing(await this.#stashedSince(since), await findConflicts());
   }
 
   /** The same with what git itself has put aside, and brings back when its rebase or merge is over. */
@@ -271,8 +277,14 @@ export class RepositoryCopies {
     return [...(await this.stashedSince(since)), ...aside];
   }
 
-  async #missing(aside: ReadonlyMap<string, readonly Made[]>): Promise<MissingContent[]> {
+  async #missing(
+    aside: ReadonlyMap<string, readonly Made[]>,
+    conflicts: ReadonlyMap<string, Conflict> = new Map(),
+  ): Promise<MissingContent[]> {
     const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
+      const conflict = conflicts.get(file);
+      if (after && conflict?.sides.includes(after))
+        return { file, conflict, read: async () => this.#contentOf(after) };
       // A project of its own has a folder there.
       const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
       if ((await idsOf(present)).includes(before))

@@ -8,7 +8,7 @@ import { ensureWorkFolder, errorMessage, getLogger, WORK_FOLDER, writeFileAtomic
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
 import { COPIES, idsOf } from "./repository.ts";
-import { findUnfinished } from "./unfinished.ts";
+import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
 interface Staged {
@@ -82,6 +82,21 @@ export interface Committed {
   readonly staged: ReadonlyMap<string, string>;
 }
 
+/** What others had staged in a file before a command. */
+export interface FormerlyStaged {
+  /** Its place in the workspace, and that of its repository. */
+  readonly file: string;
+  readonly folder: string;
+  /** The ids of its content there, and in the last commit by then; empty for no file. */
+  readonly staged: string;
+  readonly committed: string;
+  readonly mode: string;
+  /** The id of what is staged there now; undefined where that is as the last commit has it. */
+  readonly now: string | undefined;
+}
+
+type RunGit = (command: readonly string[], input?: string) => Promise<string>;
+
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
@@ -105,6 +120,7 @@ export class StagedFiles {
   /** Most commands leave the index alone. */
   readonly #read = new Map<string, { readonly stamp: string; readonly index: Index }>();
   #stagings: Promise<Staging[]> | undefined;
+  readonly #told = new WeakSet<Staging>();
 
   constructor(finder: GitFinder, root: string) {
     this.#finder = finder;
@@ -172,16 +188,47 @@ export class StagedFiles {
       // A merge has to be committed with all that is staged.
       const mayBeTheirs = known.open ? [] : [...known.staged];
       const staged = mayBeTheirs.flatMap(([file, state]): [string, string][] => {
-        const first = all.find(
-          (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
-        );
-        const isOfCommand = first !== undefined && !isSame(first.before, state);
         const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
-        return isOfCommand || isOpen ? [] : [[file, state.index.split(" ")[1] ?? ""]];
+        return isOfCommand(all, file, state) || isOpen ? [] : [[file, idIn(state.index)]];
       });
       return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
     });
     return found.flat();
+  }
+
+  /**
+   * After `note`: what others had staged and commands of the turn have replaced or unstaged, be it an earlier one that has put it
+   * aside.
+   */
+  async findReplaced(turnId: string): Promise<readonly FormerlyStaged[]> {
+    const all = await this.#recall();
+    const replaced = new Map<string, Staging>();
+    for (const one of all) {
+      const { file, before, isForOpen } = one;
+      if (one.turnId !== turnId || !before || before.index === ANNOUNCED || isForOpen) continue;
+      if (!isOfCommand(all, file, before)) replaced.set(file, one);
+    }
+    const found = await mapFew([...replaced.values()], async (one) => {
+      const { file, before } = one;
+      if (!before || this.#told.has(one)) return [];
+      const folder = this.#repositoryOf(file);
+      const now = (await this.#indexOf(folder))?.staged.get(file) ?? null;
+      const latest = all.findLast((other) => other.file === file)?.after ?? null;
+      // Somebody else has staged something since.
+      if (isSame(now, before) || !isSame(now, latest)) return [];
+      const [mode = ""] = before.index.split(" ");
+      const ids = { staged: idIn(before.index), committed: idIn(before.head), now: now && idIn(now.index) };
+      return { file, folder, mode, ...ids, now: ids.now ?? undefined };
+    });
+    return found.flat();
+  }
+
+  /** The model knows what the turn has done to what others had staged there: `findReplaced` leaves that out from now on. */
+  async noteTold(turnId: string, files: readonly string[]): Promise<void> {
+    const told = new Set(files);
+    if (told.size === 0) return;
+    for (const one of await this.#recall())
+      if (one.turnId === turnId && told.has(one.file)) this.#told.add(one);
   }
 
   /**
@@ -282,6 +329,15 @@ export class StagedFiles {
       for (const [file, entries] of await this.#entriesOf(folder, kind))
         conflicts.set(path.posix.join(folder, file), entries);
     return conflicts;
+  }
+
+  /** By their places in the repository. The resolved ones too, as long as git knows of them. */
+  async findConflicts(folder: string): Promise<ReadonlyMap<string, Conflict>> {
+    const open = await this.#entriesOf(folder, "--unmerged");
+    const resolved = await this.#entriesOf(folder, "--resolve-undo");
+    return new Map(
+      [...resolved, ...open].map(([file, sides]) => [file, { sides, isOpen: open.has(file) }] as const),
+    );
   }
 
   async #entriesOf(folder: string, kind: string): Promise<ReadonlyMap<string, string>> {
@@ -454,14 +510,37 @@ export class StagedFiles {
    * Makes the same commit anew with other contents of some files, null for none. Answers its id; empty where that has failed.
    * Nothing leads to it until somebody takes it for the old one.
    */
-  async commitWith(
+  commitWith(folder: string, commit: string, contents: ReadonlyMap<string, Buffer | null>): Promise<string> {
+    return this.#makeWith(folder, commit, contents, async (tree, run) => {
+      const [, head = "", message = ""] =
+        /^tree \w+\n(.*?)\n\n(.*)$/s.exec(await run(["cat-file", "commit", commit])) ?? [];
+      // Its signature is for the old one.
+      const unsigned = `${head}\n`.replace(/^gpgsig\S* .*\n(?: .*\n)*/gm, "");
+      const made = `tree ${tree}\n${unsigned}\n${message}`;
+      return (await run(["hash-object", "-t", "commit", "-w", "--stdin"], made)).trim();
+    });
+  }
+
+  /** The same for the files of the last commit alone, from which they can be staged. They have these `modes`. */
+  async treeWith(
+    folder: string,
+    contents: ReadonlyMap<string, Buffer | null>,
+    modes: ReadonlyMap<string, string>,
+  ): Promise<string> {
+    const commit = (await this.#indexOf(folder))?.commit;
+    return commit ? this.#makeWith(folder, commit, contents, async (tree) => tree, modes) : "";
+  }
+
+  async #makeWith(
     folder: string,
     commit: string,
     contents: ReadonlyMap<string, Buffer | null>,
+    make: (tree: string, run: RunGit) => Promise<string>,
+    ownModes?: ReadonlyMap<string, string>,
   ): Promise<string> {
     ensureWorkFolder(this.#root, COPIES);
     const index = path.join(this.#root, WORK_FOLDER, COPIES, `index-${commit}`);
-    const run = async (command: readonly string[], input?: string) => {
+    const run: RunGit = async (command, input) => {
       const { output, failure } = await this.#run(folder, command, input, { GIT_INDEX_FILE: index });
       if (failure) throw new Error(failure);
       return output;
@@ -481,18 +560,12 @@ export class StagedFiles {
         const kept = isThere ? id : (await run(["hash-object", "-w", "--stdin"], content.toString())).trim();
         // Only text is handed over as it is.
         if (kept !== id) throw new Error("another encoding");
-        return `${modes.get(name) ?? "100644"} ${id}\t${name}\0`;
+        return `${ownModes?.get(name) ?? modes.get(name) ?? "100644"} ${id}\t${name}\0`;
       });
       await run(["update-index", "-z", "--index-info"], entries.join(""));
-      const tree = (await run(["write-tree"])).trim();
-      const [, head = "", message = ""] =
-        /^tree \w+\n(.*?)\n\n(.*)$/s.exec(await run(["cat-file", "commit", commit])) ?? [];
-      // Its signature is for the old one.
-      const unsigned = `${head}\n`.replace(/^gpgsig\S* .*\n(?: .*\n)*/gm, "");
-      const made = `tree ${tree}\n${unsigned}\n${message}`;
-      return (await run(["hash-object", "-t", "commit", "-w", "--stdin"], made)).trim();
+      return await make((await run(["write-tree"])).trim(), run);
     } catch (error) {
-      getLogger("workspace-version").warn("no commit without the user's work: %s", errorMessage(error));
+      getLogger("workspace-version").warn("no way back for the user's work in git: %s", errorMessage(error));
       return "";
     } finally {
       await rm(index, { force: true });
@@ -570,7 +643,17 @@ async function sinceItWas(
 
 const entryOf = (mode: string, id: string): string => (/^0+$/.test(mode) ? "" : `${mode} ${id} 0`);
 
+const idIn = (entry: string): string => entry.split(" ")[1] ?? "";
+
+/** Whether a command was the first to stage it so. */
+function isOfCommand(all: readonly Staging[], file: string, state: Staged): boolean {
+  const first = all.find(
+    (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
+  );
+  return first !== undefined && !isSame(first.before, state);
+}
+
 const isSame = (one: State, other: State): boolean => one?.index === other?.index;
 
 const isContent = async ({ index }: Staged, content: Buffer | null | undefined): Promise<boolean> =>
-  index !== ANNOUNCED && (await idsOf(content)).includes(index.split(" ")[1] ?? "");
+  index !== ANNOUNCED && (await idsOf(content)).includes(idIn(index));

@@ -5,8 +5,8 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts } from "../merge.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import { idsOf, type RepositoryCopies } from "./repository.ts";
-import type { Committed } from "./staged-files.ts";
+import { type Asked, idsOf, type RepositoryCopies } from "./repository.ts";
+import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
 import { wordInShell } from "./unfinished.ts";
 
@@ -37,6 +37,21 @@ export interface Displaced {
   /** The commit, and the same without that work; empty where there is none. */
   readonly last: string;
   readonly instead: string;
+}
+
+/** What the user had staged in a repository, and nothing in git has any more. */
+export interface Unstaged {
+  readonly folder: string;
+  /** From this they can be staged again. */
+  readonly tree: string;
+  readonly files: readonly {
+    /** Its place in the workspace. */
+    readonly file: string;
+    /** The id of what they had staged; empty where they had taken the file away. */
+    readonly staged: string;
+    /** Not where commits have changed the same lines since. */
+    readonly isInTree: boolean;
+  }[];
 }
 
 interface Commit extends Committed {
@@ -120,13 +135,48 @@ export async function findTakenIn(
   for (const { file, now, before, steps } of changed) {
     // To compare the lines of a thousand files would hold up the main process.
     await nextRound();
-    const wasStaged = staged.has(file);
+    const indexed = staged.get(file);
+    const wasStaged = indexed !== undefined;
     const without = takeOut(contents, { now, before, steps });
-    if (without === "nothing" && !wasStaged) continue;
+    // Of a project of its own, which may be staged as well, there is no content here.
+    if (without === "nothing" && (!wasStaged || contents.has(indexed))) continue;
     const isNew = !before && Buffer.isBuffer(without) && without.length === 0;
     taken.push({ file, wasStaged, without: isNew ? null : Buffer.isBuffer(without) ? without : undefined });
   }
   return taken;
+}
+
+/**
+ * What has to be staged again for the user to have their index back, with whatever was committed there since. Undefined where
+ * both have changed the same lines. None as long as commits and stashes have all of it.
+ */
+export async function findUnstaged(
+  repository: RepositoryCopies,
+  replaced: readonly Asked<FormerlyStaged>[],
+): Promise<ReadonlyMap<Asked<FormerlyStaged>, Buffer | null | undefined>> {
+  const texts = replaced.flatMap((one) => (one.staged ? { ...one, before: one.staged } : []));
+  const unstaged = new Map<Asked<FormerlyStaged>, Buffer | null | undefined>();
+  if ((await repository.committedBefore(texts)).length === texts.length) return unstaged;
+  const present = await repository.idsAt(replaced.map(({ file }) => `HEAD:${file}`));
+  const ids = replaced.flatMap(({ staged, committed }) => [staged, committed]);
+  const contents = new Map([
+    ["", Buffer.alloc(0)],
+    ...(await repository.read(
+      distinct([...ids, ...replaced.flatMap(({ now }) => now ?? []), ...present]).filter(Boolean),
+    )),
+  ]);
+  for (const [index, one] of replaced.entries()) {
+    await nextRound();
+    const last = present[index] ?? "";
+    const now = one.now ?? last;
+    const [had, from, standing, base] = [one.staged, one.committed, now, last].map((id) => contents.get(id));
+    if (!had || !from || !standing || !base || now === one.staged) continue;
+    // A command may have staged more on top of it, or committed that.
+    if (one.staged && mergeTexts(from, standing, had)?.equals(standing)) continue;
+    if (last === one.committed) unstaged.set(one, one.staged ? had : null);
+    else if (one.staged) unstaged.set(one, mergeTexts(from, base, had) ?? undefined);
+  }
+  return unstaged;
 }
 
 /** What the user had done to a file since it stood as a commit had it, the latest first. */
@@ -182,8 +232,9 @@ export function describeDisplaced(
   root: string,
   commits: readonly Displaced[],
   stashed: readonly string[],
+  unstaged: readonly Unstaged[],
 ): string {
-  if (commits.length + stashed.length === 0) return "";
+  if (commits.length + stashed.length + unstaged.length === 0) return "";
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed));
@@ -226,5 +277,28 @@ export function describeDisplaced(
     `[Tovix: a stash that was made while this command ran holds open work in ${aside}, and these files stand without it. ` +
       "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has failed " +
       "in between.]";
-  return [...told, inStash].filter(Boolean).join("\n");
+  const replaced = unstaged.map(({ folder, tree, files }) => {
+    const named = new Set(others(files.map(({ file }) => file)));
+    if (named.size === 0) return "";
+    const git = folder ? `git -C ${wordInShell(folder)}` : "git";
+    const whole = files.filter(({ file, isInTree }) => isInTree && named.has(file));
+    const names = whole.map(({ file }) => wordInShell(path.posix.relative(folder, file))).join(" ");
+    const apart = files.filter(({ file, staged, isInTree }) => !isInTree && staged && named.has(file));
+    const ways = [
+      ...(names
+        ? [
+            `\`${git} restore --source=${tree} --staged -- ${names}\` stages it again, and the files stay as they are.`,
+          ]
+        : []),
+      ...apart.map(
+        ({ file, staged }) =>
+          `\`${git} cat-file -p ${staged}\` prints what they had staged in ${JSON.stringify(file)}.`,
+      ),
+    ].join(" ");
+    return (
+      `[Tovix: of the user's work, this is no longer staged as they had it, and is in no commit or stash: ${nameSome([...named])}. ` +
+      `Unless they have asked for that, bring it back before you answer: ${ways}]`
+    );
+  });
+  return [...told, inStash, ...replaced].filter(Boolean).join("\n");
 }

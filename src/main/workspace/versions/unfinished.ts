@@ -32,6 +32,13 @@ interface Unfinished {
   readonly at: number;
 }
 
+/** A file that git could not put together. */
+export interface Conflict {
+  /** What git tells of its sides, with their ids. */
+  readonly sides: string;
+  readonly isOpen: boolean;
+}
+
 /** In a command that the user copies. */
 export const wordInShell = (word: string): string =>
   /^[\w./-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;

@@ -99,7 +99,14 @@ import {
 } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import { type Displaced, describeDisplaced, findTakenIn, type SavedBeside } from "./taken-in.ts";
+import {
+  type Displaced,
+  describeDisplaced,
+  findTakenIn,
+  findUnstaged,
+  type SavedBeside,
+  type Unstaged,
+} from "./taken-in.ts";
 import { type UnfinishedWork, wordInShell } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
@@ -160,6 +167,14 @@ export interface TurnOfCommand {
 interface FoundAt {
   readonly found: Pick<WorkspaceVersionBaseline, "revisionId" | "capturedAt">;
   readonly texts: Baseline["texts"];
+}
+
+/** By their places in the workspace. */
+interface Stashed {
+  /** The files that lack it. */
+  readonly aside: readonly string[];
+  /** Those that have it back, between the marks of a conflict that nobody has settled. */
+  readonly inConflict: readonly string[];
 }
 
 interface Baseline {
@@ -233,6 +248,7 @@ const BEFORE_COMMANDS = "before a command";
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
+const NONE_STASHED: Stashed = { aside: [], inConflict: [] };
 const NOTHING: Awaited<ReturnType<VersionStore["pastContents"]>> = new Map();
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 
@@ -588,18 +604,29 @@ export class WorkspaceVersionService {
       endTime();
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
-      const findCommitted = async (before: Indexes) => {
+      const findInGit = async (before: Indexes) => {
         await workspace.staged.note(turnId, before);
-        return this.#findCommitted(workspace, { before, begun: baseline?.begun ?? before, revision, saved });
+        const asked = { before, begun: baseline?.begun ?? before, revision, saved };
+        const commits = await this.#findCommitted(workspace, asked);
+        const noteTold = (repositories: readonly Pick<Displaced | Unstaged, "files">[]) =>
+          workspace.staged.noteTold(
+            turnId,
+            repositories.flatMap(({ files }) => files.map(({ file }) => file)),
+          );
+        await noteTold(commits);
+        const unstaged = await this.#findUnstaged(workspace, turnId);
+        await noteTold(unstaged);
+        return { commits, unstaged };
       };
-      const findAside = (repository: RepositoryCopies) => repository.stashedSince(begun - CLOCK_STEP_MS);
-      const nothing: Awaited<ReturnType<typeof this.findAside>> = new Map();
-      const [told, commits, stashed] = await Promise.all([
+      const unknown: Awaited<ReturnType<typeof findInGit>> = { commits: [], unstaged: [] };
+      const [told, { commits, unstaged }, stashed] = await Promise.all([
         letGo(),
-        staged ? findCommitted(staged).catch(without([])) : [],
-        staged?.size ? this.#findMissing(workspace.root, findAside).catch(without(nothing)) : nothing,
+        staged ? findInGit(staged).catch(without(unknown)) : unknown,
+        staged?.size
+          ? this.#findStashed(workspace, begun - CLOCK_STEP_MS).catch(without(NONE_STASHED))
+          : NONE_STASHED,
       ]);
-      return [told, describeDisplaced(workspace.root, commits, [...stashed.keys()])]
+      return [told, describeDisplaced(workspace.root, commits, stashed.aside, unstaged)]
         .filter(Boolean)
         .join("\n");
     };
@@ -648,6 +675,26 @@ export class WorkspaceVersionService {
             : "";
         found.push({ folder, files, last: made.last, instead });
       }
+      return [];
+    });
+    return found;
+  }
+
+  /** What the user had staged before a command of the turn, and nothing in git has now. */
+  async #findUnstaged({ root, staged }: Workspace, turnId: string): Promise<readonly Unstaged[]> {
+    const found: Unstaged[] = [];
+    await this.#askRepositories(root, await staged.findReplaced(turnId), async (repository, own) => {
+      const unstaged = [...(await findUnstaged(repository, own))];
+      const folder = own[0]?.folder ?? "";
+      const contents = unstaged.flatMap(([{ file }, content]) =>
+        content === undefined ? [] : [[file, content] as const],
+      );
+      const modes = new Map(own.map(({ file, mode }) => [file, mode]));
+      const tree = contents.length > 0 ? await staged.treeWith(folder, new Map(contents), modes) : "";
+      const files = unstaged.map(([{ given }, content]) => {
+        return { ...given, isInTree: tree !== "" && content !== undefined };
+      });
+      if (files.length > 0) found.push({ folder, tree, files });
       return [];
     });
     return found;
@@ -992,12 +1039,25 @@ export class WorkspaceVersionService {
     );
   }
 
-  /** The files that lack what a stash from then on holds. Never throws. */
-  async findStashed(folder: string, since: number): Promise<readonly string[]> {
-    const finding = this.#read(folder, async (_, root) => [
-      ...(await this.#findMissing(root, (repository) => repository.stashedSince(since))).keys(),
-    ]);
-    return finding.catch(without([]));
+  /** What has become of the work that a stash from then on holds. Never throws. */
+  async findStashed(folder: string, since: number): Promise<Stashed> {
+    const finding = this.#read(folder, () => this.#findStashed(this.#workspace(folder), since));
+    return finding.catch(without(NONE_STASHED));
+  }
+
+  async #findStashed({ root, staged }: Workspace, since: number): Promise<Stashed> {
+    const aside: string[] = [];
+    const inConflict: string[] = [];
+    await this.#askEach(root, async (repository, project) => {
+      const stashed = await repository.stashedSince(since, () => staged.findConflicts(project));
+      for (const { file, conflict } of stashed) {
+        const place = path.posix.join(project, file);
+        if (!isSafeRelativePath(place)) continue;
+        if (!conflict) aside.push(place);
+        else if (conflict.isOpen) inConflict.push(place);
+      }
+    });
+    return { aside, inConflict };
   }
 
   /** The files that lack what git has put aside since then, by itself too, each with that. Never throws. */

@@ -907,7 +907,7 @@ test("git: what the user saves while a background job runs is kept, and told whe
   await save("docs/on-call.md", mine);
   git("stash", "-q");
   expect(readFileSync(at("docs/on-call.md"), "utf8")).toBe(made);
-  expect(await service.findStashed(root, capturedAt)).toEqual(["docs/on-call.md", "plan.md"]);
+  expect((await service.findStashed(root, capturedAt)).aside).toEqual(["docs/on-call.md", "plan.md"]);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
   git("stash", "pop", "-q");
   // What the user writes after its end, and takes back, it has not cost.

@@ -18,7 +18,7 @@ export async function noteLeftInGit(
   const { services } = core;
   const folder = workspaceFolderOf(services, sessionId);
   if (!folder || record.tools.length === 0) return;
-  const { stashed, unfinished } = await services.workspace.tellLeftInGit(
+  const { stashed, inConflict, unfinished } = await services.workspace.tellLeftInGit(
     record.startedAt ?? 0,
     sessionId,
     folder,
@@ -37,6 +37,7 @@ export async function noteLeftInGit(
           }),
         ]
       : []),
+    ...(inConflict.length > 0 ? [tell("WORK_IN_CONFLICT", { names: firstNames(inConflict) })] : []),
   ];
   if (told.length === 0 || core.isClosed) return;
   const { turnId, assistantText } = record;

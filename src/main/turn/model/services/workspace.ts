@@ -22,14 +22,18 @@ export interface WorkspaceServices {
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
   noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
   /**
-   * The files that lack work which a stash from then on holds, and what git is in the middle of since then. The model learns of
-   * both with the next message.
+   * The files that lack work which a stash from then on holds, or have it back with conflicts, and what git is in the middle of
+   * since then. The model learns of all that with the next message.
    */
   tellLeftInGit(
     since: number,
     sessionId: string,
     folder: string,
-  ): Promise<{ readonly stashed: readonly string[]; readonly unfinished: readonly UnfinishedWork[] }>;
+  ): Promise<{
+    readonly stashed: readonly string[];
+    readonly inConflict: readonly string[];
+    readonly unfinished: readonly UnfinishedWork[];
+  }>;
   readonly versions: Pick<
     WorkspaceVersionService,
     "holdsTurnsBack" | "captureBaseline" | "baselineAt" | "autoSaveTurn"
