@@ -140,7 +140,9 @@ it("after a hard kill says what the turn has left open in git", async () => {
   await killAfter([["tool.started", { id: "1", name: "bash", input: { command: "git stash; make" } }]]);
   const { core, events, sessionId } = fixture.launch({
     projectManager: { find: () => ({ path: "/shop" }) } as never,
-    workspace: { tellLeftInGit: async () => ({ stashed: ["fees.py"], unfinished: [] }) } as never,
+    workspace: {
+      tellLeftInGit: async () => ({ stashed: ["fees.py"], inConflict: [], unfinished: [] }),
+    } as never,
   });
   const recordLateCheck = vi.fn(() => true);
   Object.assign(core.transcriptStore, { recordLateCheck });
