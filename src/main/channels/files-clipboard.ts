@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { ShellClipboard } from "../../shell/index.ts";
-import { localPathOf } from "./files-local-path.ts";
+import { localPathOf } from "../base/index.ts";
 
 /**
  * The files that the latest paste carried: those copied in a file manager, and paths copied as text. Text counts

@@ -1,8 +1,7 @@
 import { stat } from "node:fs/promises";
 import { assistantMembers, type IpcResult } from "../../shared/channels/index.ts";
-import { errorMessage, getLogger } from "../base/index.ts";
+import { errorMessage, getLogger, localPathOf } from "../base/index.ts";
 import type { FileChannelContext } from "./files.ts";
-import { localPathOf } from "./files-local-path.ts";
 import { fields, serve, text, unread } from "./serve.ts";
 
 const log = getLogger("files");

@@ -2,9 +2,8 @@ import { open, stat } from "node:fs/promises";
 import type { IpcResult } from "../../shared/channels/index.ts";
 import { TEXT_FILE_EXTENSIONS } from "../../shared/text-files/index.ts";
 import { clamp } from "../../shared/values/index.ts";
-import { decodeText, errorMessage } from "../base/index.ts";
+import { decodeText, errorMessage, localPathOf } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
-import { localPathOf } from "./files-local-path.ts";
 
 export const DEFAULT_TEXT_PREVIEW_BYTES = 1024 * 1024;
 export const MAX_TEXT_PREVIEW_BYTES = 4 * DEFAULT_TEXT_PREVIEW_BYTES;

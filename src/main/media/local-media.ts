@@ -1,7 +1,5 @@
-import path from "node:path";
-import { fileURLToPath } from "node:url";
 import type { IpcResult, LocalMediaStatus } from "../../shared/channels/index.ts";
-import { statOrNull, withoutPercentCodes } from "../base/index.ts";
+import { localPathOf, statOrNull, withoutPercentCodes } from "../base/index.ts";
 import { allowedRoots, workspaceOf } from "./allowed-roots.ts";
 import { mediaKindOf, servedTypeOf } from "./media-types.ts";
 import {
@@ -52,7 +50,7 @@ export const canonicalMediaUrl = (filePath: string): string =>
 /** Without a registry nobody can tell whether a similar picture is the right one, so none is taken. */
 export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia {
   const locateAsWritten = (address: string): ReturnType<LocalMedia["locate"]> => {
-    const asked = normalizeLocalMediaPath(address);
+    const asked = localPathOf(address);
     if (!asked) return { ok: false, error: "INVALID_PATH" };
     const roots = allowedRoots();
     const workspacePath = workspaceOf(asked, roots);
@@ -97,17 +95,6 @@ export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia 
       };
     },
   };
-}
-
-/** The absolute path of a path or file address; empty for anything else. */
-function normalizeLocalMediaPath(address: string): string {
-  const text = address.trim();
-  if (!/^file:/i.test(text)) return path.isAbsolute(text) ? path.normalize(text) : "";
-  try {
-    return fileURLToPath(text);
-  } catch {
-    return "";
-  }
 }
 
 interface MovedFile {

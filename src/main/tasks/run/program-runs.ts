@@ -1,11 +1,10 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
 import { isFileUrl, isLoopbackUrl } from "../../../shared/addresses/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { escapeRegExp, textOf } from "../../../shared/values/index.ts";
-import { statOrNull } from "../../base/index.ts";
+import { localPathOf, statOrNull } from "../../base/index.ts";
 import { programCallsOf } from "../../evidence/index.ts";
 
 /** Larger files hold data. */
@@ -28,7 +27,7 @@ export function programsRunBy({ input }: ToolRecord, programs: readonly string[]
   const addresses = [url, ...words];
   // Browsers also take "localhost:8000". In a command that may be the address at which a server starts.
   if ([`http://${url}`, ...addresses].some(isLoopbackUrl)) return [...programs];
-  const pages = addresses.filter(isFileUrl).map((page) => readCode(fileURLToPath(page)));
+  const pages = addresses.filter(isFileUrl).map((page) => readCode(localPathOf(page)));
   const code = words.filter((word) => CODE.test(word));
   return withImported(
     programs.filter(

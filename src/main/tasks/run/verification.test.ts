@@ -188,6 +188,7 @@ it.each<[boolean, string, ToolRecord[]]>([
   [true, "a job ran it", [write("main.py"), call("job_start", { command: "python3", args: ["main.py"] })]],
   [false, "it was changed after that", [write("my site.js"), openFile("my page.html"), write("my site.js")]],
   [false, "another page was opened", [write("my site.js"), openFile("other.html")]],
+  [false, "an address that names no file was opened", [write("main.py"), open("file:///a%2Fmain.py")]],
   [false, "a page of the web was opened", [write("main.py"), open("https://example.com/main.py")]],
   [false, "the page did not open", [write("app.ts"), { ...open("http://localhost:1"), status: "failed" }]],
   [false, "a server was only started", [write("app.ts"), bash("php -S localhost:8000")]],

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { fileURLToPath } from "node:url";
+import { localPathOf } from "../../../base/index.ts";
 import { ARTIFACT_EXTENSIONS } from "./file-kinds.ts";
 
 const MAX_CANDIDATES = 64;
@@ -112,14 +112,7 @@ function pathStart(word: string, from: number, slash: number): number {
 export function resolveCandidatePath(candidate: string, workspacePath: string): string {
   const text = candidate.trim().replace(/[),，。；;:：]+$/, "");
   if (!text) return "";
-  if (/^file:\/\//i.test(text)) {
-    try {
-      return fileURLToPath(text);
-    } catch {
-      // A share or another computer: no file of this one.
-      return "";
-    }
-  }
+  if (/^file:\/\//i.test(text)) return localPathOf(text);
   if (/^[a-z]:[\\/]/i.test(text) || path.isAbsolute(text)) return path.resolve(text);
   return workspacePath ? path.resolve(workspacePath, text) : "";
 }
