@@ -11,12 +11,15 @@ interface EarlierText {
 interface Piece {
   readonly lines: readonly string[];
   readonly isPulled: boolean;
+  /** The lines of the present text that it had stood for, where that is known. */
+  readonly stoodFor: readonly number[];
 }
 
 /** What is in a text between two paragraphs of others', or such a paragraph. */
 interface Part {
   readonly lines: readonly string[];
   readonly isTheirs: boolean;
+  readonly stoodFor?: readonly number[];
 }
 
 /** Anybody may write a short line once more, such as a bracket or a heading. In bytes. */
@@ -32,13 +35,18 @@ export function withEarlierLines(text: Buffer, after: Buffer, earlier: readonly 
   if (changes.every((change) => change.lines.every(isBlank))) return text;
   const known = new Set(lines);
   const pieces = earlier.flatMap(({ after: made, isPulled }) =>
-    (replacementsIn(lines, linesOf(made)) ?? []).flatMap((change) =>
-      paragraphsOf(change.lines).map((paragraph): Piece => ({ lines: paragraph, isPulled })),
-    ),
+    (replacementsIn(lines, linesOf(made)) ?? []).flatMap((change) => {
+      const paragraphs = paragraphsOf(change.lines);
+      const length = paragraphs.length === 1 ? change.to - change.from : 0;
+      const stoodFor = Array.from({ length }, (_, index) => change.from + index);
+      return paragraphs.map((paragraph): Piece => ({ lines: paragraph, isPulled, stoodFor }));
+    }),
   );
   const kept = changes.map(({ from, to, lines: added }): Replacement => {
     const parts = partsOf(added, pieces, known);
+    const isBackAs = new Set(parts.flatMap(({ stoodFor = [] }) => stoodFor));
     const replaced = lines.slice(from, to);
+    const rest = replaced.filter((_, index) => !isBackAs.has(from + index));
     const others = parts.filter(({ isTheirs, lines }) => !isTheirs && !lines.every(isBlank));
     const isLeft =
       parts.every(({ isTheirs }) => !isTheirs) || (others.length === 0 && !replaced.every(isBlank));
@@ -50,7 +58,7 @@ export function withEarlierLines(text: Buffer, after: Buffer, earlier: readonly 
       const first = part.lines.findIndex((line) => !isBlank(line));
       const last = part.lines.findLastIndex((line) => !isBlank(line));
       const [start, end] = [part.lines.slice(0, first), part.lines.slice(last + 1)];
-      const stood = part === others[0] ? replaced : [];
+      const stood = part === others[0] ? rest : [];
       return [
         ...(index > 0 && (!isBefore || stood.length > 0) ? start : []),
         ...stood,
@@ -80,20 +88,20 @@ function partsOf(lines: readonly string[], pieces: readonly Piece[], known: Read
   if (!best) return [{ lines, isTheirs: false }];
   return [
     ...partsOf(lines.slice(0, best.from), pieces, known),
-    { lines: best.lines, isTheirs: true },
+    { lines: best.lines, isTheirs: true, stoodFor: best.stoodFor },
     ...partsOf(lines.slice(best.to), pieces, known),
   ];
 }
 
 /** Where most of a paragraph stands in its order. */
-function placeOf({ lines: piece }: Piece, lines: readonly string[]) {
+function placeOf({ lines: piece, stoodFor }: Piece, lines: readonly string[]) {
   const changes = replacementsIn([...piece], [...lines]);
   const [first, last] = [changes?.[0], changes?.at(-1)];
   const missing = changes?.reduce((count, { from, to }) => count + to - from, 0) ?? piece.length;
   if (2 * missing >= piece.length) return undefined;
   const from = first?.from === 0 ? first.lines.length : 0;
   const to = lines.length - (last?.to === piece.length ? last.lines.length : 0);
-  return { lines: piece, missing, from, to };
+  return { lines: piece, stoodFor, missing, from, to };
 }
 
 /**
@@ -102,10 +110,7 @@ function placeOf({ lines: piece }: Piece, lines: readonly string[]) {
  */
 export function withoutConflicts(text: Buffer, after: Buffer): Buffer | null {
   const lines = linesOf(text);
-  const conflicts = lines.flatMap((line, from) => {
-    const end = /^<{7} /.test(line) ? lines.findIndex((one, at) => at > from && /^>{7} /.test(one)) : -1;
-    return end < 0 ? [] : { from, to: end + 1 };
-  });
+  const conflicts = conflictsIn(lines);
   if (conflicts.length === 0) return text;
   const known = new Set(lines);
   const settled = replacementsIn(lines, linesOf(after))?.filter((change) =>
@@ -114,6 +119,21 @@ export function withoutConflicts(text: Buffer, after: Buffer): Buffer | null {
   if (!settled?.every((change) => change.lines.every((line) => known.has(line)))) return null;
   return bufferOf(merge(lines, settled, []));
 }
+
+/** Whether it has the marks of a conflict, with nothing between them that is in none of these texts: git has put that together. */
+export function hasConflictOf(text: Buffer, sides: readonly Buffer[]): boolean {
+  const lines = linesOf(text);
+  const conflicts = conflictsIn(lines);
+  const known = new Set(conflicts.length > 0 ? sides.flatMap(linesOf) : []);
+  const isKnown = (line: string) => /^(?:<{7}|\|{7}|={7}|>{7})/.test(line) || known.has(line);
+  return conflicts.some(({ from, to }) => lines.slice(from, to).every(isKnown));
+}
+
+const conflictsIn = (lines: readonly string[]) =>
+  lines.flatMap((line, from) => {
+    const end = /^<{7} /.test(line) ? lines.findIndex((one, at) => at > from && /^>{7} /.test(one)) : -1;
+    return end < 0 ? [] : { from, to: end + 1 };
+  });
 
 const isBlank = (line: string): boolean => line.trim() === "";
 

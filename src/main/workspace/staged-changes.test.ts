@@ -630,6 +630,25 @@ describe("a commit that takes in the user's work", () => {
     expect(git("status", "--porcelain")).toBe(" M mine.ts\n M readme.md\n?? todo.txt\n");
   });
 
+  it("is told of each of several commits", async () => {
+    put("mine.ts", "mine.ts 12\nhalf done\n");
+    put("draft.ts", "a draft\n");
+    await begin();
+    const told = await run(() => {
+      put("price.ts", "14\n");
+      git("commit", "-qam", "Raise the price");
+      put("later.ts", "14\n");
+      git("commit", "-qam", "Later");
+      put("mine.ts", "// prices\nmine.ts 12\nhalf done\n");
+      git("add", ".");
+      git("commit", "-qam", "Prices");
+    });
+    const [first, , last] = git("log", "--reverse", "--format=%H", "-3").split("\n");
+    expect(told).toContain(
+      `Of the commits, the oldest first, ${first?.slice(0, 12)} has "mine.ts"; ${last?.slice(0, 12)} has "draft.ts".`,
+    );
+  });
+
   it.each([
     ["before the assistant's edit", ["Tickets", "mine"], ["Tickets", "its", "mine"]],
     ["after it", ["Tickets for all"], ["Tickets for all", "mine"]],
@@ -659,10 +678,11 @@ describe("a commit that takes in the user's work", () => {
 
 describe("what the user had staged and a command has unstaged", () => {
   let turnStartedAt = 0;
+  let turnId = "";
   const run = async (...works: (() => void)[]) => {
     const told = [];
     for (const [index, work] of works.entries()) {
-      const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id: `${index}`, input: {} };
+      const starting = { sessionId: "s1", turnId, turnStartedAt, id: `${index}`, input: {} };
       const letGo = await changes.holdUnkept(folder, [], starting);
       work();
       told.push(await letGo());
@@ -679,6 +699,7 @@ describe("what the user had staged and a command has unstaged", () => {
   const contents = () => ["tariff.ts", "mine.ts"].map((name) => git("show", `:${name}`));
 
   beforeEach(async () => {
+    turnId = "t1";
     // The other branch has gone on in one of the files.
     put("mine.ts", "mine.ts 12\n\n\nend\n");
     git("commit", "-qam", "lines");
@@ -713,6 +734,36 @@ describe("what the user had staged and a command has unstaged", () => {
     expect(readFileSync(at("tariff.ts"), "utf8")).toBe("spring\n");
   });
 
+  it.each([
+    ["a stash of an earlier turn", () => run(stash), pop],
+    ["a stash of their own", async () => stash(), pop],
+    [
+      "what a rebase had put aside that stopped in an earlier turn",
+      async () => {
+        stash();
+        for (const branch of ["topic", "main"]) {
+          git("checkout", "-q", branch);
+          put("price.ts", `${branch}\n`);
+          git("commit", "-qam", branch);
+        }
+        git("stash", "pop", "-q", "--index");
+        await run(() => expect(() => git("rebase", "--autostash", "topic")).toThrow());
+      },
+      () => {
+        put("price.ts", "both\n");
+        git("add", "price.ts");
+        git("-c", "core.editor=true", "rebase", "--continue");
+      },
+    ],
+  ])("is told once when %s comes back", async (_, putAside, bringBack) => {
+    await putAside();
+    turnId = "t2";
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    const [told, later] = await run(bringBack, () => put("later.ts", "14\n"));
+    expect(told).toContain('is in no commit or stash: "gone.ts", "mine.ts", "tariff.ts".');
+    expect(later).toBe("");
+  });
+
   it("is not told where it is staged again, or committed", async () => {
     const popWhole = () => git("stash", "pop", "-q", "--index");
     const edit = () => {
@@ -727,9 +778,16 @@ describe("what the user had staged and a command has unstaged", () => {
     expect(told).toContain("took in what the user had staged");
     expect([told?.includes("no longer staged"), later]).toEqual([false, ""]);
   });
+
+  it("is not told where they have a stash dropped", async () => {
+    stash();
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    expect(await run(() => git("stash", "drop", "-q"))).toEqual([""]);
+  });
 });
 
 it("tells the model beside the command which work a stash still holds", async () => {
+  diverge();
   put("mine.ts", "half done\n");
   const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
   const run = async (id: string, work: () => void) => {
@@ -754,6 +812,15 @@ it("tells the model beside the command which work a stash still holds", async ()
       test(() => undefined),
     ),
   ).toMatch(/stash.+ holds open work in "mine\.ts",.+`git stash pop --index`/);
+  git("stash", "pop", "-q");
+  // Until that is over, git takes nothing out of a stash.
+  expect(
+    await run(
+      "stops",
+      test(() => expect(() => git("cherry-pick", "topic")).toThrow()),
+    ),
+  ).toMatch(/finish that first, or cancel it with `git cherry-pick --abort`, and then.+`git stash pop/);
+  git("cherry-pick", "--abort");
   // What has come back with a conflict is not to be popped once more, before it is settled or after that.
   put("mine.ts", "committed since\n");
   git("commit", "-qam", "since");

@@ -2415,6 +2415,44 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(rows(...title, "Tell the desk.", ...steps, ...section));
   });
 
+  it.each([
+    ["the assistant has begun", () => review("t1", "$PULL --rebase --autostash || true")],
+    ["they have begun", async () => sh("$PULL --rebase --autostash || true")],
+  ])(
+    "also what git itself has put aside for a rebase that %s, and they have gone on with",
+    async (_, begin) => {
+      workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
+      sh("git commit -qam mine");
+      const [mine, ours] = ["Look at the log, Niamh.", committed.replace("Stop the", "Halt and empty the")];
+      put("runbook.md", (read("runbook.md") ?? "").replace("Look at the log.", mine));
+      await begin();
+      put("runbook.md", ours);
+      sh("git add .");
+      const goOn = "git -c core.editor=true rebase --continue";
+      expect(await review("t2", `${goOn}; sed -i 's/# Run/# Our run/' runbook.md`)).toEqual([
+        { adds: 1, dels: 1 },
+      ]);
+      await changes.rejectChange("s1", at("runbook.md"), anywhere);
+      expect(read("runbook.md")).toBe(ours.replace("Look at the log.", mine));
+    },
+  );
+
+  it("also beside a line that the assistant changes, and between the marks of a conflict", async () => {
+    const mine = committed.replace("Start it again.", "Start it again with both keys.");
+    workBeside("s/Stop the/Halt the/", mine);
+    await review("t1", "git diff -U1 > ../mine.patch; git checkout -q .");
+    put("runbook.md", committed.replace("Look at", "Read"));
+    await review("t2", "git apply ../mine.patch; sed -i 's/Stop the/Empty the/' runbook.md");
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    expect(read("runbook.md")).toBe(mine.replace("Look at", "Read"));
+    const bringBack = "git stash -q; $PULL; git stash pop || true";
+    await review("t3", `${bringBack}; sed -i 's/# Run/# Our run/' runbook.md`);
+    const whole = read("runbook.md");
+    expect(whole).toContain("<<<<<<<");
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    expect(read("runbook.md")).toBe(whole);
+  });
+
   it("whatever else the assistant writes in the file, and also where an earlier version brings them back", async () => {
     const winter = ["", "## Winter", "From November on the quay has no showers.", "Ring Cormac."];
     const [phones, newer] = [

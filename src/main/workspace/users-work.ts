@@ -1,5 +1,5 @@
 import { errorMessage, getLogger } from "../base/index.ts";
-import { withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
+import { hasConflictOf, withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
 import { mergeTexts } from "./merge.ts";
@@ -54,8 +54,11 @@ export async function othersWorkIn(
     const past = (await readPast?.().catch(notRead(path))) ?? [];
     return [...brought, ...past.map((text) => ({ after: text, isPulled: false }))];
   };
-  const isWhole = isSameContent(merged, after);
-  const content = isWhole ? merged : withEarlierLines(merged, after, await readEarlier());
+  const earlier = isSameContent(merged, after) ? [] : await readEarlier();
+  const content = earlier.length > 0 ? withEarlierLines(merged, after, earlier) : merged;
+  const sides = [merged, ...earlier.map((text) => text.after)];
+  // Without its marks nobody could tell the sides apart.
+  if (hasConflictOf(after, sides) && !hasConflictOf(content, sides)) return { content: undefined };
   const isMixed = brought.some(
     ({ before, after: made, isPulled }) =>
       isPulled && stood && before && isCloser(made, before) && !mergeTexts(before, stood, made),

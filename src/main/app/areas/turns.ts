@@ -154,8 +154,9 @@ export function wireTurns(app: Needs): TurnsArea {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
-        const { aside: stashed, inConflict } = await workspaceVersionService.findStashed(folder, since);
-        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed] });
+        const left = await workspaceVersionService.findStashed(folder, since);
+        const { aside: stashed, inConflict, until: operation } = left;
+        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed], operation });
         app.fileVerdicts.add({ kind: "in_conflict", sessionId, folder, files: [...inConflict] });
         return { stashed, inConflict, unfinished };
       },

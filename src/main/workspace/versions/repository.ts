@@ -31,6 +31,7 @@ const RECORDS = [
 const RECENT = [...RECORDS, "--branches", "--remotes", "HEAD", "--"];
 
 const COMPARE_COMMITS = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-abbrev"];
+const COMPARE_TREES = ["diff-tree", "-r", "-z", "--no-abbrev", "--no-renames"];
 /** Of a merge, what is in none of its sides. */
 const TOUCHED_BY_COMMITS = [
   ...["diff-tree", "--stdin", "--root", "-r", "-c", "-z"],
@@ -82,12 +83,14 @@ export interface Brought {
 interface DifferingContent extends PresentContent {
   /** Its name then, when git has given it another one since. */
   readonly heldAs?: string | undefined;
+  /** As it stands, though git has put some of it aside. */
+  readonly standing: Content;
   /** Whether the turn has found the first of these contents there, and the other one stands there now. */
   hasGone(from: string, to: string): Promise<boolean>;
 }
 
 /** The ids of a content before a change and after it. An empty one stands for no file. */
-type Made = readonly [before: string, after: string];
+export type Made = readonly [before: string, after: string];
 
 /** "away" when the file lacks the change, as after a stash, or somebody has written over it and committed that. */
 export type Standing = "open" | "committed" | "away";
@@ -230,6 +233,11 @@ export class RepositoryCopies {
     return { operation, aside, wayBack: `${operation} --abort` };
   }
 
+  /** What git has begun and not finished, as in `git merge`. */
+  async openOperation(): Promise<string | undefined> {
+    return (await findUnfinished(this.#live))?.operation;
+  }
+
   /** A bisect, or whoever tries out an older state, leaves the branch. */
   async #leftBranchSince(since: number): Promise<Omit<UnfinishedWork, "project"> | null> {
     const head = await examine(path.join(this.#live, "HEAD"));
@@ -309,12 +317,13 @@ export class RepositoryCopies {
     // Also of a branch that is gone by now, but not of what others have on theirs.
     const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
-    const [commits, fetched, stashes, moved] = await Promise.all([
+    const [commits, fetched, stashes, autostashes, moved] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
         changesIn,
       ),
       this.#fetchedSince(then, madeHere),
       this.#stashedSince(0, newest),
+      this.#autostashedSince(0, newest),
       this.#movedFrom(tipAt(tips, then)?.id, tips[0]?.id, madeHere),
     ]);
     const names = files.flatMap(({ file, heldAs = file }) => [
@@ -330,7 +339,7 @@ export class RepositoryCopies {
     );
     return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
       const [former = "", kept = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
-      const { file, heldAs } = one;
+      const { file, heldAs, standing } = one;
       const places = distinct([file, heldAs ?? file]);
       const mayBeGits =
         (former !== last || heldAs) && former === kept && !places.some((place) => moved.touched.has(place));
@@ -343,16 +352,16 @@ export class RepositoryCopies {
       const made = [...(present ? elsewhere : []), ...[commits, fetched].flatMap(madeIn)];
       const isCommitted = (await idsOf(present)).includes(last);
       if (isCommitted && made.length === 0) return { one, inGit: "committed" };
-      if (present?.includes("<<<<<<< ")) {
+      if (standing?.includes("<<<<<<< ")) {
         const all = await this.#allContents();
         const known = new Set(places.flatMap((place) => [...(all.get(place) ?? [])]));
-        if (await this.#isConflictOf(known, present)) return { one, inGit: "conflict" };
+        if (await this.#isConflictOf(known, standing)) return { one, inGit: "conflict" };
       }
       // With some lines of the other side, it would be neither what it was nor the conflict.
       if (conflicts.has(file)) return { one };
       const isPulled = next !== last || made.some(([, after]) => after === last);
       const pulled: Made[] = isPulled ? [[former, next]] : [];
-      const stashed = isCommitted ? [] : madeIn(stashes);
+      const stashed = isCommitted ? [] : [autostashes, stashes].flatMap(madeIn);
       const texts = [...pulled, ...stashed.slice(0, MOST_MADE), ...made.slice(-MOST_MADE)];
       const readMade = async () => {
         const contents = await this.read(distinct(texts.flat()).filter(Boolean));
@@ -470,10 +479,12 @@ export class RepositoryCopies {
     });
   }
 
-  /** The files of the commits that were made here since this one was the last, and the latest of those, which may be the only one. */
-  async committedHere(
-    former: string,
-  ): Promise<{ readonly files: ReadonlySet<string>; readonly last: string; readonly isOnly: boolean }> {
+  /** The commits that were made here since this one was the last, the latest first, with their files. */
+  async committedHere(former: string): Promise<{
+    readonly files: ReadonlySet<string>;
+    readonly last: string;
+    readonly made: readonly string[];
+  }> {
     const tips = await this.#tips();
     const latest = former
       ? tips.slice(
@@ -485,7 +496,19 @@ export class RepositoryCopies {
         )
       : tips;
     const made = madeHereSince(latest, 0);
-    return { files: await this.#touchedBy(made), last: made[0] ?? "", isOnly: made.length === 1 };
+    return { files: await this.#touchedBy(made), last: made[0] ?? "", made };
+  }
+
+  /** Those of the commits that have changed some of these files, each with those. */
+  async changing(
+    commits: readonly string[],
+    files: ReadonlySet<string>,
+  ): Promise<{ readonly id: string; readonly files: ReadonlySet<string> }[]> {
+    const changed = await mapFew(commits, async (id) => {
+      const own = [...(await this.#touchedBy([id]))].filter((file) => files.has(file));
+      return own.length > 0 ? { id, files: new Set(own) } : [];
+    });
+    return changed.flat();
   }
 
   /** The ids of contents by their names, as in "HEAD:notes.md"; empty for one that is not there. */
@@ -795,21 +818,51 @@ export class RepositoryCopies {
     return this.#recentContents(["--reflog", ...(await this.#autostashes())]);
   }
 
-  async #autostashes(since = 0): Promise<string[]> {
+  async #autostashes(since = 0, repository = this.#live): Promise<string[]> {
     const aside = await mapFew(PUT_ASIDE, async (name) => {
-      const file = path.join(this.#live, name);
+      const file = path.join(repository, name);
       const isRecent = ((await examine(file))?.mtimeMs ?? 0) >= since - CLOCK_STEP_MS;
       return isRecent ? contentOf(file) : null;
     });
     return aside.map((content) => content?.toString().trim() ?? "").filter((id) => /^[0-9a-f]+$/.test(id));
   }
 
-  async #autostashedSince(since: number): Promise<ReadonlyMap<string, readonly Made[]>> {
-    const compare = ["diff-tree", "-r", "-z", "--no-abbrev", "--no-renames"];
-    const changes = await mapFew(await this.#autostashes(since), async (id) =>
-      changesIn(await this.#run(this.#live, [...compare, `${id}^`, id])),
+  async #autostashedSince(
+    since: number,
+    repository = this.#live,
+  ): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const changes = await mapFew(await this.#autostashes(since, repository), async (id) =>
+      changesIn(await this.#run(repository, [...COMPARE_TREES, `${id}^`, id])),
     );
     return new Map(changes.flatMap((files) => [...files]));
+  }
+
+  /**
+   * What was staged in the stashes that the last copy has and the repository has no more, of the files that have their work back.
+   * The contents by their ids, as the commit had them and as they were staged.
+   */
+  async stagedInReturned(): Promise<ReadonlyMap<string, Made>> {
+    const idsIn = async (repository: string) => {
+      const log = (await contentOf(path.join(repository, "logs", "refs", "stash")))?.toString() ?? "";
+      const stashes = log.split("\n").flatMap((entry) => entry.split(" ")[1] ?? []);
+      return [...stashes, ...(await this.#autostashes(0, repository))];
+    };
+    const copy = await this.#newest();
+    const present = new Set(await idsIn(this.#live));
+    const returned = (await idsIn(copy)).filter((id) => !present.has(id));
+    const staged = await mapFew(returned.slice(-MOST_MADE), async (id) =>
+      changesIn(await this.#run(copy, [...COMPARE_TREES, `${id}^1`, `${id}^2`])),
+    );
+    const files = staged.flatMap((one) =>
+      [...one].flatMap(([file, [made]]) => (made ? [{ file, made }] : [])),
+    );
+    const last = await this.idsAt(files.map(({ file }) => `HEAD:${file}`));
+    // Whoever has dropped a stash wants nothing of it staged.
+    const isBack = await mapFew([...files.entries()], async ([index, { file }]) => {
+      const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
+      return !(await idsOf(present)).includes(last[index] ?? "");
+    });
+    return new Map(files.flatMap(({ file, made }, index) => (isBack[index] ? [[file, made]] : [])));
   }
 
   /** What was checked out lately, or by a time, the last commit first. */

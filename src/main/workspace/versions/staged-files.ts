@@ -7,7 +7,7 @@ import { distinct, parseJson, recordsOf } from "../../../shared/values/index.ts"
 import { ensureWorkFolder, errorMessage, getLogger, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { COPIES, idsOf } from "./repository.ts";
+import { COPIES, idsOf, type Made } from "./repository.ts";
 import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
@@ -90,7 +90,7 @@ export interface FormerlyStaged {
   /** The ids of its content there, and in the last commit by then; empty for no file. */
   readonly staged: string;
   readonly committed: string;
-  readonly mode: string;
+  readonly mode?: string;
   /** The id of what is staged there now; undefined where that is as the last commit has it. */
   readonly now: string | undefined;
 }
@@ -121,6 +121,8 @@ export class StagedFiles {
   readonly #read = new Map<string, { readonly stamp: string; readonly index: Index }>();
   #stagings: Promise<Staging[]> | undefined;
   readonly #told = new WeakSet<Staging>();
+  /** The files of which the model was told, each with the turn. */
+  readonly #toldIn = new Set<string>();
 
   constructor(finder: GitFinder, root: string) {
     this.#finder = finder;
@@ -198,9 +200,12 @@ export class StagedFiles {
 
   /**
    * After `note`: what others had staged and commands of the turn have replaced or unstaged, be it an earlier one that has put it
-   * aside.
+   * aside. So has a stash of an earlier turn, or of the user's: `returned` is what was staged in those that are back.
    */
-  async findReplaced(turnId: string): Promise<readonly FormerlyStaged[]> {
+  async findReplaced(
+    turnId: string,
+    returned: ReadonlyMap<string, Made> = new Map(),
+  ): Promise<readonly FormerlyStaged[]> {
     const all = await this.#recall();
     const replaced = new Map<string, Staging>();
     for (const one of all) {
@@ -220,13 +225,24 @@ export class StagedFiles {
       const ids = { staged: idIn(before.index), committed: idIn(before.head), now: now && idIn(now.index) };
       return { file, folder, mode, ...ids, now: ids.now ?? undefined };
     });
-    return found.flat();
+    const back = await mapFew([...returned], async ([file, [committed, staged]]) => {
+      const isIt = (state: State) => state !== null && idIn(state.index) === staged;
+      const first = all.find((one) => one.file === file && (isIt(one.before) || isIt(one.after)));
+      const isOfCommand = first && !isIt(first.before);
+      if (replaced.has(file) || isOfCommand || this.#toldIn.has(`${turnId} ${file}`)) return [];
+      const now = (await this.#indexOf(""))?.staged.get(file) ?? null;
+      const latest = all.findLast((other) => other.file === file)?.after ?? null;
+      if (isIt(now) || !isSame(now, latest)) return [];
+      return { file, folder: "", staged, committed, now: now ? idIn(now.index) : undefined };
+    });
+    return [...found, ...back].flat();
   }
 
   /** The model knows what the turn has done to what others had staged there: `findReplaced` leaves that out from now on. */
   async noteTold(turnId: string, files: readonly string[]): Promise<void> {
     const told = new Set(files);
     if (told.size === 0) return;
+    for (const file of told) this.#toldIn.add(`${turnId} ${file}`);
     for (const one of await this.#recall())
       if (one.turnId === turnId && told.has(one.file)) this.#told.add(one);
   }

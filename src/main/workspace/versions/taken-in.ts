@@ -10,6 +10,9 @@ import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
 import { wordInShell } from "./unfinished.ts";
 
+/** So much of a commit's id tells it from others. */
+const NAMED_LETTERS = 12;
+
 /** What others have made of a file on which a turn works. */
 export interface SavedBeside {
   /** Relative to the workspace. */
@@ -37,6 +40,8 @@ export interface Displaced {
   /** The commit, and the same without that work; empty where there is none. */
   readonly last: string;
   readonly instead: string;
+  /** Where there are several, those that have brought it, the oldest first. */
+  readonly parts: readonly { readonly id: string; readonly files: readonly string[] }[];
 }
 
 /** What the user had staged in a repository, and nothing in git has any more. */
@@ -231,14 +236,15 @@ function takeOut(
 export function describeDisplaced(
   root: string,
   commits: readonly Displaced[],
-  stashed: readonly string[],
+  stashed: { readonly aside: readonly string[]; readonly until?: string | undefined },
   unstaged: readonly Unstaged[],
 ): string {
-  if (commits.length + stashed.length + unstaged.length === 0) return "";
+  if (commits.length + stashed.aside.length + unstaged.length === 0) return "";
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
-  const aside = nameSome(others(stashed));
-  const told = commits.map(({ folder, files, last, instead }) => {
+  const aside = nameSome(others(stashed.aside));
+  const { until } = stashed;
+  const told = commits.map(({ folder, files, last, instead, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const [staged, open] = [named(({ wasStaged }) => wasStaged), named(({ wasStaged }) => !wasStaged)];
@@ -252,6 +258,10 @@ export function describeDisplaced(
     const unstaged = open
       .filter((file) => !mixed.includes(file))
       .map((file) => wordInShell(path.posix.relative(folder, file)));
+    const holding = parts.flatMap((part) => {
+      const held = others(part.files);
+      return held.length > 0 ? `${part.id.slice(0, NAMED_LETTERS)} has ${nameSome(held)}` : [];
+    });
     const wayBack = [
       `${git} update-ref HEAD ${instead} ${last}`,
       ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
@@ -266,6 +276,7 @@ export function describeDisplaced(
           ]
         : []),
       ...(instead ? [] : ["If not, and it is not pushed, commit your work anew without theirs."]),
+      ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
         ? [`In ${nameSome(mixed)} their lines stand among others, and stay in the commit.`]
         : []),
@@ -275,8 +286,11 @@ export function describeDisplaced(
   const inStash =
     aside &&
     `[Tovix: a stash that was made while this command ran holds open work in ${aside}, and these files stand without it. ` +
-      "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has failed " +
-      "in between.]";
+      (until
+        ? `Git is in the middle of \`git ${until}\`, and takes nothing out of a stash before that is over. Unless the user wants it ` +
+          `aside, finish that first, or cancel it with \`git ${until} --abort\`, and then bring it back with \`git stash pop --index\`.]`
+        : "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has " +
+          "failed in between.]");
   const replaced = unstaged.map(({ folder, tree, files }) => {
     const named = new Set(others(files.map(({ file }) => file)));
     if (named.size === 0) return "";

@@ -173,6 +173,8 @@ interface FoundAt {
 interface Stashed {
   /** The files that lack it. */
   readonly aside: readonly string[];
+  /** What git has open there, as in `git merge`. It takes nothing out of a stash before that is over. */
+  readonly until?: string | undefined;
   /** Those that have it back, between the marks of a conflict that nobody has settled. */
   readonly inConflict: readonly string[];
 }
@@ -240,6 +242,8 @@ const LISTED_PATHS = 100;
 const BASELINE_PATHS = 10;
 /** What is too large for a version will be so at the next task too, and trying costs minutes. */
 const REST_MS = 30 * 60_000;
+/** Of those that one command has made, as a rebase does, so many are looked at one by one. */
+const MOST_COMMITS = 50;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
 const MOST_TURNS = 50;
@@ -626,9 +630,7 @@ export class WorkspaceVersionService {
           ? this.#findStashed(workspace, begun - CLOCK_STEP_MS).catch(without(NONE_STASHED))
           : NONE_STASHED,
       ]);
-      return [told, describeDisplaced(workspace.root, commits, stashed.aside, unstaged)]
-        .filter(Boolean)
-        .join("\n");
+      return [told, describeDisplaced(workspace.root, commits, stashed, unstaged)].filter(Boolean).join("\n");
     };
   }
 
@@ -657,23 +659,29 @@ export class WorkspaceVersionService {
         if (!made.last) continue;
         const { folder } = commit;
         const asked = { ...commit, ...made, begun: begun.get(folder)?.commit ?? "" };
-        const findSince = async (store: VersionStore, id: string) => {
-          const stored = await filesIn(this.#workspace(root), store, id);
-          const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
-          return findTakenIn({ store, files: stored, read, saved }, repository, asked);
+        const findIn = (one: typeof asked) => {
+          if (!revision) return findTakenIn(null, repository, one);
+          return this.#read(root, async (store) => {
+            const stored = await filesIn(this.#workspace(root), store, revision);
+            const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
+            return findTakenIn({ store, files: stored, read, saved }, repository, one);
+          });
         };
-        const files = revision
-          ? await this.#read(root, (store) => findSince(store, revision))
-          : await findTakenIn(null, repository, asked);
+        const files = await findIn(asked);
         if (files.length === 0) continue;
+        const isOnly = made.made.length === 1;
+        const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
+        const changing = isOnly ? [] : await repository.changing(made.made.slice(0, MOST_COMMITS), names);
+        const parts = await mapFew(changing.reverse(), async ({ id, files: own }) => {
+          const taken = await findIn({ ...asked, former: `${id}~`, last: id, files: own });
+          return { id, files: taken.map(({ file }) => file) };
+        });
         const contents = files.flatMap(({ file, without: content }) =>
           content === undefined ? [] : [[path.posix.relative(folder, file), content] as const],
         );
         const instead =
-          made.isOnly && contents.length > 0
-            ? await staged.commitWith(folder, made.last, new Map(contents))
-            : "";
-        found.push({ folder, files, last: made.last, instead });
+          isOnly && contents.length > 0 ? await staged.commitWith(folder, made.last, new Map(contents)) : "";
+        found.push({ folder, files, last: made.last, instead, parts });
       }
       return [];
     });
@@ -683,20 +691,25 @@ export class WorkspaceVersionService {
   /** What the user had staged before a command of the turn, and nothing in git has now. */
   async #findUnstaged({ root, staged }: Workspace, turnId: string): Promise<readonly Unstaged[]> {
     const found: Unstaged[] = [];
-    await this.#askRepositories(root, await staged.findReplaced(turnId), async (repository, own) => {
-      const unstaged = [...(await findUnstaged(repository, own))];
-      const folder = own[0]?.folder ?? "";
-      const contents = unstaged.flatMap(([{ file }, content]) =>
-        content === undefined ? [] : [[file, content] as const],
-      );
-      const modes = new Map(own.map(({ file, mode }) => [file, mode]));
-      const tree = contents.length > 0 ? await staged.treeWith(folder, new Map(contents), modes) : "";
-      const files = unstaged.map(([{ given }, content]) => {
-        return { ...given, isInTree: tree !== "" && content !== undefined };
-      });
-      if (files.length > 0) found.push({ folder, tree, files });
-      return [];
-    });
+    const returned = await (await this.#repositoryOf(root))?.stagedInReturned();
+    await this.#askRepositories(
+      root,
+      await staged.findReplaced(turnId, returned),
+      async (repository, own) => {
+        const unstaged = [...(await findUnstaged(repository, own))];
+        const folder = own[0]?.folder ?? "";
+        const contents = unstaged.flatMap(([{ file }, content]) =>
+          content === undefined ? [] : [[file, content] as const],
+        );
+        const modes = new Map(own.flatMap(({ file, mode }) => (mode ? [[file, mode]] : [])));
+        const tree = contents.length > 0 ? await staged.treeWith(folder, new Map(contents), modes) : "";
+        const files = unstaged.map(([{ given }, content]) => {
+          return { ...given, isInTree: tree !== "" && content !== undefined };
+        });
+        if (files.length > 0) found.push({ folder, tree, files });
+        return [];
+      },
+    );
     return found;
   }
 
@@ -1048,6 +1061,7 @@ export class WorkspaceVersionService {
   async #findStashed({ root, staged }: Workspace, since: number): Promise<Stashed> {
     const aside: string[] = [];
     const inConflict: string[] = [];
+    let until: string | undefined;
     await this.#askEach(root, async (repository, project) => {
       const stashed = await repository.stashedSince(since, () => staged.findConflicts(project));
       for (const { file, conflict } of stashed) {
@@ -1056,8 +1070,9 @@ export class WorkspaceVersionService {
         if (!conflict) aside.push(place);
         else if (conflict.isOpen) inConflict.push(place);
       }
+      if (stashed.some(({ conflict }) => !conflict)) until ??= await repository.openOperation();
     });
-    return { aside, inConflict };
+    return { aside, inConflict, until };
   }
 
   /** The files that lack what git has put aside since then, by itself too, each with that. Never throws. */
@@ -1183,6 +1198,7 @@ export class WorkspaceVersionService {
     const asked = files.map((file) => ({
       file,
       read: () => (aside.has(file) ? undefined : texts.get(file)),
+      standing: texts.get(file),
       hasGone: async (from: string, to: string) =>
         !aside.has(file) && (await isThere(file, to)) && (await wasFound(file, from)),
     }));
