@@ -34,8 +34,14 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(home, "firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(home, ".tovix-work/version-held/firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
-  for (const told of ["messages.db", "session-summaries/1.json", "opencode-compaction-memory/1.json"])
+  for (const told of ["messages.db", "a-new-store/1.json"]) {
     expect(isOpen(home, path.join(folder, told)), told).toBe(false);
+    expect(refusalOfPrivate(home, path.join(folder, told))).toMatch(
+      /^Tovix keeps this for itself\..*`job_logs`/,
+    );
+  }
+  for (const needed of ["tovix-config/skills/a/SKILL.md", "file-staging/2.txt", "browser-output/1.yml"])
+    expect(isOpen(home, path.join(folder, needed)), needed).toBe(true);
   expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
   const closedTo = (sessionId: string) => findPrivatePlace(home, { path: "list.txt" }, { sessionId });

@@ -6,7 +6,9 @@ import {
   ASKS_ONLY_ON_THEIR_WORD,
   COPIES_FILE,
   type FileReader,
+  isInClosedData,
   isPathIn,
+  OWN_DATA_CLOSED,
   PASSED_OVER_LIST,
   PRIVATE_PLACES_FILE,
   privateNamesIn,
@@ -25,6 +27,10 @@ const GO_ON =
   "just done so: they are then asked, and this conversation gets a copy of the file, or the names in the folder. " +
   "Otherwise go on without it. What is to be private no more you take off the list. " +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
+const OWN_DATA =
+  `${OWN_DATA_CLOSED}. Its data may tell what other conversations were about, and the user keeps something private, so no tool or ` +
+  "command opens it. `job_logs` shows what a job has printed. What an earlier conversation said, the user can look up there: ask them " +
+  "if you need it, and otherwise go on without it.";
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
@@ -55,6 +61,9 @@ export function findPrivatePlace(directory: string, args: unknown, reader?: Read
 
 /** For the model. */
 export function refusalOfPrivate(directory: string, place: string, reader?: Reader): string {
+  const { data } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
+  if (files.pathsOf(path.resolve(directory, place)).some((file) => isInClosedData(data, file)))
+    return OWN_DATA;
   const reason = isOpenElsewhere(directory, place, reader?.sessionId)
     ? OPEN_ELSEWHERE
     : `${reasonFor(directory, place)}: ${KEPT_PRIVATE}`;
@@ -207,8 +216,7 @@ export function privateFilesIn(
   );
   const places = all.places.filter((place) => !attached.includes(place));
   return (file) =>
-    places.length > 0 &&
     files
       .pathsOf(path.resolve(directory, file))
-      .some((name) => places.some((place) => isPathIn(place, name)));
+      .some((name) => isInClosedData(all.data, name) || places.some((place) => isPathIn(place, name)));
 }

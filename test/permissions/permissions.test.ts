@@ -134,6 +134,25 @@ test("a private place is opened only by the user's leave", async () => {
     rmSync(path.join(workspace, name), { recursive: true });
 });
 
+test("what earlier conversations said of something private is found nowhere in the application's data", async () => {
+  const list = path.join(workspace, ".ignore");
+  const { root, userData } = app.folders;
+  const store = path.join(userData, "a-new-store", "1.json");
+  mkdirSync(path.dirname(store));
+  writeFileSync(store, "Helen Marsh gets 3190.");
+  writeFileSync(list, "# private\nWages\n");
+  const search = (folder: string): Step => ({ tool: "grep", input: { pattern: "Helen M", path: folder } });
+  const print = bash(`cat ${store}; grep -rhs "Helen M" ${userData}; ls ${userData}/tovix-config/skills`);
+  gateway.reply([read(store), search(userData), search(root), print], "I find nothing.");
+  await app.say("What does she get?");
+  await answeredWith("I find nothing.");
+  const answers = toolAnswers();
+  expect(answers.join()).not.toContain("3190");
+  const kept = expect.stringContaining("Tovix keeps this for itself");
+  expect(answers).toEqual([kept, kept, expect.any(String), expect.stringContaining("tovix-diagrams")]);
+  for (const place of [list, path.dirname(store)]) rmSync(place, { recursive: true });
+});
+
 test("who lets the assistant read one private file opens that to the conversation alone, with the list made of it, also beside a job", async () => {
   const at = (name: string) => path.join(workspace, name);
   const [wages, list] = [at("Wages/november.csv"), at("payments.csv")] as const;

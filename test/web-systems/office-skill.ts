@@ -23,9 +23,10 @@ const CONTRACTS = [
 export function prepareOfficeSkill(
   office: { base: string; signIn(): StorageState },
   userData: string,
+  workspace: string,
 ): string[] {
-  function write(name: string, content: object): string {
-    const file = path.join(userData, name);
+  const work = path.join(workspace, ".tovix-work", "web-system-learning");
+  function write(file: string, content: object): string {
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify(content));
     return file;
@@ -38,13 +39,13 @@ export function prepareOfficeSkill(
     steps: [`Use learned API contract ${id}.`],
   }));
   const spec = { id: "office", name: "Office", baseUrl: office.base, allowedDomains: ["127.0.0.1"], actions };
-  write("web-sessions/office.json", office.signIn());
+  write(path.join(userData, "web-sessions", "office.json"), office.signIn());
   return [
     path.resolve("dist/skill-scripts/create_web_system_skill.cjs"),
-    ...["--spec", write("learning/spec.json", spec)],
+    ...["--spec", write(path.join(work, "spec.json"), spec)],
     ...[
       "--contracts",
-      write("learning/contracts.json", { ok: true, schemaVersion: 1, contracts: CONTRACTS }),
+      write(path.join(work, "contracts.json"), { ok: true, schemaVersion: 1, contracts: CONTRACTS }),
     ],
   ];
 }

@@ -58,7 +58,11 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
   });
 
   test("come with the turn after the learning, and each sends its own request", async () => {
-    const words = prepareOfficeSkill(office, app.folders.userData).map((word) => `"${word}"`);
+    const { home, userData } = app.folders;
+    const workspace = path.join(home, "Tovix Workbench");
+    // Closes the application's own data, but for what this needs.
+    writeFileSync(path.join(workspace, ".ignore"), "# private\nwages.csv\n");
+    const words = prepareOfficeSkill(office, userData, workspace).map((word) => `"${word}"`);
     await turn([[{ tool: "bash", input: { command: `node ${words.join(" ")}`, description: "Generate" } }]]);
     expect(toldToModel()).toContain("learned-skills-inbox");
     // The program in a skill may be a stranger's, so no tool runs it.

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
 import { OPEN_CHANGES_FOLDER, PROJECTS_FILE } from "../../shared/engine-plugins/index.ts";
 import { type BaseFolder, hostFacts } from "./host.ts";
@@ -84,13 +85,13 @@ export const opencodeSessionsDir = () => userDataPath("opencode-sessions");
 export const opencodeSessionDir = (sessionId: string) => sessionFolder("opencode-sessions", sessionId);
 export const opencodeSharedDir = () => userDataPath("opencode-shared");
 export const opencodeDbPath = () => userDataPath("opencode-shared", "opencode.db");
-export const agentBinDir = () => userDataPath("tovix-bin");
+export const agentBinDir = () => userDataPath(OPEN_DATA.engineProgram);
 export const agentConfigDir = () => userDataPath("tovix-config");
 export const agentGuidePath = () => userDataPath("tovix-config", "AGENT.md");
 export const mcpConfigPath = () => userDataPath("mcp-active.json");
 /** Holds the whole texts of attached documents. */
 export const documentTextsDir = () => userDataPath(DOCUMENT_QUERY_FOLDER, "texts");
-export const fileStagingDir = () => userDataPath("file-staging");
+export const fileStagingDir = () => userDataPath(OPEN_DATA.attachments);
 export const ownFilesPath = () => userDataPath("own-files.json");
 export const ownWorkPath = () => userDataPath("own-work.json");
 export const filesBeforeJobsPath = () => userDataPath("files-before-jobs.json");

@@ -1,11 +1,12 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { userDataPath } from "./paths.ts";
 
 export const runtimePackRootConfigPath = () => userDataPath("runtime-pack-root.json");
 /** Where runtime packs lived before a storage folder could be chosen. */
 export const legacyRuntimePackBaseDir = () => userDataPath();
-export const legacyRuntimePackPacksRoot = () => userDataPath("runtime-packs");
+export const legacyRuntimePackPacksRoot = () => userDataPath(OPEN_DATA.runtimePacks);
 export const legacyRuntimePackStatePath = () => userDataPath("runtime-packs.json");
 
 /** Read anew on every call, so that a new storage folder counts without a restart. */
@@ -24,7 +25,7 @@ export function runtimePackBaseDir(): string {
   return path.resolve(process.env.TOVIX_RUNTIME_PACK_ROOT || chosen || userDataPath());
 }
 
-export const runtimePackPacksRoot = () => path.join(runtimePackBaseDir(), "runtime-packs");
+export const runtimePackPacksRoot = () => path.join(runtimePackBaseDir(), OPEN_DATA.runtimePacks);
 export const runtimePackStatePath = () => path.join(runtimePackBaseDir(), "runtime-packs.json");
 
 /** Earlier storage folders that may still hold installed packs, in the order in which to search them. */

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import {
@@ -12,7 +13,7 @@ import {
 } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
-const INBOX = "learned-skills-inbox";
+const INBOX = OPEN_DATA.skillInbox;
 const DRAFT_ID_RE = /^[a-z][a-z0-9-]{1,63}$/;
 /** In JSON, where a backslash of a path is doubled. */
 const NAMED_ENTRY = new RegExp(`${INBOX}[/\\\\]+([\\w.-]+)`, "g");

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { errorMessage, moveIntoPlaceSync, rmDirWithRetry } from "../base/index.ts";
 import {
   agentBinDir,
@@ -28,6 +29,15 @@ export function renameDirIfNeeded(oldName: string, newName: string): void {
     return;
   }
   bestEffort(() => rmDirWithRetry(oldFolder));
+}
+
+/** Commands could not read or make it in a folder that is closed to them. */
+export function moveClinicalKey(): void {
+  const earlier = userDataPath("clinical-case-pseudonym.key");
+  const key = userDataPath(OPEN_DATA.clinicalKeys, path.basename(earlier));
+  if (!existsSync(earlier) || existsSync(key)) return;
+  mkdirSync(path.dirname(key), { recursive: true });
+  moveIntoPlaceSync(earlier, key);
 }
 
 /** The first earlier engine copy becomes the installed one when there is none; all others go. */

@@ -4,6 +4,7 @@ import {
   LEGACY_BIN_DIR,
   LEGACY_CONFIG_DIR,
   migrateLegacyCliBinaries,
+  moveClinicalKey,
   renameDirIfNeeded,
 } from "./engine-folders.ts";
 import { scrubInjectedOpencodeGuidanceParts } from "./engine-guidance.ts";
@@ -37,6 +38,7 @@ export function runDataMigrations({ resetSessionEngineCache }: MigrationNeighbou
   const steps: [what: string, run: () => unknown][] = [
     ["merge earlier data folders", migrateLegacyUserDataRoot],
     ["recover orphan transcripts", recoverOrphanLegacyMessageSessions],
+    ["move the key of clinical cases", moveClinicalKey],
     ["rename the engine's folder", () => renameDirIfNeeded(LEGACY_BIN_DIR, path.basename(agentBinDir()))],
     [
       "rename the settings folder",

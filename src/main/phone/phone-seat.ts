@@ -1,3 +1,4 @@
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { mediaAsNames } from "../../shared/generated-media/index.ts";
 import type { ExternalCommandChecks, ExternalCommandEnvelope } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
@@ -109,7 +110,7 @@ export class PhoneSeat implements PhoneOperations {
 
   materializeAttachments(attachments: readonly unknown[], stamp: string) {
     return materializeMobileAttachments(attachments, {
-      tmpDir: userDataPath("mobile-command-attachments"),
+      tmpDir: userDataPath(OPEN_DATA.phoneAttachments),
       stamp,
       pathsInUse: () => this.#filesOfOpenTurns(),
     });

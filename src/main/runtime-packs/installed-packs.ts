@@ -2,6 +2,7 @@
 
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { fieldsOf, isPlainRecord, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { readJsonFile, recordDocument } from "../base/index.ts";
 import {
@@ -24,7 +25,7 @@ export interface RuntimePackEntry {
 
 const statePathIn = (baseDir: string) => path.join(baseDir, "runtime-packs.json");
 
-export const packDirIn = (baseDir: string, id: string) => path.join(baseDir, "runtime-packs", id);
+export const packDirIn = (baseDir: string, id: string) => path.join(baseDir, OPEN_DATA.runtimePacks, id);
 
 /** Where installs are recorded: the chosen folder first, then those that were chosen before. */
 export const storageFolders = (): string[] => [

@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { isWindows } from "./folders.ts";
 
-export const runtimeBinDir = () => userDataPath("runtime-bin");
+export const runtimeBinDir = () => userDataPath(OPEN_DATA.programs);
 
 /**
  * The path of a launcher that runs scripts with the application's own Node.js. Installed skills name the launcher

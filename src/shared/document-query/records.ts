@@ -1,7 +1,8 @@
+import { OPEN_DATA } from "../data-folder/index.ts";
 import { fieldsOf, isPlainRecord, listOf, recordsOf, textOf } from "../values/index.ts";
 
 /** The folder of the stored records, inside the user-data folder. */
-export const DOCUMENT_QUERY_FOLDER = "document-query-index";
+export const DOCUMENT_QUERY_FOLDER = OPEN_DATA.documents;
 
 export type IndexedDocument = {
   readonly id: string;

@@ -13,8 +13,6 @@ export const MAX_IDENTITY_TOKEN_LENGTH = 8192;
 export const BROWSER_ARGUMENT = "__tovixBrowser";
 /** Ends that argument where the browser is meant that shows files and reaches no network. */
 export const OFFLINE_BROWSER = " offline";
-/** Ends the name of the folder in which that browser keeps what is too long for an answer. */
-export const OFFLINE_FOLDER = "-offline";
 
 /** The live token of one engine session. */
 export interface IdentityGrant {

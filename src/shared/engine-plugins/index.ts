@@ -130,6 +130,9 @@ export const USER_NOT_ASKED = "The user was not asked, since the system's form d
 /** Part of each refusal of a call for what the user keeps private. */
 export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 
+/** Begins the refusal of a call for what the application keeps itself, as long as something is private. */
+export const OWN_DATA_CLOSED = "Tovix keeps this for itself";
+
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {
   if (message?.startsWith(ANSWERED)) return message;
@@ -144,7 +147,8 @@ export function refusalIn(
   error: string,
 ): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "private" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
-  if (error.includes(ASKS_ONLY_ON_THEIR_WORD)) return { refused: true, userAnswer: "private" };
+  if ([ASKS_ONLY_ON_THEIR_WORD, OWN_DATA_CLOSED].some((words) => error.includes(words)))
+    return { refused: true, userAnswer: "private" };
   const isRefusal = error.startsWith(HOOK_DENIED)
     ? !error.endsWith(CALL_WAS_MADE)
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);

@@ -1,11 +1,11 @@
+import { OPEN_DATA } from "../data-folder/index.ts";
 import { distinct, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../values/index.ts";
 
 /** Names, in the top folder of a workspace, what searches pass over: among it what the user keeps from the model. */
 export const PASSED_OVER_LIST = ".ignore";
 
-/** In the application's data folder: its list of workspaces, and its indexes, which hold the text of their files. */
+/** In the application's data folder: its list of workspaces. */
 export const PROJECTS_FILE = "projects.json";
-export const INDEX_FOLDERS = { knowledge: "knowledge", single: "file-intelligence-indexes" };
 
 /** In the data folder too: what the application has copied out of the user's files. */
 export const COPIES_FILE = "copied-files.json";
@@ -16,13 +16,6 @@ export const COPIES_FILE = "copied-files.json";
 export const PRIVATE_PLACES_FILE = "private-places.json";
 /** There as well, for the application alone: the files that are up for review, with their text. */
 export const OPEN_CHANGES_FOLDER = "open-changes";
-/** What was attached to a message stands in there, or what an answer told of it. The folders hold short forms, and pictures. */
-const CONVERSATIONS = [
-  ...["messages.db", "opencode-shared/opencode.db"].flatMap((name) => [name, `${name}-wal`]),
-  ...["session-summaries", "opencode-compaction-memory", "blobs"],
-  // Of earlier versions.
-  ...["session-messages", "session-messages.imported"],
-];
 
 /** By their real paths. */
 export interface CopiedFile {
@@ -81,7 +74,20 @@ export interface PrivatePlaces {
   readonly copies: readonly string[];
   /** Copies of what was attached to the conversation, which it may read. */
   readonly ownCopies: readonly string[];
+  /** Null as long as nothing is private. */
+  readonly data: ClosedData | null;
 }
+
+/** The application's data folder, closed but for a few places. What is private in one of these is among the others. */
+export interface ClosedData {
+  /** By each of its paths. */
+  readonly folders: readonly string[];
+  readonly open: readonly string[];
+}
+
+export const isInClosedData = (data: ClosedData | null, file: string): boolean =>
+  data?.folders.some((folder) => isPathIn(folder, file)) === true &&
+  !data.open.some((place) => isPathIn(place, file));
 
 /**
  * All that the user keeps private, in whichever workspace: from each of them the assistant reaches the others. What lies
@@ -109,8 +115,8 @@ export function privatePlacesFor(
   const versions = workspaces
     .filter((folder) => named.some((place) => isPathIn(folder, place)))
     .flatMap((folder) => SAVED_VERSIONS.map((name) => `${folder}/${name}`));
-  const ofAll = named.length > 0 ? [...Object.values(INDEX_FOLDERS), ...CONVERSATIONS] : [];
-  const inData = [OPEN_CHANGES_FOLDER, ...ofAll].map((name) => `${userData}/${name}`);
+  const openChanges = `${userData}/${OPEN_CHANGES_FOLDER}`;
+  const data = named.length > 0 && userData ? closedData(userData, workspaces, pathsOf) : null;
   const isAround = (place: string) => own.some((folder) => isPathIn(place, folder));
   const closed = named.filter((place) => !isAround(place));
   const copied = closed.length > 0 ? read(`${userData}/${COPIES_FILE}`) : "";
@@ -120,12 +126,24 @@ export function privatePlacesFor(
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
     places: distinct([
       ...closed,
-      ...[...versions, ...inData].flatMap(pathsOf).filter((place) => !isAround(place)),
+      ...[...versions, openChanges].flatMap(pathsOf).filter((place) => !isAround(place)),
       ...copies,
     ]),
     copies,
     ownCopies,
+    data,
   };
+}
+
+function closedData(
+  userData: string,
+  workspaces: readonly string[],
+  pathsOf: FileReader["pathsOf"],
+): ClosedData {
+  const folders = distinct(pathsOf(userData));
+  const open = Object.values(OPEN_DATA).flatMap((name) => pathsOf(`${userData}/${name}`));
+  const inside = workspaces.filter((workspace) => folders.some((folder) => isPathIn(folder, workspace)));
+  return { folders, open: distinct([...open, ...inside]) };
 }
 
 function copiesOf(

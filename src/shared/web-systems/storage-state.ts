@@ -1,7 +1,8 @@
+import { OPEN_DATA } from "../data-folder/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../values/index.ts";
 
 /** The folder of the user data folder that holds one session file for each system. */
-export const SESSIONS_FOLDER = "web-sessions";
+export const SESSIONS_FOLDER = OPEN_DATA.webSessions;
 
 export interface StoredCookie {
   name: string;

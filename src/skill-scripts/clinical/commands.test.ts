@@ -106,8 +106,9 @@ test("first runs agree on one private key, and a damaged key is not replaced", a
   const { userData, store } = openWard();
   const cards = await Promise.all([1, 2, 3].map(async () => (await store(LUPUS)).card));
   expect(new Set(cards).size).toBe(1);
-  expect(readdirSync(userData)).toEqual(["clinical-case-pseudonym.key"]);
-  const file = path.join(userData, "clinical-case-pseudonym.key");
+  const folder = path.join(userData, "clinical-keys");
+  expect(readdirSync(folder)).toEqual(["clinical-case-pseudonym.key"]);
+  const file = path.join(folder, "clinical-case-pseudonym.key");
   expect(statSync(file).mode & 0o777).toBe(0o600);
   writeFileSync(file, "");
   expect(await store(LUPUS)).toMatchObject({ status: 7, code: "PSEUDONYM_KEY_MISSING" });

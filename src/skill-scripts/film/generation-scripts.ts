@@ -1,6 +1,7 @@
 /* The image, video and speech skills do the ordering; a film only starts their scripts. */
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import {
   FILM_PIECE_VARIABLE,
   type GeneratedMediaKind,
@@ -14,7 +15,7 @@ export function resolveScript({ env, script }: Terminal, kind: GeneratedMediaKin
   const userData = setting(env, "TOVIX_USER_DATA_DIR");
   return firstExisting(
     setting(env, `TOVIX_${kind.toUpperCase()}_SCRIPT`),
-    userData && path.join(userData, "tovix-config", "skills", `tovix-${kind}-generation`, "scripts", name),
+    userData && path.join(userData, OPEN_DATA.skills, `tovix-${kind}-generation`, "scripts", name),
     path.join(path.dirname(script), name),
   );
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { OFFLINE_FOLDER } from "../../../shared/engine-plugins/index.ts";
+import { OFFLINE_FOLDER } from "../../../shared/data-folder/index.ts";
 
 /** Calls between browsers go past a proxy. This lets them take no other way than that. */
 const ONLY_BY_PROXY = "--force-webrtc-ip-handling-policy=disable_non_proxied_udp";

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { bundledNodeModulesDir, nodeBinaryPath, userDataPath } from "../../config/index.ts";
 import { findWindowBrowser } from "../../runtime-packs/index.ts";
 import type { McpServerEntry } from "./types.ts";
@@ -15,7 +16,7 @@ export const bundledBrowsersDir = (bundleRuntimeDir: string) =>
   path.join(bundleRuntimeDir, "web", "browsers");
 
 /** Where the browser server puts its snapshots and logs, which would else pile up in the workspace. */
-export const browserOutputDir = () => userDataPath("browser-output");
+export const browserOutputDir = () => userDataPath(OPEN_DATA.browserOutput);
 
 /** The entry script of the browser-automation server among installed packages; empty when it isn't there. */
 export function playwrightMcpEntry(nodeModulesDir: string): string {

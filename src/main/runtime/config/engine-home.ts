@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { ENGINE_SESSION_VARIABLE } from "../../../shared/generated-media/index.ts";
 import { writeFileAtomic } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
 
 /** The release whose plug-in types the engine would otherwise install from the network at its first session. */
 const PLUGIN_PACKAGE = "@opencode-ai/plugin";
@@ -76,8 +78,7 @@ export function prepareEngineHome(dataDir: string, userEnv: NodeJS.ProcessEnv): 
 }
 
 /** Where the engine keeps outputs that are too long for an answer, and sends the model to read them. */
-export const engineOutputDir = (dataDir: string): string =>
-  path.join(dataDir, ENGINE_FOLDERS.XDG_DATA_HOME, "opencode", "tool-output");
+export const engineOutputDir = (): string => userDataPath(OPEN_DATA.engineOutput);
 
 /** What an installation would leave behind; it spares the first session up to 25 s. */
 function preparePluginPackage(settings: string): void {

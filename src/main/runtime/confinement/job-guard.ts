@@ -19,7 +19,7 @@ import {
 } from "../../files/index.ts";
 import { guardJobLogs } from "../../process-jobs/index.ts";
 import { LaterCovers } from "./later-covers.ts";
-import { lineFor } from "./shared-surroundings.ts";
+import { lineFor, linesForData } from "./shared-surroundings.ts";
 
 /** What comes after the application has ended is open until then. */
 const LOOK_MS = 250;
@@ -77,6 +77,7 @@ if (workspace && hasJobs()) {
   const files = findFiles();
   for (const file of files) say("file", file);
   const covers = new LaterCovers({
+    closeData: (data) => void process.stdout.write(linesForData(data)),
     cover: (place, isFolder) => say(isFolder ? "folder" : "file", place),
     uncover: (place) => {
       for (const opened of [place, ...files.filter((file) => isPathIn(place, file))]) say("open", opened);

@@ -12,6 +12,7 @@ it("opens nothing to running jobs while an editor saves the list of private file
   writeFileSync(at(".ignore"), "# private\npay.txt\ndiary.txt\n");
   const told: string[] = [];
   const covers = new LaterCovers({
+    closeData: () => told.push("close the data folder"),
     cover: (place) => told.push(`close ${path.basename(place)}`),
     uncover: (place) => told.push(`open ${path.basename(place)}`),
   });

@@ -13,22 +13,27 @@ import {
 import { distinct } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
+import { dataToClose } from "./closed-data.ts";
 import type { SharedSurroundings } from "./shared-surroundings.ts";
 
 /** Editors empty a list before they write it, and for that moment it names nothing. */
 const SAVED_WITHIN_MS = 300;
 
+type Covers = Pick<SharedSurroundings, "cover" | "uncover" | "closeData">;
+
 export class LaterCovers {
-  readonly #surroundings: Pick<SharedSurroundings, "cover" | "uncover">;
+  readonly #surroundings: Covers;
   readonly #watched = new Map<string, { readonly identity: string; readonly watcher: FSWatcher }>();
   /** What stands in the private places, and is closed. */
   readonly #closed = new Map<string, string>();
   readonly #covered = new Set<string>();
   #workspace = "";
   #hasCommands = false;
+  /** Whether a command may run for which the application's own folder is open. */
+  #isDataOpen = false;
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(surroundings: Pick<SharedSurroundings, "cover" | "uncover">) {
+  constructor(surroundings: Covers) {
     this.#surroundings = surroundings;
   }
 
@@ -38,11 +43,13 @@ export class LaterCovers {
     this.#close(found, !this.#hasCommands);
     this.#openOthers(found);
     this.#hasCommands = true;
+    this.#isDataOpen ||= found.data === null;
   }
 
   /** For commands that run already, of which nobody knows what was closed to them. */
   coverAll(workspace: string): void {
     this.#workspace = workspace;
+    this.#isDataOpen = true;
     this.#close(findPrivatePlaces(workspace));
   }
 
@@ -53,7 +60,11 @@ export class LaterCovers {
   }
 
   #close(found: FoundPrivatePlaces, isClosedAlready = false): void {
-    const { workspaces } = found;
+    const { workspaces, data } = found;
+    if (data && this.#isDataOpen) {
+      this.#surroundings.closeData(dataToClose(data));
+      this.#isDataOpen = false;
+    }
     const names = namesToClose(found);
     // First, so that nothing comes unseen between the two looks.
     this.#watch(distinct([...workspaces, ...names.flatMap((name) => foldersTo(name, workspaces))]));

@@ -10,6 +10,7 @@ import {
   type CommandLaunch,
   type CommandReach,
   type PrivatePlaces as FoundPrivatePlaces,
+  isInClosedData,
   isPathIn,
   MORE_REACH,
   PASSED_OVER_LIST,
@@ -28,6 +29,7 @@ import {
 import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
+import { dataToClose } from "./closed-data.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -85,16 +87,17 @@ const closedNote = (workspace: string) =>
   `with ${ASK_VARIABLE}='${workspace}' written before it; if it needs the network, with ${MORE_REACH}. The user is then ` +
   "asked. The tools that edit files need no question, since what they replace is kept.]";
 
+const OWN_DATA_NOTE =
+  "Of Tovix's own data folder, which may tell of that, commands find only the skills, the attached files and what else they work with. ";
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
-  'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. ' +
+  `from which the user brings files back under "Versions". ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. ` +
   "For a file that the user has said you may read, call `read`. To move private files within the workspace, run a command that does " +
   "nothing but `mkdir` and `mv`: they stay private. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
-const PRIVATE_ELSEWHERE_NOTE =
-  "[Tovix: what the user keeps private in other workspaces is closed to every command. For a file that the user has said you may read, call `read`. What needs `sudo` the user runs.]";
+const PRIVATE_ELSEWHERE_NOTE = `[Tovix: what the user keeps private in other workspaces is closed to every command. ${OWN_DATA_NOTE}For a file that the user has said you may read, call \`read\`. What needs \`sudo\` the user runs.]`;
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
@@ -192,7 +195,7 @@ export async function openLaunches(): Promise<Launches> {
     const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
-  const ready = async () => shared?.uncovered();
+  const ready = async () => shared?.ready();
   return {
     launchFor,
     ready,
@@ -280,7 +283,9 @@ function confine(
     },
   );
   // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
-  const sockets = listeningSockets().filter((socket) => !socket.startsWith("/run/"));
+  const sockets = listeningSockets().filter(
+    (socket) => !socket.startsWith("/run/") && !isInClosedData(found.data, socket),
+  );
   freePlacesOf(sockets);
   return {
     through,
@@ -325,13 +330,14 @@ const withoutFilesOf = (workspace: string, found: FoundPrivatePlaces): FoundPriv
 
 /** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
 function privateFor(
-  { workspaces, lists, places, copies, ownCopies }: FoundPrivatePlaces,
+  { workspaces, lists, places, copies, ownCopies, data }: FoundPrivatePlaces,
   changeable?: readonly string[],
 ): PrivatePlaces {
   const copyFolders = copyFoldersToClose(workspaces, copies);
   const isCopyThere = (file: string) => copyFolders.some((folder) => isPathIn(folder, file));
+  const isToClose = (place: string) => !isInClosedData(data, place) && existsSync(place);
   const outer = outermost(
-    [...places.filter((place) => !isCopyThere(place)), ...copyFolders].filter((place) => existsSync(place)),
+    [...places.filter((place) => !isCopyThere(place)), ...copyFolders].filter(isToClose),
   );
   const isFolder = (place: string) => statSync(place).isDirectory();
   return {
@@ -341,6 +347,7 @@ function privateFor(
       outer.filter((place) => isPathIn(folder, place)).flatMap((place) => foldersBetween(folder, place)),
     ),
     privateLists: lists.map(realPathOf),
+    data: data ? dataToClose(data) : undefined,
     openCopies: ownCopies.filter((copy) => isCopyThere(copy) && existsSync(copy)).slice(-MOST_CLOSED_COPIES),
   };
 }

@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { DataToClose } from "./closed-data.ts";
 
 /** What the user keeps from the model. Nothing there can be read. */
 export interface PrivatePlaces {
@@ -10,6 +11,8 @@ export interface PrivatePlaces {
   readonly privateLists: readonly string[];
   /** Files in the private folders that the command may read all the same. */
   readonly openCopies?: readonly string[];
+  /** The application's own folder, in which the command sees only what is `open`. */
+  readonly data?: DataToClose | undefined;
 }
 
 export interface ConfinedPlaces extends PrivatePlaces {
@@ -52,7 +55,27 @@ const inItsFolder = ({ bwrap, enter }: Pick<LinuxPrograms, "bwrap" | "enter">) =
   ...["/bin/sh", "-c", `exec ${[...enter, '"$0"'].join(" ")} --chdir "$PWD" "$@"`, bwrap],
 ];
 
+type Mount = readonly [option: string, place: string];
+
 const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
+const mounts = (option: string, places: readonly string[]) => places.map((place): Mount => [option, place]);
+
+/**
+ * Lays an empty folder over the application's own one, and what is open there over that. What the command may change lies around
+ * that folder, as the home folder does, or in it.
+ */
+function withDataClosed(changeable: readonly Mount[], open: string, { data }: PrivatePlaces): string[] {
+  const words = (some: readonly Mount[]) => some.flatMap(([option, place]) => each(option, [place]));
+  if (!data) return words(changeable);
+  const { folder } = data;
+  const isOpen = (place: string) => data.open.some((other) => place === other || isInside(place, other));
+  return [
+    ...words(changeable.filter(([, place]) => !isInside(place, folder))),
+    ...["--perms", "0555", "--tmpfs", folder, ...each(open, data.open)],
+    ...["--dir", path.join(folder, SAYS_WHY), "--remount-ro", folder],
+    ...words(changeable.filter(([, place]) => isInside(place, folder) && isOpen(place))),
+  ];
+}
 
 /** Later places lie over earlier ones. */
 export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: ConfinedPlaces): string[] {
@@ -72,10 +95,16 @@ export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: C
       "--ro-bind-try",
       kept.filter((place) => !keptInside.includes(place)),
     ),
-    ...each("--bind", openFolders),
-    ...each(onlyOpen ? "--ro-bind" : "--bind", [workspace]),
-    ...unmovable(onlyOpen ? [onlyOpen] : [...keptInside.map(path.dirname), ...places.aroundPrivate]),
-    ...each("--ro-bind-try", [...keptInside, ...keptFiles]),
+    ...withDataClosed(
+      [
+        ...mounts("--bind", openFolders),
+        [onlyOpen ? "--ro-bind" : "--bind", workspace],
+        ...unmovable(onlyOpen ? [onlyOpen] : [...keptInside.map(path.dirname), ...places.aroundPrivate]),
+        ...mounts("--ro-bind-try", [...keptInside, ...keptFiles]),
+      ],
+      "--ro-bind-try",
+      places,
+    ),
     ...privateWords(places),
     "--",
   ];
@@ -106,7 +135,7 @@ const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies =
 const hidden = (files: readonly string[]) => files.flatMap((file) => ["--ro-bind", "/dev/null", file]);
 
 /** A folder that is a mount of its own can't be moved away with what is kept in it. Outer ones come first. */
-const unmovable = (folders: readonly string[]) => each("--bind-try", [...new Set(folders)].toSorted());
+const unmovable = (folders: readonly string[]) => mounts("--bind-try", [...new Set(folders)].toSorted());
 
 const isInside = (place: string, folder: string) => place.startsWith(`${folder}${path.sep}`);
 
@@ -130,7 +159,7 @@ export function openWords(
     ...["--dev-bind", "/", "/"],
     ...foreignSettings.flatMap((folder) => ["--tmpfs", folder]),
     ...hidden(disks),
-    ...unmovable(places.aroundPrivate),
+    ...withDataClosed(unmovable(places.aroundPrivate), "--bind-try", places),
     ...privateWords(places),
     "--",
   ];

@@ -33,6 +33,7 @@ beforeAll(async () => {
 afterAll(() => launches.close());
 
 const SECRET = "secret-words\n";
+const SKILL = "tovix-config/skills/tables/SKILL.md";
 const GIT_NAMES = ["AUTHOR", "COMMITTER"].flatMap((who) => [
   [`GIT_${who}_NAME`, "a"],
   [`GIT_${who}_EMAIL`, "a@b.test"],
@@ -95,9 +96,10 @@ async function run(
   reach: "confined" | "free",
   extra: object = {},
   kept: object = {},
+  by = launches,
 ) {
-  const script = launchScript(launches.launchFor({ reach, workspace, ...kept }), []);
-  await launches.ready();
+  const script = launchScript(by.launchFor({ reach, workspace, ...kept }), []);
+  await by.ready();
   const around = reach === "free" ? sparingTheMachine(home) : [];
   const [program = "", ...args] = [...around, "/bin/sh", "-c", script, "launcher", "-c", command];
   return new Promise<Result>((resolve) => {
@@ -275,6 +277,33 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect((await running).output).toMatch(/denied/);
   });
 
+  it("lose the application's data with the first private thing while they run, and go on with the skills, which they can't change", async () => {
+    const place = newPlace();
+    const own = await openLaunches();
+    onTestFinished(() => own.close());
+    const [store, guide] = [data.write("any-store/1.json", SECRET), data.write(SKILL, "guide\n")];
+    const until = `for try in {1..200}; do cat ${store} >/dev/null 2>&1 || break; sleep 0.1; done`;
+    const running = run(
+      `cat ${store}; ${until}; cat ${guide}; echo x > ${guide}`,
+      place,
+      "confined",
+      {},
+      {},
+      own,
+    );
+    await run("true", place, "confined", {}, {}, own);
+    place.write("pay.txt", SECRET);
+    place.write(".ignore", "# private\npay.txt\n");
+    expect((await running).output).toMatch(/^secret-words\nguide\n.*Read-only/s);
+    // A later one enters where that was closed, and may write what its skill keeps there.
+    const login = data.at("web-sessions/crm.json");
+    const later = `echo kept > ${login}; cat ${guide} ${store}`;
+    expect((await run(later, place, "confined", {}, { reach: "no_disks" }, own)).output).toMatch(
+      /^guide\ncat: .*No such file/,
+    );
+    expect(readFileSync(login, "utf8")).toBe("kept\n");
+  });
+
   it("leave what git runs by itself, and are told what may change it", async () => {
     const place = await placeForWork();
     const command = "git remote add up ../up.git";
@@ -431,6 +460,17 @@ describe.skipIf(process.platform !== "linux").each([
       /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\[exit code 1: cat salary.txt\]\n$/,
     );
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
+  });
+
+  it("finds nothing in the application's data but what it works with, once something is private", async () => {
+    const place = newPlace();
+    const [store, guide] = [data.write("any-store/1.json", SECRET), data.write(SKILL, "guide\n")];
+    data.write("any-store.json", SECRET);
+    const reading = `cat ${guide}; grep -rhs secret ${data.at("")}; cat ${store}`;
+    expect((await runThere(reading, place)).output).toContain(SECRET.repeat(3));
+    place.write("pay.txt", SECRET);
+    place.write(".ignore", "# private\npay.txt\n");
+    expect((await runThere(reading, place)).output).toMatch(/^guide\ncat: .*No such file/);
   });
 
   it("takes private files to another place where it does nothing else, and shows nothing of them", async () => {

@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
+import type { DataToClose } from "./closed-data.ts";
 import type { MachinePrograms } from "./machine.ts";
 import { wayToRunningJobs } from "./running-network.ts";
 
@@ -21,8 +22,10 @@ export interface SharedSurroundings {
   /** Closes what has come to a place, to all that were started in the view. */
   cover(place: string, isFolder: boolean): void;
   uncover(place: string): void;
-  /** Resolves when that is done. What begins in the view meanwhile could not copy it, and would fail. */
-  uncovered(): Promise<void>;
+  /** The same for the application's own folder, for good. What is open there can then only be read by those that run. */
+  closeData(data: DataToClose): void;
+  /** Resolves when that is done. What begins in the view meanwhile could not copy it, and would fail, or not write. */
+  ready(): Promise<void>;
   close(): void;
 }
 
@@ -45,11 +48,27 @@ while IFS= read -r deed && IFS= read -r place && IFS= read -r cover; do
       [ -c "$cover" ] || { mount -o bind,ro,nodev /dev/null "$cover" && mount --make-private "$cover"; }
       lay mount --bind "$cover" ;;
     folder) lay mount -t tmpfs -o ro,mode=0444 private ;;
+    keep) set -- "$@" "$place" ;;
+    data)
+      unshare --mount --propagation unchanged /bin/sh -c "$DATA" "$place" "$@"
+      for kept; do [ -f "$kept" ] || mount -o remount,bind,rw "$kept"; done
+      set -- ;;
     open) while umount "$place"; do :; done ;;
   esac
 done`;
 /** Any folder would do that is a mount already: what is laid over it there shows nowhere else. */
 const BARE = 'mount --make-private /dev && mount --bind "$1" /dev && shift && exec "$@" "/dev/$0"';
+/** All at once, since programs that run find their parts there. Whoever comes later may change what is open: that is told afterwards. */
+const DATA = `mount --make-private /dev && mount -t tmpfs -o mode=0755 private /dev || exit
+for kept; do
+  [ -e "$kept" ] || continue
+  place=/dev\${kept#"$0"}
+  mkdir -p "\${place%/*}"
+  if [ -d "$kept" ]; then mkdir "$place"; else : >"$place"; fi
+  mount --bind "$kept" "$place"
+  [ ! -d "$kept" ] || mount -o remount,bind,ro "$place"
+done
+mount -o remount,ro,mode=0555 /dev && mount --rbind /dev "$0"`;
 
 /**
  * Passes on to the view what is said here. Once this process has ended, or wants no more of the view, the guard says it, for as long
@@ -59,11 +78,16 @@ const PASS_ON = 'read -r view && cat && for try in 1 2 3 4 5; do "$@" "$view" &&
 const GUARD = path.join(PROJECT_ROOT, "dist", "main", "job-guard.js");
 
 /** The line by which the view closes a place, or opens it again. Empty for a place that no line can name. */
-export function lineFor(deed: "file" | "folder" | "open", place: string): string {
-  const cover = userDataPath("closed-to-commands");
+const coverFile = () => userDataPath("closed-to-commands");
+
+export function lineFor(deed: "file" | "folder" | "open" | "keep" | "data", place: string): string {
+  const cover = coverFile();
   writeFileSync(cover, "");
   return place.includes("\n") ? "" : `${deed}\n${place}\n${cover}\n`;
 }
+
+export const linesForData = ({ folder, open }: DataToClose): string =>
+  [...[coverFile(), ...open].map((place) => lineFor("keep", place)), lineFor("data", folder)].join("");
 
 /**
  * Both live as long as a process in them: one that waits for its input to end, and so ends with this process and its jobs. Where jobs
@@ -88,7 +112,7 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
   const enterNetwork = () => enter(isJoined ? holder.pid : pid, "net");
   const tell = (...deed: Parameters<typeof lineFor>) => void speaker.stdin?.write(lineFor(...deed));
   const begun = mounts();
-  let opening: readonly string[] = [];
+  let waitsFor: ((mounts: string) => boolean)[] = [];
   return {
     get enterNetwork() {
       return enterNetwork();
@@ -101,26 +125,31 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
       return isJoined ? [...enterNetwork(), ...enter(pid, "mount")] : enter(pid, "net", "mount");
     },
     cover: (place, isFolder) => tell(isFolder ? "folder" : "file", place),
+    closeData(data) {
+      const last = data.open.at(-1) ?? "";
+      if (hasView) waitsFor.push((now) => now.includes(` ${asMount(last)} rw`));
+      speaker.stdin?.write(linesForData(data));
+    },
     uncover(place) {
-      opening = [...opening, place];
+      waitsFor.push((now) => !now.includes(` ${asMount(place)} `));
       tell("open", place);
     },
-    async uncovered() {
-      const deadline = Date.now() + LONGEST_UNCOVERING_MS;
-      while (opening.length > 0 && !isGone && Date.now() < deadline) {
-        const closed = mounts(pid);
-        opening = opening.filter((place) => closed.includes(` ${asMount(place)} `));
-        if (opening.length > 0) await pause(UNCOVERING_MS);
+    async ready() {
+      const deadline = Date.now() + LONGEST_WAIT_MS;
+      while (waitsFor.length > 0 && !isGone && Date.now() < deadline) {
+        const now = mounts(pid);
+        waitsFor = waitsFor.filter((isDone) => !isDone(now));
+        if (waitsFor.length > 0) await pause(LOOK_MS);
       }
-      opening = [];
+      waitsFor = [];
     },
     close: () => void speaker.stdin?.end(),
   };
 }
 
 const PLACES = { net: "net", mount: "mnt" } as const;
-const UNCOVERING_MS = 5;
-const LONGEST_UNCOVERING_MS = 2000;
+const LOOK_MS = 5;
+const LONGEST_WAIT_MS = 2000;
 
 const mounts = (process: number | "self" = "self") => readFileSync(`/proc/${process}/mountinfo`, "utf8");
 
@@ -142,7 +171,19 @@ async function hold({ bwrap, isRoot }: MachinePrograms, way: readonly string[], 
   const isJoined = way.length > 0;
   const own = [...(isRoot ? [] : ["--unshare-user"]), ...(isJoined ? [] : ["--unshare-net"])];
   const rights = hasView ? ["--cap-add", "CAP_SYS_ADMIN"] : [];
-  const around = ["--dev-bind", "/", "/", "--info-fd", "3", "--setenv", "BARE", BARE];
+  const around = [
+    "--dev-bind",
+    "/",
+    "/",
+    "--info-fd",
+    "3",
+    "--setenv",
+    "BARE",
+    BARE,
+    "--setenv",
+    "DATA",
+    DATA,
+  ];
   const [program = "", ...words] = [...way, bwrap, ...own, ...rights, ...around, "--", "/bin/sh", "-c", HOLD];
   const speaker = startSpeaker();
   // In a group of its own, as the jobs are: what ends the application from its terminal must not open anything to them.

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
 import { builtScriptsDir, userDataPath } from "../../config/index.ts";
 import { parseShellCommand } from "../../tools/index.ts";
@@ -70,7 +71,7 @@ const isLiteral = (word: string) => !/[$`]|[<>]\(/.test(word);
 /** The program of that name, and not one that the assistant may have written. The guides name our own `node`. */
 const isInstalled = (written: string, name: string, context: PermissionContext) =>
   written === name ||
-  written === userDataPath("runtime-bin", name) ||
+  written === userDataPath(OPEN_DATA.programs, name) ||
   (path.isAbsolute(written) && path.basename(written) === name && isClosed(written, context));
 
 /** Where the program of ours lies that a call runs, with its name. A file that only has its name is none. */

@@ -1,6 +1,6 @@
-import { OFFLINE_FOLDER } from "../../../shared/engine-plugins/index.ts";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { documentTextsDir, opencodeSharedDir, type ProductEnvironment } from "../../config/index.ts";
+import { documentTextsDir, type ProductEnvironment, userDataPath } from "../../config/index.ts";
 import { learnedSkillsInboxDir } from "../../memory/index.ts";
 import { getActivePermissionMode } from "../../preferences/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
@@ -88,9 +88,9 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
         installedSkillsDir(),
         documentTextsDir(),
         browserOutputDir(),
-        browserOutputDir() + OFFLINE_FOLDER,
+        userDataPath(OPEN_DATA.offlineBrowserOutput),
         learnedSkillsInboxDir(),
-        engineOutputDir(opencodeSharedDir()),
+        engineOutputDir(),
       ],
       ...(extra.activeSkillIds && { activeSkillIds: extra.activeSkillIds }),
       skillInbox: learnedSkillsInboxDir(),

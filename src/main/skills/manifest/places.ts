@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { agentConfigDir, findResource, hostFacts, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
+import { findResource, hostFacts, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
 import { isSkillId } from "./ids.ts";
 
 export const MANIFEST_FILE = "skill.manifest.json";
@@ -8,7 +9,7 @@ export const SKILL_MD_FILE = "SKILL.md";
 /** With its guide the agent learns a web system. */
 export const WEB_SYSTEM_LEARNING_SKILL_ID = "tovix-web-system-learning";
 
-export const installedSkillsDir = () => path.join(agentConfigDir(), "skills");
+export const installedSkillsDir = () => userDataPath(OPEN_DATA.skills);
 
 /** The registry's cache, downloaded packages and the folders in which they are unpacked. */
 export const skillsCachePath = (...names: string[]) => userDataPath("skills-cache", ...names);

@@ -1,6 +1,5 @@
 /* What workspaces, indexes and their files are called. */
 
-import { INDEX_FOLDERS } from "../../../shared/engine-plugins/index.ts";
 import { realPathOf, sha256Hex } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
 import type { KnowledgeWorkspace } from "../../store/index.ts";
@@ -19,14 +18,14 @@ export function safeId(text: string): string {
 export function locateWorkspace(folder: string): KnowledgeWorkspace {
   const workspacePath = realPathOf(folder);
   const workspaceKey = `ws_${sha256Hex(workspacePath).slice(0, 16)}`;
-  const dbPath = userDataPath(INDEX_FOLDERS.knowledge, "workspaces", workspaceKey, "content.sqlite");
+  const dbPath = userDataPath("knowledge", "workspaces", workspaceKey, "content.sqlite");
   return { workspacePath, workspaceKey, dbPath };
 }
 
-export const registryPath = (): string => userDataPath(INDEX_FOLDERS.knowledge, "index-registry.json");
+export const registryPath = (): string => userDataPath("knowledge", "index-registry.json");
 
 export const fallbackIndexPath = (indexId: string): string =>
-  userDataPath(INDEX_FOLDERS.single, `${safeId(indexId)}.json`);
+  userDataPath("file-intelligence-indexes", `${safeId(indexId)}.json`);
 
 export const newIndexId = (root: string): string => `idx_${sha256Hex(`${root}${Date.now()}`).slice(0, 16)}`;
 

@@ -2,10 +2,11 @@ import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { link, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { type Environment, errorText, setting, writeWhole } from "../../base/index.ts";
 import { CaseFailure } from "../case-command.ts";
 
-const KEY_FILE = "clinical-case-pseudonym.key";
+const KEY_FILE = path.join(OPEN_DATA.clinicalKeys, "clinical-case-pseudonym.key");
 
 export async function resolvePseudonymKey(salt: unknown, env: Environment): Promise<string> {
   try {

@@ -1,6 +1,7 @@
 import { access, copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { setting, type Terminal, writeJsonFile } from "../../base/index.ts";
 import { claimSharedFolder } from "../login/index.ts";
 
@@ -20,7 +21,7 @@ export const COPIED_SCRIPTS = [
   "finalize_web_system_learning",
 ].map((name) => `${name}.cjs`);
 
-const INBOX = "learned-skills-inbox";
+const INBOX = OPEN_DATA.skillInbox;
 
 const standInInbox = () => path.join(tmpdir(), "tovix-learned-skills-inbox");
 

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { chmod, lstat, mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import {
   SESSIONS_FOLDER,
   type StorageState,
@@ -10,7 +11,7 @@ import {
 } from "../../../shared/web-systems/index.ts";
 import { type Environment, readJsonFile, writeJsonFile } from "../../base/index.ts";
 
-const PROFILES_FOLDER = "web-profiles";
+const PROFILES_FOLDER = OPEN_DATA.webProfiles;
 const OWNER_ONLY = { file: 0o600, folder: 0o700 };
 
 const standInFolder = () => path.join(tmpdir(), "tovix-userdata");

@@ -3,19 +3,20 @@ import { createHash } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isUrl } from "../../../../shared/addresses/index.ts";
+import { OPEN_DATA } from "../../../../shared/data-folder/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { type Environment, readJsonFile, setting } from "../../../base/index.ts";
 import type { WebSystemSpec } from "../../model/index.ts";
 
 /** Where installed skills lie, and those that wait for the end of the turn. */
-const SKILL_FOLDERS = [["tovix-config", "skills"], ["learned-skills-inbox"]];
+const SKILL_FOLDERS = [OPEN_DATA.skills, OPEN_DATA.skillInbox];
 
 type Identity = Pick<WebSystemSpec, "id" | "name" | "baseUrl">;
 
 async function learnedSystems(env: Environment): Promise<Identity[]> {
   const userData = setting(env, "TOVIX_USER_DATA_DIR");
   const systems: Identity[] = [];
-  for (const folder of userData ? SKILL_FOLDERS.map((names) => path.join(userData, ...names)) : [])
+  for (const folder of userData ? SKILL_FOLDERS.map((name) => path.join(userData, name)) : [])
     for (const name of await readdir(folder).catch(() => [])) {
       const map = fieldsOf(
         await readJsonFile(path.join(folder, name, "capability-map.json")).catch(() => null),
