@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import {
   appendFileSync,
   copyFileSync,
+  existsSync,
   mkdirSync,
   readFileSync,
   rmSync,
@@ -632,6 +633,7 @@ test("a document that a command prints comes from its beginning, and goes on whe
 
   const short = Array.from({ length: 2500 }, (_, index) => `${index}`);
   expect(await print(short)).toBe(`${short.join("\n")}\n\n[loop] Again.`);
+  expect(existsSync(engineFile)).toBe(false);
   // The engine counts each of these as a line.
   expect(await print([short.join("\r")])).toBe(`${short.join("\n")}\n\n[loop] Again.`);
   const paragraph = "The tenant pays. ".repeat(3000);

@@ -33,13 +33,17 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
       const whole = engineFile ? await readFile(engineFile, "utf8") : given;
       const notes = engineFile ? notesAfter(given, whole) : "";
       const text = inReadableLines(whole);
-      if (text.length <= limit) return replaceText(result, text + notes);
-      const file =
-        text === whole && engineFile
+      const isShown = text.length <= limit;
+      const file = isShown
+        ? ""
+        : text === whole && engineFile
           ? engineFile
           : await writeSidecar(base, tool, text)
               .catch(() => writeSidecar(tmpdir(), tool, text))
               .catch(() => "");
+      // Other conversations could read what nobody is told of.
+      if (engineFile && (isShown || file) && file !== engineFile) await rm(engineFile, { force: true });
+      if (isShown) return replaceText(result, text + notes);
       replaceText(result, boundToolOutput(text, limit, file) + notes);
     }),
   };

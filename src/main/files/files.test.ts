@@ -752,12 +752,15 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect([closedTo("here", ...copies), closedTo("elsewhere", ...copies)]).toEqual([[], copies]);
 
   const working = [".tovix-work/pay.json", ".tovix-work/render/1/page-1.png"];
+  const shown = "../../browser-output/page-1.png";
+  mkdirSync(path.dirname(at(shown)));
   const made = ["total.md", "chart.png", "invoice.md", "hours.md", "cash.csv"];
   write({
     ...{
       ".tovix-work/pay.json": "{}",
       ".tovix-work/render/1/page-1.png": "picture",
       ".tovix-work/data.json": "{}",
+      [shown]: "picture of a page",
     },
     ...{ "total.md": "Wages in January: 3,083", "invoice.md": "Two cakes, 41.00", "chart.png": "\0" },
     ...{ "hours.md": "Joe Bell 8 hours", "cash.csv": "wages,3083\ncakes,41" },
@@ -766,7 +769,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   const ended = (sessionId: string, verdicts: readonly boolean[] | null): EndedWork => ({
     ...{ sessionId, words: [], hasWritten: () => false, describeCalls: () => "Add the cakes to cash.csv" },
     files: made.map((name) => ({ place: realPathOf(at(name)), isNew: name !== "cash.csv" })),
-    hasLeft: (file) => working.some((name) => realPathOf(at(name)) === file),
+    hasLeft: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
     judge: async (question) => {
       asked.push(question);
       return verdicts;
@@ -790,9 +793,9 @@ it("keeps what a conversation has written of given wages from all others, and le
       ],
     },
   ]);
-  expect(closedTo("here", ...working, ...made)).toEqual([]);
-  const closed = [...working, "total.md", "chart.png"];
-  expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, ...made)).toEqual(closed);
+  expect(closedTo("here", ...working, shown, ...made)).toEqual([]);
+  const closed = [...working, shown, "total.md", "chart.png"];
+  expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, shown, ...made)).toEqual(closed);
   // Nobody has told what these are, and what was there before stays open.
   await lookForPrivateCopies(folder, ended("here", null));
   expect(closedTo("elsewhere", ...made)).toEqual(made.slice(0, -1));

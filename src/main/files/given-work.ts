@@ -6,10 +6,11 @@
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import path from "node:path";
+import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct, firstUnits } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
-import { dropCopies, noteCopies, writtenCopies } from "../config/index.ts";
+import { dropCopies, noteCopies, userDataPath, writtenCopies } from "../config/index.ts";
 import { findAtWork, GIVEN_FOLDER } from "./conversations-work.ts";
 import { readText } from "./phrases.ts";
 import { filesIn } from "./private-contents.ts";
@@ -54,11 +55,14 @@ export function givenTo(workspace: string, sessionId: string) {
   return { given: first.length > 0 ? first : own, isClosed };
 }
 
+/** What is too long for an answer, of all conversations. */
+const OUTPUTS = [OPEN_DATA.engineOutput, OPEN_DATA.browserOutput, OPEN_DATA.offlineBrowserOutput];
+
 export async function keepWorkingFiles(workspace: string, { sessionId, hasLeft }: GivenWork): Promise<void> {
   const { given, isClosed } = givenTo(workspace, sessionId);
   if (given.length === 0) return;
-  const folder = realPathOf(path.join(workspace, WORK_FOLDER));
-  const found = await filesIn([folder], { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
+  const folders = [path.join(workspace, WORK_FOLDER), ...OUTPUTS.map((name) => userDataPath(name))];
+  const found = await filesIn(folders.map(realPathOf), { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
   const left = found.filter(({ place, stats }) => !isClosed(place) && hasLeft(place, stats.ctimeMs));
   noteCopies(
     left.map(({ place }) => place),
