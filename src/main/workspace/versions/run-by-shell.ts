@@ -114,14 +114,21 @@ class Written {
 
 const quoted = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`;
 
+function withInput(program: string, input: string, mark: string): string {
+  if (!input) return `${program} </dev/null`;
+  // For a pipe the shell copies itself twice, which costs as much as a short git command.
+  if (input.endsWith("\n") && !input.includes("\0")) return `${program} <<'${mark}'\n${input}${mark}`;
+  // A shell's words hold no zero, and "printf" writes one.
+  const format = input.replaceAll("\\", "\\\\").replaceAll("%", "%%").replaceAll("\0", "\\000");
+  return `printf -- ${quoted(format)} 2>/dev/null | ${program}`;
+}
+
 function scriptOf({ executable, command, env, cwd = "/", input = "" }: ProgramRun, mark: string): string {
   const variables = Object.entries(env).flatMap(([name, value]) =>
     value === undefined ? [] : [`${name}=${quoted(value)}`],
   );
   const program = [...variables, ...[executable, ...command].map(quoted)].join(" ");
-  // A shell's words hold no zero, and "printf" writes one.
-  const format = input.replaceAll("\\", "\\\\").replaceAll("%", "%%").replaceAll("\0", "\\000");
-  const whole = input ? `printf -- ${quoted(format)} 2>/dev/null | ${program}` : `${program} </dev/null`;
+  const whole = withInput(program, input, mark);
   // An idle shell must keep no folder in use.
   return `cd -P ${quoted(cwd)} && ${whole}\nstatus=$?; cd /; printf '${mark} %s\\n' $status; printf '${mark} %s\\n' $status >&2\n`;
 }
