@@ -18,6 +18,7 @@ import {
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
+import { blobsIn } from "./repository.ts";
 import {
   type Comparison,
   differences,
@@ -85,6 +86,8 @@ const FROM_INPUT = ["-z", "--stdin"];
 const BESIDE = "refs/beside/latest";
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
+const MOST_KEPT_BYTES = 4 * 2 ** 20;
+const MOST_KEPT_FINDS = 10_000;
 /**
  * Git reads smaller files into memory before it looks at them, and larger ones once, into a pack of their own. It loses
  * that pack when it also gathers small files to write them out together.
@@ -101,11 +104,59 @@ interface KnownPaths {
 
 type Unprotected = VersionStatus["unprotectedFiles"];
 
-/** What git has said last of a vault. All of it holds for one state of the index only. */
+/** A content, and the fields of the version that was the first to have it in this place. */
+interface Found {
+  readonly path: string;
+  readonly digest: string;
+  readonly version: readonly string[];
+}
+
+/** What git has said last of a vault. What is named by an id never changes, and all else holds for one state of the index. */
 export class LatestLook {
+  readonly #contents = new Map<string, Buffer>();
+  #found: {
+    readonly id: string;
+    readonly paths: ReadonlySet<string>;
+    readonly all: readonly Found[];
+  } | null = null;
   #index = "";
   #changed: { readonly askedAt: number; readonly files: Promise<Unprotected> } | undefined;
   readonly #saved = new Map<string, Promise<string[]>>();
+
+  /** After each command of a turn, the same contents are compared with the files. */
+  async read(
+    digests: readonly string[],
+    ask: (missing: readonly string[]) => Promise<ReadonlyMap<string, Buffer>>,
+  ): Promise<ReadonlyMap<string, Buffer>> {
+    const wanted = new Set(digests);
+    const known = new Map([...this.#contents].filter(([digest]) => wanted.has(digest)));
+    const missing = digests.filter((one) => !known.has(one));
+    const read = missing.length > 0 ? new Map([...known, ...(await ask(missing))]) : known;
+    for (const [digest, content] of read) {
+      this.#contents.delete(digest);
+      this.#contents.set(digest, content);
+    }
+    let left = MOST_KEPT_BYTES;
+    for (const [digest, { length }] of [...this.#contents].reverse()) {
+      left -= length;
+      if (left < 0) this.#contents.delete(digest);
+    }
+    return read;
+  }
+
+  /** What the history up to this version has had in these places. */
+  async found(
+    id: string,
+    paths: ReadonlySet<string>,
+    ask: () => Promise<readonly Found[]>,
+  ): Promise<readonly Found[]> {
+    const known = this.#found;
+    if (known?.id === id && [...paths].every((path) => known.paths.has(path)))
+      return known.all.filter(({ path }) => paths.has(path));
+    const all = await ask();
+    if (all.length <= MOST_KEPT_FINDS) this.#found = { id, paths, all };
+    return all;
+  }
 
   /** The files that differ from the index, as they stood at `since` or later. */
   changed(index: string, since: number, ask: () => Promise<Unprotected>): Promise<Unprotected> {
@@ -304,6 +355,18 @@ export class WorkspaceGit implements VersionStore {
   async pastContents(paths: ReadonlySet<string>, id: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
     const isOfUser = await readOwners(this);
+    const all = await this.#latest.found(id, paths, () => this.#find(paths, id));
+    for (const { path, digest, version } of all) {
+      const [foundBy = "", seconds, ...subject] = version;
+      const isUsers = isOfUser(path, digest, { isOfTask: subject.join(" ").startsWith(MESSAGES.task) });
+      const found = { digest, isUsers, version: foundBy, foundAt: Number(seconds) * 1000 };
+      contents.set(path, [...(contents.get(path) ?? []), found]);
+    }
+    return contents;
+  }
+
+  async #find(paths: ReadonlySet<string>, id: string): Promise<Found[]> {
+    const found: Found[] = [];
     const records = await this.#records([...FOUND, id, "--"]);
     let version: readonly string[] = [];
     for (let index = 0; index < records.length; index += 1) {
@@ -315,14 +378,9 @@ export class WorkspaceGit implements VersionStore {
       }
       index += 1;
       const path = records[index] ?? "";
-      if (!paths.has(path)) continue;
-      const [foundBy = "", seconds, ...subject] = version;
-      const digest = fields[3] ?? "";
-      const isUsers = isOfUser(path, digest, { isOfTask: subject.join(" ").startsWith(MESSAGES.task) });
-      const found = { digest, isUsers, version: foundBy, foundAt: Number(seconds) * 1000 };
-      contents.set(path, [...(contents.get(path) ?? []), found]);
+      if (paths.has(path)) found.push({ path, digest: fields[3] ?? "", version });
     }
-    return contents;
+    return found;
   }
 
   async lastHeld(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
@@ -368,6 +426,15 @@ export class WorkspaceGit implements VersionStore {
       stored,
       truncated: overLimit !== null,
     };
+  }
+
+  read(digests: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
+    return this.#latest.read(digests, async (missing) => {
+      const options = { input: `${missing.join("\n")}\n`, encoding: "latin1" } as const;
+      const contents = blobsIn(await this.#vault.run(["cat-file", "--batch"], options));
+      if (missing.some((one) => !contents.has(one))) throw new VersionFailure("VERSION_HISTORY_DAMAGED");
+      return contents;
+    });
   }
 
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {

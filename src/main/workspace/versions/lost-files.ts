@@ -2,6 +2,7 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isPathIn, PASSED_OVER_LIST, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import {
   decodeText,
   ensureWorkFolder,
@@ -165,6 +166,9 @@ export async function readBefore(
   return new Map(read.flat());
 }
 
+/** More would hold up the main process, which takes them out of git's output. */
+const READ_AT_ONCE_BYTES = 2 ** 20;
+
 export async function readStored(
   store: VersionStore,
   id: string,
@@ -172,10 +176,19 @@ export async function readStored(
   known?: StoredFiles["stored"],
 ): Promise<Map<string, KeptFile>> {
   const stored = known ?? (await store.filesOf(id)).stored;
+  const held = paths.filter((one) => stored.has(one));
+  if (held.length === 0) return new Map();
+  const digestOf = (file: string) => stored.get(file)?.digest ?? "";
+  const bytes = held.reduce((sum, one) => sum + (stored.get(one)?.size ?? 0), 0);
+  if (store.read && bytes <= READ_AT_ONCE_BYTES) {
+    const contents = await store.read(distinct(held.map(digestOf)));
+    return new Map(
+      held.map((one) => [one, { content: contents.get(digestOf(one)), mode: stored.get(one)?.mode }]),
+    );
+  }
   const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
   try {
     const unpacked = path.join(scratch, "files");
-    const held = paths.filter((one) => stored.has(one));
     await store.unpack(id, held, unpacked);
     const files = await mapFew(held, async (one) => {
       const content = await readFile(path.join(unpacked, one));

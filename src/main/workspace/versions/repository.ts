@@ -471,11 +471,10 @@ export class RepositoryCopies {
 
   /** The commits that were checked out, the latest first, each with when that was, in seconds, and what had led there. */
   async #tips(): Promise<Tip[]> {
-    const listed = ["log", "-g", "--no-show-signature", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"];
-    const entries = (await this.#run(this.#live, listed).catch(() => "")).split("\n");
-    return entries.flatMap((entry) => {
-      const [, id, at, work = ""] = /^(\w+) HEAD@\{(\d+)\} (.*)$/.exec(entry) ?? [];
-      return id ? { id, at: Number(at), work } : [];
+    const entries = `${(await contentOf(path.join(this.#live, "logs", "HEAD"))) ?? ""}`.split("\n");
+    return entries.reverse().flatMap((entry) => {
+      const [, id, at, work = ""] = /^\w+ (\w+) .*?> (\d+) \S+(?:\t(.*))?/.exec(entry) ?? [];
+      return id && !/^0+$/.test(id) ? { id, at: Number(at), work } : [];
     });
   }
 
@@ -718,16 +717,16 @@ export class RepositoryCopies {
 
   /** The contents of branches that were checked out and are no more, as far as no branch, tag or stash reaches them. */
   async #goneWithBranches(): Promise<ReadonlySet<string>> {
-    const listed = ["log", "-g", "--no-show-signature", "--format=%H %gs", "HEAD", "--"];
-    const [log, branches] = await Promise.all([
-      this.#run(this.#live, listed).catch(() => ""),
-      this.#run(this.#live, ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"]),
+    const moves = await this.#tips();
+    const branches = await this.#run(this.#live, [
+      "for-each-ref",
+      "--format=%(refname:lstrip=2)",
+      "refs/heads",
     ]);
     const present = new Set(branches.split("\n"));
-    const entries = log.split("\n");
-    const tips = entries.flatMap((entry, index) => {
-      const [, left] = /^\w+ checkout: moving from (\S+) to /.exec(entry) ?? [];
-      const [tip = ""] = entries[index + 1]?.split(" ") ?? [];
+    const tips = moves.flatMap(({ work }, index) => {
+      const [, left] = /^checkout: moving from (\S+) to /.exec(work) ?? [];
+      const tip = moves[index + 1]?.id;
       return left && tip && !present.has(left) ? [tip] : [];
     });
     if (tips.length === 0) return new Set();
@@ -794,18 +793,8 @@ export class RepositoryCopies {
 
   /** Contents by their ids. */
   async read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
-    const contents = new Map<string, Buffer>();
-    if (ids.length === 0) return contents;
-    const output = await this.#run(this.#live, ["cat-file", "--batch"], `${ids.join("\n")}\n`, "latin1");
-    for (let from = 0, start = 1; start > 0 && from < output.length; ) {
-      start = output.indexOf("\n", from) + 1;
-      // A project of its own has no content here.
-      const [, id = "", size = -1] = /^(\w+) blob (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
-      const end = start + Number(size);
-      if (id) contents.set(id, Buffer.from(output.slice(start, end), "latin1"));
-      from = end + 1;
-    }
-    return contents;
+    if (ids.length === 0) return new Map();
+    return blobsIn(await this.#run(this.#live, ["cat-file", "--batch"], `${ids.join("\n")}\n`, "latin1"));
   }
 
   /** Also of what no branch has any more, and of what git puts aside itself until a rebase or a merge is through. */
@@ -869,19 +858,9 @@ export class RepositoryCopies {
   async #latestTips(until?: number): Promise<string[]> {
     if (!(await examine(this.#live))?.isDirectory()) return [];
     const seconds = until && Math.floor(until / 1000);
-    const listed = [
-      "log",
-      "-g",
-      "--no-show-signature",
-      "--format=%H",
-      `--max-count=${LATEST_TIPS}`,
-      ...(seconds ? [`--until=${seconds}`] : []),
-      "HEAD",
-      "--",
-    ];
-    const tips = await this.#run(this.#live, listed).catch(() => "");
+    const tips = (await this.#tips()).filter(({ at }) => !seconds || at <= seconds).slice(0, LATEST_TIPS);
     // Git's log may begin later.
-    return [...new Set([seconds ? `HEAD@{${seconds}}` : "HEAD", ...tips.split("\n").filter(Boolean)])];
+    return distinct([seconds ? `HEAD@{${seconds}}` : "HEAD", ...tips.map(({ id }) => id)]);
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
@@ -988,6 +967,20 @@ export class RepositoryCopies {
     if (failure) throw new Error(failure);
     return output;
   }
+}
+
+/** The contents by their ids that git has written one after the other, with one character for each byte. */
+export function blobsIn(output: string): ReadonlyMap<string, Buffer> {
+  const contents = new Map<string, Buffer>();
+  for (let from = 0, start = 1; start > 0 && from < output.length; ) {
+    start = output.indexOf("\n", from) + 1;
+    // A project of its own has no content here.
+    const [, id = "", size = -1] = /^(\w+) blob (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
+    const end = start + Number(size);
+    if (id) contents.set(id, Buffer.from(output.slice(start, end), "latin1"));
+    from = end + 1;
+  }
+  return contents;
 }
 
 /**

@@ -4,7 +4,14 @@ import { devNull } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { distinct, parseJson, recordsOf } from "../../../shared/values/index.ts";
-import { ensureWorkFolder, errorMessage, getLogger, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
+import {
+  ensureWorkFolder,
+  errorMessage,
+  getLogger,
+  repositoriesIn,
+  WORK_FOLDER,
+  writeFileAtomic,
+} from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
 import { COPIES, idsOf, type Made } from "./repository.ts";
@@ -333,9 +340,8 @@ export class StagedFiles {
 
   /** As in `git merge`. */
   async #unfinishedIn(folder: string): Promise<string | undefined> {
-    if (!isInRepository(path.join(this.#root, folder, ".git"))) return undefined;
-    const store = (await this.#run(folder, ["rev-parse", "--absolute-git-dir"])).output.replace(/\n$/, "");
-    return store ? (await findUnfinished(store))?.operation : undefined;
+    const store = this.#storeOf(folder);
+    return store && (await findUnfinished(store))?.operation;
   }
 
   /** Those of what is being merged, also the resolved ones: git keeps their sides until that is over. */
@@ -453,8 +459,7 @@ export class StagedFiles {
   }
 
   async #isFree(folder: string): Promise<boolean> {
-    const { output } = await this.#run(folder, ["rev-parse", "--git-path", "index.lock"]);
-    const lock = path.resolve(this.#root, folder, output.trim());
+    const lock = path.join(this.#storeOf(folder) ?? "", "index.lock");
     for (const until = Date.now() + LOCK_WAIT_MS; existsSync(lock); await pause(LOCK_STEP_MS))
       if (Date.now() > until) return false;
     return true;
@@ -466,18 +471,20 @@ export class StagedFiles {
     return existsSync(path.join(this.#root, folder, ".git")) ? folder : this.#repositoryOf(folder);
   }
 
+  /** Where git keeps the state of a folder. One around the workspace may be the repository. */
+  #storeOf(folder: string): string | undefined {
+    const repositoryOf = repositoriesIn(path.parse(this.#root).root);
+    return repositoryOf(path.join(this.#root, folder, ".git"))?.store;
+  }
+
   /** Null for one that cannot be read. */
   async #indexOf(folder: string): Promise<Index | null> {
-    const own = path.join(this.#root, folder, ".git");
-    // A submodule, and a second working folder, names there where it has them.
-    const link = (await examine(own))?.isFile() ? await readFile(own, "utf8") : "";
-    const store = path.resolve(path.dirname(own), /^gitdir: (.+)/.exec(link)?.[1] ?? ".git");
+    const store = this.#storeOf(folder);
+    if (!store || !(await this.#finder.present())) return NO_INDEX;
     const marks = await mapFew(["index", "HEAD", "logs/HEAD"], (name) => examine(path.join(store, name)));
-    // In a part of a repository they stand above.
     const stamp = marks[1]
       ? marks.map((stats) => `${stats?.ino}:${stats?.ctimeMs}:${stats?.size}`).join()
       : "";
-    if ((!stamp && !isInRepository(own)) || !(await this.#finder.present())) return NO_INDEX;
     const known = this.#read.get(folder);
     if (stamp && known?.stamp === stamp) return known.index;
     const index = await this.#readIndex(folder);
@@ -628,12 +635,6 @@ export class StagedFiles {
     );
     return this.#stagings;
   }
-}
-
-/** One that a folder around may hold as well. */
-function isInRepository(own: string): boolean {
-  const above = path.join(path.dirname(path.dirname(own)), ".git");
-  return existsSync(own) || (above !== own && isInRepository(above));
 }
 
 /** Some are too large to be read. */

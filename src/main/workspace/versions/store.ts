@@ -118,6 +118,8 @@ export interface VersionStore {
   compare(id: string): Promise<Comparison>;
   /** What versions leave out: files, and with a slash at the end whole folders. */
   ignored(): Promise<string[]>;
+  /** Stored contents by their digests, all in memory at once. Faster than `unpack`. */
+  read?(digests: readonly string[]): Promise<ReadonlyMap<string, Buffer>>;
   /** Writes these files of the version below `folder`, under their relative paths. */
   unpack(id: string, paths: readonly string[], folder: string): Promise<void>;
   /** A shell line for the workspace's folder that prints these files of the version as an archive. */

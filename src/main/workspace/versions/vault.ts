@@ -101,11 +101,16 @@ export class Vault {
   /** Answers the command's output. `index` stands in for the vault's own, and `tree` for the workspace. */
   async run(
     command: readonly string[],
-    { input = "", index = this.#index, tree = this.#root } = {},
+    {
+      input = "",
+      index = this.#index,
+      tree = this.#root,
+      encoding,
+    }: { input?: string; index?: string; tree?: string; encoding?: "latin1" } = {},
   ): Promise<string> {
     const { executable, env: plain, run } = this.#git;
     const env = { ...plain, ...this.#variables(), GIT_INDEX_FILE: index, GIT_WORK_TREE: tree };
-    const end = await run({ executable, command, input, env, cwd: tree, timeout: TIMEOUT_MS });
+    const end = await run({ executable, command, input, encoding, env, cwd: tree, timeout: TIMEOUT_MS });
     if (!end.failure) return end.output;
     // A command that was stopped leaves its lock file.
     this.#isPrepared = false;
