@@ -34,6 +34,7 @@ const BEGIN_FIRST = [
   "src/main/workspace/versions/versions.test.ts",
   "src/main/runtime/confinement/measured.test.ts",
   "src/main/workspace/renamed-files.test.ts",
+  "src/main/workspace/staged-changes.test.ts",
   "test/updates/updates.test.ts",
   "test/sdk/sdk.test.ts",
   "test/page/accessibility.test.ts",
@@ -57,8 +58,10 @@ const BEGIN_FIRST = [
   "test/start/start.test.ts",
   "test/workspaces/apps.test.ts",
   "test/documents/application.test.ts",
+  "test/schedules/schedules.test.ts",
   "test/whole/working-day.test.ts",
   "test/jobs/application.test.ts",
+  "test/mail/application.test.ts",
 ].map((file) => path.join(import.meta.dirname, file));
 
 const placeOf = ({ moduleId }: TestSpecification) => {
