@@ -350,9 +350,17 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
     for (const some of [all.now, all.counted]) some.delete(paragraph);
   const written = writtenIn(before.texts);
   const places = new Map(writtenIn(now.texts).map((one, place) => [one, place]));
-  for (const [place, row] of rows.entries()) {
+  const inEach = rows.map((row) => {
     const title = written[written.indexOf(row.lines[0]?.paragraph as Element) - 1];
-    const present = presentIn(row, linesBelow(title, row, numberedNow, places), old);
+    return { ...row, present: presentIn(row, linesBelow(title, row, numberedNow, places), old) };
+  });
+  /** A third clause behind two points may be the third of both rows. It is one of those that look like it, or else a clause. */
+  const rowOf = ({ paragraph, form }: Counted) => {
+    const all = inEach.filter(({ present }) => present.some((one) => one.paragraph === paragraph));
+    return all.findLast(({ forms }) => forms.has(form)) ?? all[0];
+  };
+  for (const [place, row] of inEach.entries()) {
+    const present = row.present.filter((line) => rowOf(line) === row);
     if (row.lines.length < 2 || !isMissed([...row.lines, ...present])) continue;
     // The points of a letter are no clauses.
     if (!hasClauses && isList(row, before.texts)) continue;
