@@ -3,9 +3,9 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { childrenOf, nearest } from "../templates/paragraphs.ts";
 import { liftRemoval } from "../templates/tracked-changes.ts";
-import { captionWordsOf, isEmptyLine, isThing, OLD_PICTURE } from "./captions.ts";
+import { isEmptyLine, isThing, OLD_PICTURE } from "./captions.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
-import { unitsOf } from "./figure-units.ts";
+import { figuresIn, unitsOf } from "./figure-units.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { hasText, linesIn, picturesIn, textOf } from "./pictures.ts";
 
@@ -63,12 +63,13 @@ export async function watchFigures(file: OfficePackage): Promise<() => { figures
   const isLeft = (block: Element) =>
     isInFile(block) &&
     ([block, ...linesIn(block)].some(hasText) || picturesIn(block).some((one) => !nearest(one, GONE)));
-  const isOfFigure = (block: Element) => isThing(block) || Boolean(captionWordsOf(block)?.number);
-  const all = bodies.map((body) =>
-    childrenOf(body)
+  const all = bodies.map((body) => {
+    // "Section 3 Rent" begins as a caption does, and belongs to no figure.
+    const ofFigures = new Set(figuresIn(childrenOf(body)).flat());
+    return childrenOf(body)
       .filter(isLeft)
-      .map((block) => ({ block, name: isOfFigure(block) ? nameOf(block) : "" })),
-  );
+      .map((block) => ({ block, name: ofFigures.has(block) ? nameOf(block) : "" }));
+  });
   return () => {
     const present = bodies.map((body) => childrenOf(body).filter(isLeft));
     const found = all.flatMap((blocks, index) => {
