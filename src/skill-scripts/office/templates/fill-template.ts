@@ -16,6 +16,7 @@ import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
+import { OTHERS_JOINT } from "../word/other-numbers.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
@@ -245,11 +246,8 @@ async function fillForEach(
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
   const styles = await stylesIn(template);
   const isOneSection = elementsIn(text, "sectPr").length === 1;
-  const [numbers, references, lines] = [
-    new Map<string, string>(),
-    new Map<string, string>(),
-    new Set<string>(),
-  ];
+  const [numbers, references] = [new Map<string, string>(), new Map<string, string>()];
+  const [lines, otherNumbers] = [new Set<string>(), new Set<string>()];
   await repeatBody(template, records.length, async (copy, index) => {
     const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
@@ -261,11 +259,16 @@ async function fillForEach(
     for (const [was, now] of Object.entries({ ...toCheck.numbersChanged, ...toCheck.numbersToRenew }))
       numbers.set(was, now);
     for (const [place, now] of Object.entries(toCheck.referencesToCheck ?? {})) references.set(place, now);
-    for (const line of toCheck.linesToCheck ?? []) lines.add(line);
+    const { linesToCheck = [], newLinesToCheck = [], shortLinesToCheck = [], phrasesToCheck = [] } = toCheck;
+    for (const line of [...linesToCheck, ...newLinesToCheck, ...shortLinesToCheck, ...phrasesToCheck])
+      lines.add(line);
+    for (const phrase of toCheck.otherNumbers?.split(OTHERS_JOINT) ?? []) otherNumbers.add(phrase);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
   return {
-    ...(lines.size > 0 && { numbersChanged: Object.fromEntries(numbers), linesToCheck: [...lines] }),
+    ...(lines.size + otherNumbers.size > 0 && { numbersChanged: Object.fromEntries(numbers) }),
+    ...(lines.size > 0 && { linesToCheck: [...lines] }),
+    ...(otherNumbers.size > 0 && { otherNumbers: [...otherNumbers].join(OTHERS_JOINT) }),
     ...(references.size > 0 && { referencesToCheck: Object.fromEntries(references) }),
   };
 }

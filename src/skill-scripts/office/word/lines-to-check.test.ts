@@ -139,7 +139,7 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
 });
 
-test("measures are no figures, and a word that may name one is shown once with its number", async () => {
+test("measures are no figures, and stand among few words beside what may name one", async () => {
   const { change } = await desk([
     ...["Figure 1 Soil", "#a", "Figure 2 Rain", "#b", "Figure 3 Wind", "#c", "It held 7.3 kg m−3 on 30 km2."],
     ...["Figure 1 has CO3 in plot 9 and plot 8, not in plot 3.", "So has Pl. 3.", "See Pl. 2, 3 for more."],
@@ -149,9 +149,57 @@ test("measures are no figures, and a word that may name one is shown once with i
   expect(answer).toMatchObject({
     numbersChanged: { "Figure 2": "taken out" },
     linesToCheck: ["Figure 3 Wind", "Figure 3 suggests rain.", "As figs. 1 and 3 show, it rains."],
-    phrasesToCheck: ["Pl. 3", "Pl. 2", "Pl. 2, 3"],
+    otherNumbers: expect.stringMatching(/kg m−3 on .*30 km2.*has CO3 in .*has Pl\. 3\..*See Pl\. 2, 3 for/),
   });
   expect(await change("a.docx b.docx", { "it rains.": "it snows." })).not.toHaveProperty("numbersChanged");
+});
+
+/** Each that may be told nowhere else, since it looks like no reference. */
+const ODD: [label: string, naming: string, others: string][] = [
+  [
+    "%ª.- ",
+    "1ª-5ª|la 2A-5|6/7|pacto núm. 6|cl.7|v. 4ª|nº5|punto 7.1|§4-6|«5»|CL5|4ª y 6ª",
+    "86 m2|1.850,00 €|5/2024",
+  ],
+  ["%. ", "s.4|ss 5-6|cll 4/5|cl 6(b)|5 and 6 above|No.4|#5|clause-5|IV and VI", "$4,500|9/11|24.318.772-K"],
+  ["Cláusula %.ª - ", "n.º 5 infra|da 4.ª e da 5.ª|itens 4.º/5.º|b) da 6|cf. 4.ª", "R$ 4.000|5.12.2026"],
+  ["§ % ", "Nr. 4|Ziff.5|Z 6|5.2|§§4f.|Nach 4 und 6|P.5|4(1)", "4.500 €|5.4.2026"],
+  ["第%条 ", "依五处理|第4条及（五）|四、五两条|条款5|4至6", "5000元|2026年"],
+];
+
+test.each(ODD)(
+  "each number that something else has now is shown, however a text with %j writes it",
+  async (label, naming, others) => {
+    const clauses = [..."ABCDEFG"].map(
+      (name, place) => `${label.replace("%", `${place + 1}`)}${name}${name}`,
+    );
+    const { change } = await desk([
+      ...clauses.flatMap((clause) => [clause, "Lorem ipsum."]),
+      ...[...naming.split("|"), ...others.split("|")].map((one) => `Lorem ${one} ipsum.`),
+    ]);
+    const [, , , fourth = ""] = clauses;
+    const {
+      numbersToRenew,
+      linesToCheck = [],
+      otherNumbers,
+    } = await change("a.docx b.docx", {
+      [fourth]: `${fourth}New\nDolor.\n${fourth}`,
+    });
+    expect(Object.keys(numbersToRenew)).toHaveLength(1);
+    const shown = [...linesToCheck, otherNumbers].join("\n");
+    expect(naming.split("|").filter((one) => !shown.includes(one))).toEqual([]);
+    expect(others.split("|").filter((one) => shown.includes(one))).toEqual([]);
+  },
+);
+
+test("of many numbers those in running text are shown first, and the others can be searched for", async () => {
+  const rows = Array.from({ length: 90 }, (_, place) => `#Soil ${place} has 3`);
+  const { change } = await desk([
+    ...["1. Aims", "2. Soil", ...rows, "3. Rain", "It fell as under 3, on all plots.", "4. End"],
+  ]);
+  const { otherNumbers } = await change("a.docx b.docx", { "2. Soil": "2. Sea\n3. Soil" });
+  expect(otherNumbers).toContain("as under 3, on");
+  expect(otherNumbers).toMatch(/\| 3\d more, 3\d of them in tables: search the text for .*3/);
 });
 
 test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {
@@ -341,6 +389,8 @@ test.each([
   const answer = await change("a.docx b.docx", changes);
   expect(answer.clausesToRenumber).toEqual(expected.split("|"));
   expect(answer.linesToCheck).toEqual(naming.map((one) => expect.stringContaining(one)));
+  // "附件一" begins as "图1" does.
+  expect(answer).not.toHaveProperty("figuresTakenOut");
 });
 
 test.each([
@@ -393,6 +443,12 @@ test.each<[string, string[], Record<string, string>, string[] | undefined]>([
     ARTICLES,
     { "2. 不付有息。": "2. 不付有息。\n第四条 其他\n1. 一式两份。\n2. 即日生效。" },
     undefined,
+  ],
+  [
+    "a new clause behind two points",
+    ["CLÁUSULA PRIMERA - Uso", "CLÁUSULA SEGUNDA - Renta", "1. Cien.", "2. Al mes.", "Cláusula 3.ª - Fuero"],
+    { "Cláusula 3.ª": "Cláusula 3.ª - Aval\nUno.\nCláusula 3.ª" },
+    ["CLÁUSULA PRIMERA - Uso", "CLÁUSULA SEGUNDA - Renta", "Cláusula 3.ª - Aval", "Cláusula 3.ª - Fuero"],
   ],
   [
     "a new heading without a number",
@@ -470,7 +526,7 @@ test.each([
 });
 
 test.each([
-  ["", { phrasesToCheck: ["Chapter 2", "chapter 2"] }],
+  ["", { otherNumbers: expect.stringMatching(/Chapter 2 .*chapter 2/) }],
   ["Chapter ", { linesToCheck: ["Chapter 2 shows it.", "Much. See chapter 2."] }],
 ])(
   "headings that begin with %j and a number are chapters, and what names one by it is shown",
@@ -592,7 +648,7 @@ test.each([
     const [fifth = ""] = names.slice(4);
     const answer = await change("a.docx b.docx", { [fifth]: `${labels[4]} New\n${fifth}` });
     for (const phrase of expected)
-      expect(answer.phrasesToCheck).toContainEqual(expect.stringContaining(phrase));
+      expect([...answer.phrasesToCheck, answer.otherNumbers]).toContainEqual(expect.stringContaining(phrase));
     expect(answer.phrasesToCheck.length).toBeLessThan(expected.length + 3);
     if (!/\d/.test(names[0] ?? "")) expect(answer.clausesToRenumber).toHaveLength(labels.length + 1);
   },
@@ -676,7 +732,7 @@ const SUB_CLAUSES: {
       "CUARTA.- Fuero.": "QUINTA.- Fuero.",
     },
     numbersToRenew: { "3.1 – 3.2": "4.1 – 4.2" },
-    toCheck: ["la cláusula 3.2."],
+    toCheck: ["salvo la cláusula 3.2."],
     areWordsKnown: true,
   },
   {
@@ -698,7 +754,7 @@ const SUB_CLAUSES: {
       "and clause 3": "and clause 2",
     },
     numbersToRenew: { "3.1": "2.1", "3.1.1 – 3.1.2": "2.1.1 – 2.1.2", "3.2": "2.2" },
-    toCheck: ["for clause 3.1.2 and clause 2."],
+    toCheck: ["but for clause 3.1.2 and clause 2."],
   },
   {
     under: "a heading that goes alone go on in the clause above",
@@ -706,7 +762,7 @@ const SUB_CLAUSES: {
       "1. Shop|One.|2. Rent|2.1 Monthly.|2.2 In cash.|3. Bond|3.1 A hundred.|3.2 Returned.|4. End|Ours, but for clause 3.2.",
     changes: { "3. Bond": "", "4. End": "3. End" },
     numbersToRenew: { "3.1 – 3.2": "2.3 – 2.4" },
-    toCheck: ["for clause 3.2."],
+    toCheck: ["but for clause 3.2."],
   },
 ];
 

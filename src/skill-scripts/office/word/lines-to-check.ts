@@ -35,6 +35,7 @@ import {
   type Texts,
   wordsForNames,
 } from "./numbers-in-lines.ts";
+import { type OtherNumber, otherNumbers } from "./other-numbers.ts";
 import { phrasesToCheck } from "./phrases-to-check.ts";
 import { IN_BRACKETS } from "./typed-numbers.ts";
 import { clausesNotCounted, type Looks } from "./uncounted-clauses.ts";
@@ -197,10 +198,14 @@ export interface LinesToCheck {
   readonly phrasesToCheck?: readonly string[];
   /** In which this change itself has written numbers. */
   readonly newLinesToCheck?: readonly string[];
+  /** All that nothing says to be a reference, in few words. */
+  readonly otherNumbers?: string;
 }
 
 const valuesOf = (some: readonly { readonly value: string }[]) =>
   some.flatMap(({ value }) => value || []).join();
+
+const namedIn = (matches: readonly Match[]) => matches.filter(({ isNamed }) => isNamed);
 
 /** Whether something came, went or moved. Who only writes other numbers has looked at what names them. */
 function isShifted({ before, now }: Renumbered, texts: Texts, written: Texts): boolean {
@@ -288,7 +293,7 @@ function reader(
   const isRenewed = (former: Line, old: readonly Match[], line: Line) => {
     const found = foundIn(former);
     const expected = found.map(({ value }) => value);
-    for (const { start, names } of old.filter((one) => one.isNamed)) {
+    for (const { start, names } of namedIn(old)) {
       const { was = [], due = [] } = renamed.get(names[0] ?? "") ?? {};
       const place = found.findIndex((one) => one.start === start);
       expected[place] = due.at(-1) ?? "";
@@ -309,12 +314,22 @@ function reader(
     const matches = numbersIn(paragraph, line, way, labelsNow);
     const isChanged = former.typed !== line.typed;
     const old = isChanged ? numbersIn(paragraph, former, searchBefore, labelsBefore) : matches;
-    const isFresh = valuesOf(old) !== valuesOf(matches);
-    if (isFresh && isRenewed(former, old, line)) return { matches: [], isFresh };
+    const isFresh = valuesOf(namedIn(old)) !== valuesOf(namedIn(matches));
+    const [was, are] = [foundIn(former), foundIn(line)];
+    const formerOf = ({ start }: Match) =>
+      was.length === are.length ? was[are.findIndex((one) => one.start === start)] : undefined;
+    const isSame = (match: Match) => (formerOf(match)?.value ?? match.value) === match.value;
+    if (isFresh && isRenewed(former, old, line)) {
+      const renewed = new Set(namedIn(old).map(({ start }) => start));
+      const isLeft = (match: Match) => isSame(match) && !renewed.has(formerOf(match)?.start ?? -1);
+      return { matches: matches.filter(isLeft), isFresh };
+    }
     const beside = relativeIn(line, search.captions);
     if (beside && !isSameRow(wereBeside(paragraph), areBeside(paragraph)))
-      matches.push({ ...beside, value: "", names: [], isNamed: true, phrase: "" });
-    return { matches: matches.sort((one, other) => one.start - other.start), isFresh };
+      matches.push({ ...beside, value: "", names: [], isNamed: true, isLikely: true });
+    // Whoever writes a sum anew knows that it is one.
+    const left = matches.filter((match) => match.isNamed || isSame(match));
+    return { matches: left.sort((one, other) => one.start - other.start), isFresh };
   };
 }
 
@@ -351,21 +366,20 @@ export function linesToCheck(
   const uncounted = notCounted.length ? { clausesNotCounted: shortList(notCounted) } : {};
   if (!renumbered.length && !rearranged.length) return uncounted;
   const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
-  const [likely, fresh, short, possible] = [
-    new Set<string>(),
-    new Set<string>(),
-    new Set<string>(),
-    new Set<string>(),
-  ];
+  const [likely, fresh, short] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  const others: OtherNumber[] = [];
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
     const { added = "" } = before.texts.get(paragraph) ?? {};
     const counted = matches.length ? countedIn(line) : [];
     const places: Label[] = [];
-    for (const { start, end, isNamed, phrase } of matches) {
+    const unsaid: Match[] = [];
+    const seen: Label[] = [];
+    for (const match of matches) {
+      const { start, end, isNamed } = match;
       if (isSettled && added.slice(start, end).includes(ADDED)) continue;
       if (!isNamed) {
-        possible.add(phrase);
+        unsaid.push(match);
         continue;
       }
       const last = places.at(-1);
@@ -380,7 +394,10 @@ export function linesToCheck(
       const isBeside = counted.some((one) => isCloseTo(one, own));
       const shown = isBeside ? amongWords(line.shown, own) : phrase;
       (!isOnce(phrase, text) ? short : isFresh ? fresh : likely).add(shown);
+      seen.push(own);
     }
+    const isSeen = ({ start, end }: Label) => seen.some((one) => one.start <= start && end <= one.end);
+    for (const match of unsaid) if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
   }
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
@@ -390,15 +407,15 @@ export function linesToCheck(
     { before, now, inWords },
   );
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
-  const unnamed = [...new Set([...possible, ...inWordsAlone])];
   return {
     ...uncounted,
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
     ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
-    ...(unnamed.length > 0 && { phrasesToCheck: shortList(unnamed, MOST_LISTED) }),
+    ...(inWordsAlone.length > 0 && { phrasesToCheck: shortList(inWordsAlone, MOST_LISTED) }),
     ...(isUnknown && { numbersInWords: NONE_KNOWN }),
-    ...(short.size > 0 && { shortLinesToCheck: [...short].slice(0, MOST_LISTED) }),
+    ...(short.size > 0 && { shortLinesToCheck: shortList([...short], MOST_LISTED) }),
     ...(likely.size > MOST_LISTED && { moreLinesToCheck: `${likely.size - MOST_LISTED} ${MANY}` }),
-    ...(fresh.size > 0 && { newLinesToCheck: [...fresh].slice(0, MOST_LISTED) }),
+    ...(fresh.size > 0 && { newLinesToCheck: shortList([...fresh], MOST_LISTED) }),
+    ...(others.length > 0 && { otherNumbers: otherNumbers(others) }),
   };
 }

@@ -2,9 +2,9 @@
 import type { Element } from "@xmldom/xmldom";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import { arabicText, NUMBER, nameOf, numbersOf, type Row, type Thing, wordOf } from "./numbered-things.ts";
-import { inFigures, isClauseWord, isInWords } from "./numbers-in-words.ts";
+import { inFigures, isClauseWord } from "./numbers-in-words.ts";
 import { OTHER_COUNT } from "./typed-clauses.ts";
-import { JOINT_SIGN, ROMAN_NUMBER } from "./typed-numbers.ts";
+import { JOINT_SIGN, ROMAN_NUMBER, romanOf } from "./typed-numbers.ts";
 
 /** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
 export interface Line {
@@ -34,14 +34,12 @@ export const foundIn = ({ shown, typed }: Line): Found[] =>
   });
 
 /** Between two numbers of a list: marks, or one short word such as "and". "SiO2" is a word of its own. */
-const ONE_MORE = /^[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4}(?!$))?[^\p{L}\p{N}。;；\n]*$/u;
+const ONE_MORE =
+  /^\.?[ªº°]?[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4}(?!$))?[^\p{L}\p{N}。;；\n]*$/u;
 /** So far may a number stand behind the word for what it names, or behind the chapter that it leaves out. */
 const NEAR = 30;
 const NEAR_HAN = 12;
 const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
-/** "12%", "3.4", "2,000" and "€ 5" are measures. */
-const OF_MEASURE = /^(?:[.:：]\p{Nd}|,\p{Nd}{3}(?!\p{Nd})|\s?[%‰°℃€$£¥])/u;
-const BEHIND_MEASURE = /(?:\p{Nd}[.:：]|\p{Sc}\s?)$/u;
 /** "一" also begins "一致". */
 const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd})$/u;
 /** "前款", "上述条款" and "the preceding clause" name whatever stands beside them. */
@@ -135,14 +133,15 @@ export interface Match {
   readonly value: string;
   /** What may be meant, such as "图3.4". */
   readonly names: readonly string[];
-  /** Else no word for it says so, but one that this text has before such numbers, as it may have "Fig." and "plot". */
+  /** Whether the text says so. Else only a reader can tell it from a sum or a date. */
   readonly isNamed: boolean;
-  /** With that word. */
-  readonly phrase: string;
+  /** Whether it stands behind a word that mostly has a number there, such as "Quelle". */
+  readonly isLikely: boolean;
 }
 
 export interface Search {
   readonly rows: readonly Row[];
+  readonly clauses: ClauseNumbers;
   readonly articleOf: ReadonlyMap<Element, Element>;
   /** By their places in the text. */
   readonly articles: readonly Element[];
@@ -151,13 +150,23 @@ export interface Search {
   readonly isNaming: ReturnType<typeof wordsForNames>;
   /** What the text calls its figures, tables and formulas. */
   readonly captions: ReadonlySet<string>;
+  /** Of all numbers that something has here. */
+  readonly highest: number;
 }
 
 export const searchIn = (state: State, rows: readonly Row[], isNaming: Search["isNaming"]): Search => {
   const articleOf = articlesAround(state);
   const articles = [...new Set(articleOf.values())];
   const captions = new Set([...state.captions.values()].map(({ label }) => wordOf(label)).filter(Boolean));
-  return { rows, articleOf, articles, titleOfSources: titleOfSources(state), isNaming, captions };
+  const numbers = [
+    ...[...state.clauses.values(), ...state.captions.values()].flatMap(({ label }) => numbersOf(label)),
+    ...rows.flatMap(({ all }) => [...all]),
+  ];
+  return {
+    ...{ rows, clauses: state.clauses, articleOf, articles, isNaming, captions },
+    titleOfSources: titleOfSources(state),
+    highest: Math.max(0, ...numbers.map((number) => Number(number) || 0)),
+  };
 };
 
 function titleOfSources({ texts, clauses }: State): string {
@@ -194,7 +203,7 @@ const betweenLast = ({ shown, before, number }: Pick<Spot, "shown" | "before" | 
   shown.slice(before.at(-1)?.end, number.start);
 
 /** The "4" of "3-4", and also of "3-2、4". */
-function isOfChapter(spot: Spot, chapter: readonly string[], mayGoOn = true): boolean {
+function isOfChapter(spot: Spot, chapter: readonly string[]): boolean {
   const { shown, before } = spot;
   const all = [...before, spot.number].slice(-chapter.length - 1);
   const isWhole = all.every(
@@ -204,7 +213,7 @@ function isOfChapter(spot: Spot, chapter: readonly string[], mayGoOn = true): bo
   );
   if (isWhole && all.length > chapter.length) return true;
   const [last, between] = [before.at(-1), betweenLast(spot)];
-  if (!mayGoOn || !last || JOINT.test(between) || !ONE_MORE.test(between)) return false;
+  if (!last || JOINT.test(between) || !ONE_MORE.test(between)) return false;
   return isOfChapter({ ...spot, number: last, before: before.slice(0, -1) }, chapter);
 }
 
@@ -214,24 +223,6 @@ const JOINTS = [/\p{Pd}|−/u, /[.．]/u];
 function isJoinedLike({ shown, before, number }: Spot, { written = "" }: Row): boolean {
   const [joint, ofRow] = [betweenLast({ shown, before, number }), written.replace(/^\P{N}+/u, "")];
   return JOINTS.some((sign) => sign.test(joint) && sign.test(ofRow));
-}
-
-/** Whether the number counts something else, or is no number at all. "VIII" is one behind "Article". */
-function isOther(spot: Spot, { word, chapter, article }: Row, isNamed: boolean): boolean {
-  const { shown, number, before, lead, rest } = spot;
-  const first = shown.charAt(number.start);
-  if (/\p{sc=Han}/u.test(first) && !MAY_BE_HAN_NUMBER.test(lead) && !(word && lead.endsWith(word)))
-    return true;
-  const isInList = before.length > 0 && betweenLast(spot).length <= NEAR_HAN;
-  const mayBeLetter = /\p{sc=Latin}/u.test(first) && !(isNamed && /\p{Lu}/u.test(first));
-  if (mayBeLetter && !/^\p{Pe}/u.test(rest) && !isInList) return true;
-  // "2.1.c)" holds no decimal, and "clause 2.3" may be the third point of the second clause.
-  const isPoint =
-    /\p{sc=Latin}/u.test(first) ||
-    (article !== undefined && before.at(-1)?.value === numbersOf(article.was).at(-1));
-  const isMeasure =
-    OF_MEASURE.test(rest) || (BEHIND_MEASURE.test(lead) && !isPoint) || OTHER_COUNT.test(rest);
-  return isMeasure && !(chapter.length && isOfChapter(spot, chapter, false));
 }
 
 /** "第(二)项" means one of the article that is named before it, or else of its own, or the one beside that. */
@@ -256,52 +247,76 @@ function isInArticle(
   return own === other || isBeside || near.some(({ value }) => names.includes(value));
 }
 
-/** "m2", "CO2" and "s−1" are words of their own. What stands right behind a number, as in "3.ª-5.ª" and "2A-5", belongs to that. */
-const JOINED_WORD = /(?<![\p{L}\p{N}]|\p{N}\.)((?:(?!\p{sc=Han})\p{L})+)[\p{Pd}−]?$/u;
-const WORD_BEFORE = /(\p{L}+)\.?\s+\p{Ps}?$/u;
+/** "Article the fifth", "cláusula n.º 5" and "§5". */
+const WORDS_BEFORE = /(?:([\p{L}§]+)[.\s]+)?([\p{L}§]+)[.\s]*\p{Ps}?$/u;
 
-/** The word before a number that the text uses for such ones, also where that stands in a list, as in "Pl. 3, 4 and 5". */
-function wordByUse(
-  { shown, before, number }: Spot,
-  { chapter, all }: Row,
-  { isNaming }: Search,
-): number | null {
+/** The words before a number and the others of the list that it stands in, as in "clauses 3, 4 and 5". */
+function wordsBefore({ shown, before, number }: Spot): string[] {
+  const words: string[] = [];
   let { start } = number;
   for (const one of [...before.toReversed(), undefined]) {
-    const word = WORD_BEFORE.exec(shown.slice(0, start));
-    if (word?.[1] && isNaming(word[1], chapter.length ? undefined : all)) return word.index;
+    const [, ...found] = WORDS_BEFORE.exec(shown.slice(Math.max(0, start - NEAR), start)) ?? [];
+    words.push(...found.filter(Boolean));
     const between = one && shown.slice(one.end, start);
-    if (between === undefined || !(JOINT.test(between) || ONE_MORE.test(between))) return null;
+    if (between === undefined || !(JOINT.test(between) || ONE_MORE.test(between))) break;
     start = one?.start ?? 0;
   }
-  return null;
+  return words;
 }
 
-/** Null where none in the row can be meant. Else "named", or the place of a word that the text has before such numbers. */
-function signOf(spot: Spot, row: Row, search: Search): "named" | number | null {
-  const { word, chapter, counts, article } = row;
-  const { shown, lead, rest, number } = spot;
-  if (isInSquareBrackets(row))
-    return counts.has(number.value) && isOfSource(spot, search.titleOfSources) ? "named" : null;
-  const names = Array.from(lead.matchAll(/(\p{L}+)\.?\s+\p{Ps}?(?=\p{N}|$)/gu), ([, name = ""]) => name);
-  const [, joined = ""] = (!chapter.length && JOINED_WORD.exec(lead)) || [];
-  const isOfClause = !search.captions.has(word) && (joined ? [joined] : names).some(isClauseWord);
-  if (!counts.has(number.value)) return null;
-  const byUse = joined ? null : wordByUse(spot, row, search);
-  if (isOther(spot, row, isOfClause || byUse !== null)) return null;
-  if (chapter.length && !isOfChapter(spot, chapter)) return null;
-  if (article && !isInArticle(spot, article, search)) return null;
-  const isNear = /\p{sc=Han}/u.test(word)
-    ? !joined &&
-      [...word].some((one) => lead.slice(-NEAR_HAN).includes(one) || rest.slice(0, 3).includes(one))
-    : isSaid(word, joined || lead);
+/** "1.850,00" and "3/2024" are one number each. */
+const JOINED_DIGITS = String.raw`[\p{Nd}.,:/'’\p{Pd}]*`;
+
+/** Whether the number is that of one in the row. A sub-clause may be called by its own alone, within its clause or beside it. */
+function isEqual(spot: Spot, { word, counts, chapter }: Row, search: Search): boolean {
+  const { number, shown, before, paragraph } = spot;
+  const [small, capital] = [number.value.toLowerCase(), number.value.toUpperCase()];
+  if (![number.value, small, capital, `${romanOf(capital)}`].some((one) => counts.has(one))) return false;
+  if (!chapter.length || isOfChapter(spot, chapter)) return true;
+  if (search.captions.has(word)) return false;
+  if (/\p{N}[.．]$/u.test(shown.slice(0, number.start)) || /^[.．]\p{N}/u.test(shown.slice(number.end)))
+    return false;
+  const own = search.clauses.get(search.articleOf.get(paragraph) ?? paragraph)?.label ?? "";
+  const behind = shown.slice(number.end, number.end + NEAR).matchAll(NUMBER);
+  const beside = [
+    ...before.filter(({ end }) => end > number.start - NEAR).map(({ value }) => value),
+    ...Array.from(behind, ([text]) => arabicText(text)),
+    ...numbersOf(own),
+  ];
+  return chapter.some((one) => beside.includes(one));
+}
+
+/** Whether it is part of a number that nothing here can have. */
+function isPartOfHigher({ number, shown }: Spot, highest: number): boolean {
+  const [lead = ""] = new RegExp(`${JOINED_DIGITS}$`, "u").exec(shown.slice(0, number.start)) ?? [];
+  const [rest = ""] = new RegExp(`^${JOINED_DIGITS}`, "u").exec(shown.slice(number.end)) ?? [];
+  const parts = (`${lead} ${rest}`.match(/\p{Nd}+/gu) ?? []).map((part) => Number(arabicText(part)));
+  return parts.some((part) => part === 0 || part > highest);
+}
+
+/** Whether the text says that one in the row is meant, by a word or as it writes such numbers. */
+function isNamedIn(spot: Spot, row: Row, search: Search): boolean {
+  const { word, chapter, article } = row;
+  const { lead, rest, number, shown } = spot;
+  if (isInSquareBrackets(row)) return isOfSource(spot, search.titleOfSources);
+  if (chapter.length && !isOfChapter(spot, chapter)) return false;
+  if (article && !isInArticle(spot, article, search)) return false;
+  const isHan = /\p{sc=Han}/u.test(shown.charAt(number.start));
+  const mayBeNumber = !isHan || MAY_BE_HAN_NUMBER.test(lead) || (word && lead.endsWith(word));
+  if (!mayBeNumber || OTHER_COUNT.test(rest)) return false;
+  const words = wordsBefore(spot);
+  const isSaidHere = /\p{sc=Han}/u.test(word)
+    ? [...word].some((one) => words.some((name) => name.endsWith(one)) || rest.slice(0, 3).includes(one))
+    : words.some((name) => isSaid(word, name));
   // "The fifth clause"
-  if (isNear || isOfClause || isClauseWord(rest.trimStart())) return "named";
-  // Where it is of a certain article, the number is known by that.
-  if (byUse !== null) return article || !row.written ? "named" : byUse;
-  if (joined || word || isInWords(shown.slice(number.start))) return null;
-  const isMarked = /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead);
-  return isMarked || (chapter.length && isJoinedLike(spot, row)) ? "named" : null;
+  const isOfClause =
+    words.some((name) => name.endsWith("§") || isClauseWord(name)) || isClauseWord(rest.trimStart());
+  if (isSaidHere || (isOfClause && !search.captions.has(word))) return true;
+  if ((article || !row.written) && words.some((name) => search.isNaming(name))) return true;
+  // "Five (5) days" is in no row of "5."
+  const isMarked =
+    /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead) && /^(?:\p{Ps}|第|$)/u.test(row.written ?? "");
+  return !word && (isMarked || (chapter.length > 0 && isJoinedLike(spot, row)));
 }
 
 /** The numbers of a line that may name something in one of these rows. */
@@ -313,15 +328,14 @@ export function matchesIn(line: Line, paragraph: Element, search: Search): Match
     const before = shown.slice(Math.max(0, start - NEAR), start).split(SENTENCE_END);
     const rest = shown.slice(end, end + NEAR_HAN);
     const spot = { number, shown, before: found.slice(0, index), lead: before.at(-1) ?? "", rest, paragraph };
-    const meant = (isTyped ? search.rows : []).flatMap((row) => {
-      const sign = signOf(spot, row, search);
-      return sign === null ? [] : [{ sign, name: nameOf(row.word, [...row.chapter, value]) }];
-    });
-    const [one] = meant;
-    if (!one) return [];
-    const named = meant.filter(({ sign }) => sign === "named");
-    const names = (named.length ? named : meant).map(({ name }) => name);
-    const phrase = line.shown.slice(one.sign === "named" ? start : one.sign, end);
-    return [{ start, end, value, names, isNamed: named.length > 0, phrase }];
+    const equal = isTyped ? search.rows.filter((row) => isEqual(spot, row, search)) : [];
+    if (!equal.length) return [];
+    const named = equal.filter((row) => isNamedIn(spot, row, search));
+    if (!named.length && isPartOfHigher(spot, search.highest)) return [];
+    const names = (named.length ? named : equal).map(({ word, chapter }) =>
+      nameOf(word, [...chapter, value]),
+    );
+    const isLikely = wordsBefore(spot).some((word) => search.isNaming(word));
+    return [{ start, end, value, names, isNamed: named.length > 0, isLikely }];
   });
 }

@@ -78,7 +78,7 @@ interface Signs {
   /** Whether the text calls its clauses by this word. */
   readonly isNoun: (word: Word) => boolean;
   readonly isCommon: (word: Word) => boolean;
-  /** Whether this is a number whose clause has another one now. */
+  /** Whether this is a word for a number whose clause has another one now. */
   readonly isMoved: (word: Word) => boolean;
 }
 
@@ -114,7 +114,8 @@ function phrasesIn({ shown, words }: Line, { isNoun, isCommon, isMoved }: Signs)
       const isJoint = place > noun + 1 && word.text.length <= LONGEST_JOINT && !isNumber(word);
       if (isJoint && next && (isNumber(next) || isUnread(next))) continue;
       if (!isNumber(word) && !isUnread(word)) break;
-      hasUnread ||= !isNumber(word);
+      // "Clause no. 5" is in figures.
+      hasUnread ||= !isNumber(word) && !(next && /^\p{Nd}/u.test(next.text));
       end = place;
     }
     return hasUnread ? end : null;
@@ -164,11 +165,7 @@ export function phrasesToCheck(
   const signs: Signs = {
     isNoun: namingIn(texts),
     isCommon: commonWords(lines.map(({ words }) => words)),
-    isMoved: remembered((text) =>
-      isInWords(text)
-        ? counts.has(`${Number(text.normalize("NFKC"))}`)
-        : unread.some((one) => isSameWord(one, text)),
-    ),
+    isMoved: remembered((text) => unread.some((one) => isSameWord(one, text))),
   };
   const phrases = new Set(lines.flatMap((line) => phrasesIn(line, signs)));
   return { phrases: [...phrases], isUnknown: isUnknownLanguage(lines, texts.inWords) };

@@ -450,7 +450,7 @@ test("lines are shown whose typed references lead elsewhere now, and none withou
     expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual(["para. 2 lit. a or b from day one."]);
     expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual([
       "As para. 1 says, from 1. May on.",
-      "See § 1 para. 2 lit. a or b from",
+      "See § 1 para. 2 lit. a or b from day one.",
     ]);
     expect(await toCheck("a.docx b.docx", there)).toEqual(["As para. 1 says, from 1. May on."]);
     if (option) expect(await toCheck("b.docx b.docx", back)).toBeUndefined();
