@@ -4,6 +4,7 @@ import { decodeXml } from "../../shared/xml-text/index.ts";
 const TEXTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes|comments)|ppt\/(?:slides|notesSlides)\/[\w-]+|xl\/worksheets\/[\w-]+)\.xml$/;
 const CHARTS = /^\w+\/charts\/chart\d*\.xml$/;
+const COMMENTS = "word/comments.xml";
 const SHARED = "xl/sharedStrings.xml";
 
 /** A text, value or formula, the beginning of a cell, and the ends of paragraphs, cells and rows. */
@@ -13,7 +14,10 @@ const MARKUP =
 export const isChart = (line: string) => line.startsWith("[chart]");
 
 /** Each paragraph of an Office file, each row of its tables, and each chart. Null for another file. */
-export async function linesOfFile(content: Uint8Array): Promise<string[] | null> {
+export async function linesOfFile(
+  content: Uint8Array,
+  { hasComments = true } = {},
+): Promise<string[] | null> {
   const isZip = Buffer.from(content.subarray(0, 2)).toString("latin1") === "PK";
   const zip = isZip ? await JSZip.loadAsync(content).catch(() => null) : null;
   if (!zip) return null;
@@ -21,7 +25,7 @@ export async function linesOfFile(content: Uint8Array): Promise<string[] | null>
   const shared = zip.file(SHARED) ? linesOf(await read(SHARED), [], { keepsEmpty: true }) : [];
   const lines: string[] = [];
   // `push` takes no list as long as a large sheet at once.
-  for (const { name } of zip.file(TEXTS))
+  for (const { name } of zip.file(TEXTS).filter((part) => hasComments || part.name !== COMMENTS))
     for (const line of linesOf(await read(name), shared)) lines.push(line);
   for (const { name } of zip.file(CHARTS)) {
     const texts = Array.from((await read(name)).matchAll(/<a:t>([^<]*)/g), ([, text = ""]) =>

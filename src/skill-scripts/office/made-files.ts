@@ -7,8 +7,9 @@ import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
 
-const digestOf = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
-const markOf = (line: string): string => digestOf(line).slice(0, 12);
+export const digestOf = (content: Uint8Array | string): string =>
+  createHash("sha256").update(content).digest("hex");
+export const markOf = (line: string): string => digestOf(line).slice(0, 12);
 
 const MAX_LISTED = 40;
 
@@ -168,7 +169,7 @@ export function lockOf(file: string): string {
 const noteOf = (file: string): string =>
   path.join(workFolderOf(file), "made", digestOf(Buffer.from(file)).slice(0, 32));
 
-function workFolderOf(file: string): string {
+export function workFolderOf(file: string): string {
   const folder = path.dirname(file);
   const workspace = workspaceAround(folder) ?? workspaceAround(process.cwd()) ?? folder;
   return path.join(workspace, WORK_FOLDER);

@@ -17,6 +17,8 @@ import {
   type Terminal,
   whileLocked,
 } from "../base/index.ts";
+import { type LaterChanges, laterChanges, noteOrigin, passOriginOn } from "./later-changes.ts";
+import { linesOfFile } from "./lines-of-file.ts";
 import {
   changesUndone,
   isAsMade,
@@ -49,6 +51,11 @@ const UNDOES_CHANGES = (file: string) =>
   `${file} was changed after it was made, so nothing was written. "lost" in "undone" stands in the file and not in what was to ` +
   'take its place, and "back" was changed or taken out and would stand there again. Put what is to stay into your text ' +
   "too, and run the same command again: then it replaces the file. Or change the file itself instead.";
+
+const MADE_FROM_OLD_TEXT =
+  'Files made from much the same text have been changed since then. In this new file, "back" stands again, ' +
+  'which was changed or taken out there, and "lost" is missing. Unless the user wants that, correct your text and make the ' +
+  "file again.";
 
 const OPEN_ELSEWHERE =
   "Another program, such as Excel, has this file open. Its window shows the file as it was, and saving there would undo " +
@@ -229,7 +236,7 @@ export async function writeOutput(
   output: string,
   content: Uint8Array,
   replaced?: Uint8Array,
-): Promise<{ output: string; undone?: Undone; openElsewhere?: string }> {
+): Promise<Written> {
   // Commands of two conversations may have the same process id. A long name leaves no room for a whole UUID.
   const part = `${output}.${randomUUID().slice(0, 8)}.part`;
   let undone: Undone | undefined;
@@ -262,6 +269,37 @@ export async function writeOutput(
     ...(undone && { undone }),
     ...(isOpenElsewhere(output) && { openElsewhere: OPEN_ELSEWHERE }),
   };
+}
+
+interface Written {
+  readonly output: string;
+  readonly undone?: Undone;
+  readonly openElsewhere?: string;
+}
+
+/** For a file made from a text of the agent's. `lines` are those of a PDF, in which they can't be told any more. */
+export async function writeMade(
+  output: string,
+  content: Uint8Array,
+  { source, lines }: { readonly source: string; readonly lines?: readonly string[] },
+): Promise<Written & { changedSince?: { note: string; files: Record<string, LaterChanges> } }> {
+  const written = await writeOutput(output, content);
+  const shown = lines ?? (await linesOfFile(content)) ?? [];
+  const files = await laterChanges(output, shown);
+  if (!lines) await noteOrigin(output, { content, source, lines: shown });
+  const hasChanges = Object.keys(files).length > 0;
+  return { ...written, ...(hasChanges && { changedSince: { note: MADE_FROM_OLD_TEXT, files } }) };
+}
+
+/** For a file that is changed, or whose changed copy gets a name of its own. */
+export async function writeChanged(
+  output: string,
+  content: Uint8Array,
+  from: { readonly file: string; readonly content: Uint8Array },
+): Promise<Written> {
+  const written = await writeOutput(output, content, output === from.file ? from.content : undefined);
+  await passOriginOn(from, { file: output, content });
+  return written;
 }
 
 /** Answers whether it stands below the assistant's answer. Nobody sees what a background job or a sub-agent shows. */

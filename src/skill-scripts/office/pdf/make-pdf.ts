@@ -1,11 +1,12 @@
 import { COLOURS, coloursWith, hasChinese } from "../look.ts";
-import { officeCommand, refusal, writeOutput } from "../office-call.ts";
+import { officeCommand, refusal, writeMade } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import {
   type Align,
   type Block,
   isRuled,
   isToWriteIn,
+  linesOfManuscript,
   type Manuscript,
   NO_FOOTER,
   needsWord,
@@ -27,7 +28,9 @@ import {
 import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
-  const manuscript = withEndnotes(await readManuscript(call.input(), call.cwd));
+  const source = call.input();
+  const written = await readManuscript(source, call.cwd);
+  const manuscript = withEndnotes(written);
   if (needsWord(manuscript))
     throw refusal(
       "NEEDS_WORD",
@@ -42,7 +45,9 @@ export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
     info: { Title: title, Author: author },
   });
   const pages = new Typesetter(drawing, manuscript).setAll();
-  return { ...(await writeOutput(output, await finishDrawing(drawing))), pages, ...manuscript.warning };
+  const content = await finishDrawing(drawing);
+  const lines = linesOfManuscript(written);
+  return { ...(await writeMade(output, content, { source, lines })), pages, ...manuscript.warning };
 });
 
 interface Setting {

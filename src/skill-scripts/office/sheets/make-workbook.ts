@@ -10,7 +10,7 @@ import {
   partsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
-import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
@@ -100,7 +100,8 @@ const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
 
 /** One table a sheet, its header in row 1 or below its heading, so that a formula's row numbers can be told from the data. */
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
-  const { accent, title, sheets } = await readJson(call.input(), workbookSchema);
+  const source = call.input();
+  const { accent, title, sheets } = await readJson(source, workbookSchema);
   const output = call.output(".xlsx");
   const usualTitle = title ?? path.basename(output, path.extname(output)).slice(0, 100);
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
@@ -124,7 +125,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
   const content = await (isLarge ? streamed(fill) : whole(fill));
   return {
-    ...(await writeOutput(output, content)),
+    ...(await writeMade(output, content, { source })),
     ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...datesTooEarly(early),

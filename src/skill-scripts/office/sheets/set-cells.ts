@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import type * as z from "zod";
-import { extensionOf, officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { extensionOf, officeCommand, readJson, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import {
   changesOf,
@@ -108,7 +108,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     : await changeAll(workbook, parts, sheets);
   await askToCompute(workbook);
   return {
-    ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
+    ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
   };
 });

@@ -3,7 +3,7 @@ import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
-import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
@@ -97,7 +97,7 @@ export const makePresentation = officeCommand(
       for (const one of paragraphsIn(part))
         keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
     const content = form ? await form.take(made, slides, footer) : await made.save();
-    return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
+    return { ...(await writeMade(output, content, { source })), slides: slides.length, warnings };
   },
 );
 

@@ -4,7 +4,8 @@ import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
-import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import { untouchedSourceOf } from "../later-changes.ts";
+import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import {
   elementsIn,
   extensionOfDocument,
@@ -308,10 +309,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   const content = await file.save();
-  const written = await writeOutput(output, content, output === source ? former : undefined);
+  const written = await writeChanged(output, content, { file: source, content: former });
+  // A translation is another text, and a tracked change may be refused.
+  const oldText = changed.length && !isTranslated && !author ? untouchedSourceOf(output) : null;
   return {
     ...written,
     ...(isAsBefore && { unchanged: NOTHING_TO_DECIDE }),
+    ...(oldText && { textToCorrect: TEXT_TO_CORRECT(oldText) }),
     replaced: {
       phrases: new Set([...places.keys(), ...unseen]).size,
       ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
@@ -344,6 +348,9 @@ const NOTHING_CHANGED = refusal(
   "NOTHING_CHANGED",
   "Nothing was written, since each phrase stands for itself, and all would be as before.",
 );
+
+const TEXT_TO_CORRECT = (source: string) =>
+  `This file was made from ${source}, which is without this change. Make it there too, if more is to be made from that text.`;
 
 const NOTHING_TO_DECIDE =
   "The file had no tracked changes or comments, so the new one says the same. See whether it is the file that is meant.";

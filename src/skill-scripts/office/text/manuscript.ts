@@ -520,6 +520,15 @@ function spansIn(block: Block): readonly Span[] {
 export const wordsOf = (block: Block) =>
   block.kind === "table" ? block.rows.flat().map(plainText).join("\n") : plainText(spansIn(block));
 
+/** Each paragraph and each row of a table, as `linesOfFile` reads them in a document. */
+export function linesOfManuscript({ title, subtitle, byline, blocks }: Manuscript): string[] {
+  const lineOf = (spans: readonly Span[]) =>
+    plainText(spans.filter(({ footnote }) => !footnote)).replaceAll("\n", "");
+  const rowsIn = (block: Block) =>
+    block.kind === "table" ? block.rows.map((row) => row.map(lineOf).join(" | ")) : [lineOf(spansIn(block))];
+  return [title, subtitle, byline, ...blocks.flatMap(rowsIn), ...footnotesIn(blocks).map(lineOf)];
+}
+
 /** What only the Word writer can set. */
 export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpacing, tables }: Manuscript) =>
   style === "公文" ||

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import { officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
@@ -71,7 +71,7 @@ export const commentDocument = officeCommand(
             if (one.answer) comments.answer(comment, one.answer);
             if (one.resolved !== undefined) comments.resolve(comment, one.resolved);
           }
-    const written = await writeOutput(output, await file.save(), output === source ? former : undefined);
+    const written = await writeChanged(output, await file.save(), { file: source, content: former });
     return { ...written, comments: comments.count };
   },
 );

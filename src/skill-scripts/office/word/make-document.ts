@@ -38,7 +38,7 @@ import {
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { COLOURS, textWidth } from "../look.ts";
-import { officeCommand, writeOutput } from "../office-call.ts";
+import { officeCommand, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import {
@@ -122,7 +122,7 @@ export const makeWordDocument = officeCommand(
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
       const content = await withCaptionsCounted(await packed(manuscript, output), output);
-      return { ...(await writeOutput(output, content)), ...manuscript.warning };
+      return { ...(await writeMade(output, content, { source: input })), ...manuscript.warning };
     }
     const form = await OfficePackage.open(await readFile(template), template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
@@ -141,7 +141,7 @@ export const makeWordDocument = officeCommand(
     const isNew = ({ mark }: Field) => !oldFields.has(mark);
     const contents = manuscript.contents ? await fillContents(form, isNew) : null;
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
-    const written = await writeOutput(output, await form.save());
+    const written = await writeMade(output, await form.save(), { source: input });
     return {
       ...written,
       leftOut,

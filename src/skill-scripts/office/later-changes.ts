@@ -1,0 +1,178 @@
+/*
+ * A document lives on after it was made from a text: people correct it in Word, and the assistant does with `replace_text`. The
+ * text stays as it was, and whatever is made from it next would bring the old words back, under another name or as a PDF.
+ */
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import path from "node:path";
+import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
+import { writeWhole } from "../base/index.ts";
+import { isChart, linesOfFile } from "./lines-of-file.ts";
+import { digestOf, markOf, workFolderOf } from "./made-files.ts";
+import { shortList } from "./short-list.ts";
+import { sentencesOf } from "./templates/same-sentences.ts";
+
+const MAX_LISTED = 10;
+const MAX_FILES = 3;
+
+interface Origin {
+  readonly file: string;
+  /** How the file was when a program of ours last wrote it. By that it is found under another name. */
+  readonly state: string;
+  /** The agent's text, and how that was. */
+  readonly source: string;
+  readonly sourceState: string;
+  /** The file that was made of it, before anybody changed that. */
+  readonly made: string;
+  /** The marks of that file's sentences and rows, in their order. */
+  readonly marks: readonly string[];
+}
+
+export interface LaterChanges {
+  /** Stands there, and not in the new file. */
+  readonly lost: readonly string[];
+  /** Was changed or taken out there, and stands in the new file. */
+  readonly back: readonly string[];
+}
+
+export async function noteOrigin(
+  file: string,
+  { content, source, lines }: { content: Uint8Array; source: string; lines: readonly string[] },
+): Promise<void> {
+  const [made, sourceState] = [content, readFileSync(source)].map(digestOf) as [string, string];
+  await note({ file, state: made, source, sourceState, made, marks: [...partsOf(lines).keys()] });
+}
+
+/** A changed copy is from the same text as its original. */
+export async function passOriginOn(
+  from: { readonly file: string; readonly content: Uint8Array },
+  to: { readonly file: string; readonly content: Uint8Array },
+): Promise<void> {
+  const [all, state] = [originsAround(from.file), digestOf(from.content)];
+  const origin = all.find(({ file }) => file === from.file) ?? all.find((one) => one.state === state);
+  if (origin) await note({ ...origin, file: to.file, state: digestOf(to.content) });
+}
+
+/** The text that the file was made from, if nobody has touched that since. */
+export function untouchedSourceOf(file: string): string | null {
+  const { source, sourceState } = originsAround(file).find((one) => one.file === file) ?? {};
+  return source && existsSync(source) && digestOf(readFileSync(source)) === sourceState ? source : null;
+}
+
+/** What others have changed in files that were made from much the same text, and a new file with these lines is without. */
+export async function laterChanges(
+  output: string,
+  lines: readonly string[],
+): Promise<Record<string, LaterChanges>> {
+  const next = partsOf(lines);
+  const found: Record<string, LaterChanges> = {};
+  const told = new Set<string>();
+  const news = (parts: readonly string[]) => {
+    const fresh = parts.filter((part) => !told.has(part));
+    for (const part of fresh) told.add(part);
+    return shortList(fresh, MAX_LISTED);
+  };
+  // In the work folder lie drafts and trials.
+  const isDraft = (file: string) => file.startsWith(workFolderOf(file) + path.sep);
+  const others = originsAround(output).filter(
+    ({ file, marks }) => file !== output && !isDraft(file) && existsSync(file) && isRelated(marks, next),
+  );
+  const dated = others.map((one) => ({ ...one, savedAt: statSync(one.file).mtimeMs }));
+  for (const { file, made, marks } of dated.sort((one, other) => other.savedAt - one.savedAt)) {
+    if (Object.keys(found).length === MAX_FILES) break;
+    const content = contentOf(file);
+    if (!content || digestOf(content) === made) continue;
+    const present = partsOf((await linesOfFile(content, { hasComments: false })) ?? []);
+    // Another text may have taken its name.
+    if (!isRelated(marks, present)) continue;
+    const gone = marks.filter((mark) => !present.has(mark));
+    const back = news(gone.flatMap((mark) => next.get(mark) ?? []));
+    const lost = news(lostParts(marks, present, next));
+    if (back.length + lost.length > 0) found[file] = { lost, back };
+  }
+  return found;
+}
+
+/** Null where the user has closed the file to the assistant. */
+function contentOf(file: string): Uint8Array | null {
+  try {
+    return readFileSync(file);
+  } catch {
+    return null;
+  }
+}
+
+/** The parts of a text by their marks. A sentence is told from its neighbours, which may have been changed for good reason. */
+function partsOf(lines: readonly string[]): Map<string, string> {
+  const parts = new Map<string, string>();
+  for (const line of lines) {
+    if (isChart(line)) continue;
+    const sentences = line.includes(" | ") ? [line] : sentencesOf(line, []).map(({ text }) => text);
+    // A PDF's text may be parted into lines elsewhere.
+    for (const text of sentences) parts.set(markOf(text.replace(/[\s\p{Cf}]+/gu, "")), text.trim());
+  }
+  return parts;
+}
+
+/** Texts of one kind share a few sentences; versions of one text share more, even when one of them is a part of the other. */
+function isRelated(marks: readonly string[], parts: ReadonlyMap<string, string>): boolean {
+  const shared = marks.filter((mark) => parts.has(mark)).length;
+  return shared > 0 && shared * 3 >= Math.min(marks.length, parts.size);
+}
+
+/**
+ * What was written into a file where the next one still says what was there before. Where that has words of its own, it was
+ * corrected too, or is about something else.
+ */
+function lostParts(
+  was: readonly string[],
+  present: ReadonlyMap<string, string>,
+  next: ReadonlyMap<string, string>,
+): string[] {
+  const places = new Map(was.map((mark, place) => [mark, place]));
+  const kept = [...present.keys()].filter((mark) => places.has(mark));
+  const isAsBefore = (above: string | undefined, below: string | undefined) => {
+    const start = above === undefined ? 0 : (places.get(above) ?? 0) + 1;
+    const former = was.slice(start, below === undefined ? undefined : places.get(below));
+    if (former.length > 0) return former.some((mark) => next.has(mark));
+    return [above, below].every((mark) => mark === undefined || next.has(mark));
+  };
+  const lost: string[] = [];
+  let passed = 0;
+  let isOpen = isAsBefore(undefined, kept[0]);
+  for (const [mark, text] of present)
+    if (places.has(mark)) {
+      passed += 1;
+      isOpen = isAsBefore(mark, kept[passed]);
+    } else if (isOpen && !next.has(mark)) lost.push(text);
+  return lost;
+}
+
+const folderOf = (file: string): string => path.join(workFolderOf(file), "made", "origins");
+
+/** With the places as they are seen from the work folder, since the whole workspace may move. */
+async function note(origin: Origin): Promise<void> {
+  const base = workFolderOf(origin.file);
+  const [file, source] = [origin.file, origin.source].map((one) => path.relative(base, one));
+  const folder = folderOf(origin.file);
+  mkdirSync(folder, { recursive: true });
+  await writeWhole(
+    path.join(folder, `${digestOf(file ?? "").slice(0, 32)}.json`),
+    JSON.stringify({ ...origin, file, source }),
+  );
+}
+
+function originsAround(place: string): Origin[] {
+  const [base, folder] = [workFolderOf(place), folderOf(place)];
+  const names = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
+  return names.map((name) => {
+    const noted = fieldsOf(parseJson(readFileSync(path.join(folder, name), "utf8")));
+    return {
+      file: path.resolve(base, textOf(noted.file)),
+      state: textOf(noted.state),
+      source: path.resolve(base, textOf(noted.source)),
+      sourceState: textOf(noted.sourceState),
+      made: textOf(noted.made),
+      marks: uniqueStrings(noted.marks),
+    };
+  });
+}
