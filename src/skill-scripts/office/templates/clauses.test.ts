@@ -1,9 +1,10 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph, TextRun } from "docx";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { childrenOf } from "./paragraphs.ts";
 import { replaceText } from "./replace-text.ts";
 
 /** "*" begins what is set in bold, "_" what has a line below it, and "|" the rest. */
@@ -119,3 +120,35 @@ test("a heading between two sentences of a paragraph is one of its own, and an a
   const letter = ["|Write to us. HERE. Thanks."];
   expect(await changed(letter, { HERE: "Ann Lee\n5 Main Road\nYork" })).toHaveLength(1);
 });
+
+test.each([
+  ["above it", { "Much fell.": "It rained.\nIt snowed.\nMuch fell." }],
+  ["below it", { "See below.": "See below.\nIt rained.\nIt snowed." }],
+  ["within it", { "fell. See": "fell.\nIt rained.\nSee" }],
+])(
+  "of paragraphs that are put %s, only the last stays on the page of the table below",
+  async (_, changes) => {
+    const cwd = scratchFolder();
+    const at = (name: string) => path.join(cwd, name);
+    const cell = new TableCell({ children: [new Paragraph("5")] });
+    const children = [
+      new Paragraph("It was cold."),
+      new Paragraph({ text: "Much fell. See below.", keepNext: true }),
+      new Table({ rows: [new TableRow({ children: [cell] })] }),
+      new Paragraph("It was warm."),
+    ];
+    writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+    writeFileSync(at("c.json"), JSON.stringify(changes));
+    // An old paragraph keeps its format while somebody may still refuse the new ones.
+    for (const [most, ...tracked] of [[1], [2, "--track", "Bo"]] as const) {
+      await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx", ...tracked] });
+      const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+      const body = elementsIn(await file.part("word/document.xml"), "body").flatMap(childrenOf);
+      const table = body.findIndex(({ localName }) => localName === "tbl");
+      const kept = body.slice(0, table).map((one) => elementsIn(one, "keepNext").length > 0);
+      expect(kept.length).toBeGreaterThan(3);
+      expect(kept.at(-1)).toBe(true);
+      expect(kept.filter(Boolean).length).toBeLessThanOrEqual(most);
+    }
+  },
+);

@@ -19,7 +19,7 @@ import {
 } from "./models-of-lines.ts";
 import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
-import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
+import { linkToThing, NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   childOf,
   childrenOf,
@@ -159,13 +159,23 @@ function addParagraph(
   place: Element,
   text: string,
   tracking: Tracking | null,
-  { like = place, isAbove = false }: { readonly like?: Element | undefined; readonly isAbove?: boolean },
+  {
+    like = place,
+    isAbove = false,
+    linked,
+  }: {
+    readonly like?: Element | undefined;
+    readonly isAbove?: boolean;
+    /** Those that a picture or table below them keeps on its page, which is no part of their look. */
+    readonly linked: ReadonlySet<Element>;
+  },
 ): Element {
   const paragraph = elementLike(place, "p");
   place.parentNode?.insertBefore(paragraph, isAbove ? place : place.nextSibling);
   const format = childOf(like, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
+  if (linked.has(like)) ofOnePlace.push("keepNext");
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
   // The last paragraph of a section ends it, often with the page.
   const section = isAbove ? [] : elementsIn(place, "sectPr");
@@ -206,9 +216,10 @@ export function addAbove(
 ): Added {
   takeBookmarksBefore(next);
   const models = modelsAbove(next, lines, unclear);
+  const linked = new Set(models.filter(linkToThing));
   return lines.map((line, index) => [
     line,
-    addParagraph(next, line, tracking, { like: models[index], isAbove: true }),
+    addParagraph(next, line, tracking, { like: models[index], isAbove: true, linked }),
   ]);
 }
 
@@ -219,10 +230,25 @@ export function addBelow(
   unclear: UnclearLooks,
 ): Added {
   const models = modelsBelow(paragraph, lines, unclear);
-  return lines
+  const linked = new Set(models.filter(linkToThing));
+  const link = linkToThing(paragraph);
+  const added = lines
     .map((line, index) => [line, models[index]] as const)
     .toReversed()
-    .map(([line, like]) => [line, addParagraph(paragraph, line, tracking, { like })]);
+    .map(([line, like]): Added[number] => [line, addParagraph(paragraph, line, tracking, { like, linked })]);
+  const last = added[0]?.[1];
+  if (link && last) keepWithNext(last, link.cloneNode(true) as Element);
+  // Who refuses the new ones has the old one above the picture again.
+  if (link && !tracking) remove(link);
+  return added;
+}
+
+function keepWithNext(paragraph: Element, link: Element): void {
+  const format =
+    childOf(paragraph, "pPr") ??
+    (paragraph.insertBefore(elementLike(paragraph, "pPr"), paragraph.firstChild) as Element);
+  remove(...childrenOf(format).filter(({ localName }) => localName === "keepNext"));
+  format.insertBefore(link, childOf(format, "pStyle")?.nextSibling ?? format.firstChild);
 }
 
 const MAX_TITLE = 80;

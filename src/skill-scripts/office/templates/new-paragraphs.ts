@@ -1,6 +1,8 @@
 /* An answer may be a text of several paragraphs, which have the form's space and indents between them. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { isThing } from "../word/captions.ts";
+import { besideIt } from "./final-text.ts";
 import {
   childOf,
   childrenOf,
@@ -42,6 +44,7 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
       const breaks = gap.filter(({ localName }) => localName === "br");
       if (hasText && breaks.length > 1) {
         beginParagraph(piece);
+        unlinkAbove(nearest(piece, ["p"]));
         // Without space the empty line stays, at the end of what stands above it.
         remove(...gap.filter((one) => hasSpace || one !== breaks[0]));
       }
@@ -66,6 +69,7 @@ export function partAtMarks(parts: readonly Document[], tracking: Tracking | nul
       next.setAttribute("xml:space", "preserve");
       piece.parentNode?.insertBefore(next, piece.nextSibling);
       beginParagraph(next, tracking);
+      unlinkAbove(nearest(next, ["p"]));
     }
     piece.textContent = first;
     const [above, below] = [nearest(piece, ["p"]), nearest(piece, ["p"])?.nextSibling as Element | null];
@@ -83,6 +87,18 @@ function trimEdge(paragraph: Element | null, blanks: RegExp, tracking: Tracking 
   const run = runWith(piece, found.index, found.index + found[0].length);
   if (tracking) markRemoved(run, tracking);
   else remove(run);
+}
+
+/** What keeps a text on the page of the picture or table right below it. */
+export function linkToThing(paragraph: Element): Element | undefined {
+  const format = isThing(besideIt(paragraph, "nextSibling")) && childOf(paragraph, "pPr");
+  return format ? childOf(format, "keepNext") : undefined;
+}
+
+/** With more than the last text above it, a picture would take half a page along to the next one. */
+function unlinkAbove(last: Element | null): void {
+  const first = last && linkToThing(last) && besideIt(last, "previousSibling");
+  if (first) remove(...elementsIn(first, "keepNext"));
 }
 
 /** All from `piece` on goes into a paragraph of the same look. */
