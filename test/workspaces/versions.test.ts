@@ -1,10 +1,11 @@
-import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { createGate, untilQuiet } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
@@ -16,37 +17,52 @@ beforeAll(async () => {
 
 afterAll(() => endRun(app, gateway));
 
-test("what the user writes after a crash in the middle of a command is not taken for the command's work, which can be rejected and brought back", async () => {
-  const sessionId = await app.activeSessionId();
-  const { projects } = await app.client("getFullState");
-  const at = (name: string) => path.join(projects[0]?.path ?? "", name);
-  for (const name of ["list.txt", "letter.txt"]) writeFileSync(at(name), "one\n");
-  const command = "echo new > new.txt; echo more >> list.txt; echo more >> letter.txt; sleep 600";
-  gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
-  await app.say("Add a line to both");
-  await gateway.nextTurn(60_000);
-  await expect.poll(() => readFileSync(at("letter.txt"), "utf8"), { timeout: 60_000 }).toContain("more");
-  await app.kill();
-  await pause(1500);
-  appendFileSync(at("letter.txt"), "mine\n");
-  const { folders } = app;
-  app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" }, folders });
-  const upForReview = async () => {
-    const answer = await app.client("openChanges", sessionId);
-    return answer.ok && answer.changes.map(({ fileName }) => fileName).toSorted();
-  };
-  await expect.poll(upForReview, { timeout: 60_000 }).toEqual(["list.txt", "new.txt"]);
+/** A quit in which the system leaves no time to look at the files. */
+const cutShort = async () => {
+  await app.stop();
+  rmSync(path.join(app.folders.userData, "open-changes"), { recursive: true, force: true });
+};
 
-  await app.page.getByRole("button", { name: "Reject all" }).click();
-  await app.page.locator(".confirm-dialog-confirm").click();
-  await app.page.getByRole("button", { name: "Undo", exact: true }).waitFor();
-  const contents = () =>
-    ["list.txt", "new.txt"].map((name) => existsSync(at(name)) && readFileSync(at(name), "utf8"));
-  expect(contents()).toEqual(["one\n", false]);
-  await app.page.getByRole("button", { name: "Undo", exact: true }).click();
-  await app.page.getByText("The version is restored.").waitFor();
-  expect(contents()).toEqual(["one\nmore\n", "new\n"]);
-});
+test.each([
+  ["crash", () => app.kill()],
+  ["quit", cutShort],
+])(
+  "what the user writes after a %s in the middle of a command is not taken for the command's work, which can be rejected and brought back",
+  async (end, ending) => {
+    await beginConversation(app.page, "Next");
+    const sessionId = await app.activeSessionId();
+    const { projects } = await app.client("getFullState");
+    const at = (name: string) => path.join(projects[0]?.path ?? "", `${name} ${end}.txt`);
+    for (const name of ["list", "letter"]) writeFileSync(at(name), "one\n");
+    const [fresh, list, letter] = ["new", "list", "letter"].map((name) => `"${name} ${end}.txt"`);
+    const command = `echo new > ${fresh}; echo more >> ${list}; echo more >> ${letter}; sleep 600`;
+    gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
+    await app.say("Add a line to both");
+    await gateway.nextTurn(60_000);
+    await expect.poll(() => readFileSync(at("letter"), "utf8"), { timeout: 60_000 }).toContain("more");
+    await ending();
+    await pause(1500);
+    appendFileSync(at("letter"), "mine\n");
+    const { folders } = app;
+    app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" }, folders });
+    const upForReview = async () => {
+      const answer = await app.client("openChanges", sessionId);
+      return answer.ok && answer.changes.map(({ fileName }) => fileName).toSorted();
+    };
+    const expected = ["list", "new"].map((name) => path.basename(at(name)));
+    await expect.poll(upForReview, { timeout: 60_000 }).toEqual(expected);
+
+    await app.page.getByRole("button", { name: "Reject all" }).click();
+    await app.page.locator(".confirm-dialog-confirm").click();
+    await app.page.getByRole("button", { name: "Undo", exact: true }).waitFor();
+    const contents = () =>
+      ["list", "new"].map((name) => existsSync(at(name)) && readFileSync(at(name), "utf8"));
+    expect(contents()).toEqual(["one\n", false]);
+    await app.page.getByRole("button", { name: "Undo", exact: true }).click();
+    await app.page.getByText("The version is restored.").waitFor();
+    expect(contents()).toEqual(["one\nmore\n", "new\n"]);
+  },
+);
 
 test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
   const { page } = app;

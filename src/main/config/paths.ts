@@ -96,6 +96,7 @@ export const ownFilesPath = () => userDataPath("own-files.json");
 export const ownWorkPath = () => userDataPath("own-work.json");
 export const filesBeforeJobsPath = () => userDataPath("files-before-jobs.json");
 export const fileMakersPath = () => userDataPath("file-makers.json");
+export const uncomparedTurnsPath = () => userDataPath("uncompared-turns.json");
 export const attachmentCopiesPath = () => userDataPath("attachment-copies.json");
 export const scheduledTasksPath = () => userDataPath("scheduled-tasks.json");
 export const scheduledTasksDbPath = () => userDataPath("scheduled-tasks.db");

@@ -167,6 +167,7 @@ it("puts the parts together, restores the conversations with open turns and star
     context: { createContextCompactionRuntime: () => ({}) },
     externalCommands: { createExternalCommandRuntime: () => ({}) },
     runnerPool: { get: () => null },
+    workspace: { uncomparedTurns: () => [] },
   } as unknown as TurnServices;
   const sweep = vi.fn();
   const parts = new Proxy({} as TurnParts, {

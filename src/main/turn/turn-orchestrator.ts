@@ -1,4 +1,4 @@
-import { sessionsWithOpenTurns, stopTurnsForQuit } from "./dispatch/index.ts";
+import { sessionsWithOpenTurns, stopTurnsForQuit, takeChangesLeftOver } from "./dispatch/index.ts";
 import { isOpenTurn } from "./dispatch/one-turn.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
 import {
@@ -57,6 +57,7 @@ export interface TurnOrchestrator extends TurnCore {
 export function createTurnOrchestrator(services: TurnServices, parts: TurnParts): TurnOrchestrator {
   const core = {} as TurnCore;
   Object.assign(core, createMethods(core, parts), createFields(core, services, parts));
+  takeChangesLeftOver(core);
   // Puts waiting messages back without starting them: the caller does that once everything else is ready.
   for (const sessionId of sessionsWithOpenTurns(core)) core.restorePendingTurns(sessionId);
   const stuckPhaseGuard = parts.startStuckPhaseGuard(core);

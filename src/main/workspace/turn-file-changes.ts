@@ -21,12 +21,15 @@ import { type RejectOptions, Rejects, type TurnRevertOptions, type UndoAnswer } 
 import { Review } from "./review.ts";
 import type { RevertOptions } from "./take-back.ts";
 import { ToolChanges } from "./tool-changes.ts";
+import { type UncomparedTurn, UncomparedTurns } from "./uncompared-turns.ts";
 
 export interface TurnFileChangesOptions extends RecordedChangesOptions {
   readonly versions: VersionFiles;
   /** So long a command waits for another conversation's that names the same file. */
   readonly longestWritingMs?: number | undefined;
   readonly findJobsAtWork?: () => readonly JobAtWork[];
+  /** Whether the application ends: then commands may write on after their turn's end, and nobody sees it. */
+  readonly isClosing?: () => boolean;
   readonly ownFiles: Pick<
     OwnFiles,
     "findJobs" | "madeByJobs" | "note" | "noteWork" | "withoutJobs" | "workIn"
@@ -50,12 +53,16 @@ export class TurnFileChanges {
   readonly #folders: FolderChanges;
   readonly #merged: MergedWork;
   readonly #rejects: Rejects;
+  readonly #uncompared = new UncomparedTurns();
+  readonly #comparing = new Set<Promise<unknown>>();
+  readonly #isClosing: () => boolean;
 
   constructor({
     versions,
     ownFiles,
     longestWritingMs,
     findJobsAtWork = () => [],
+    isClosing = () => false,
     ...options
   }: TurnFileChangesOptions) {
     const records = new RecordedChanges(options);
@@ -67,6 +74,7 @@ export class TurnFileChanges {
     const folders = new FolderChanges({ records, makers, others, earlier, review, versions, ownFiles });
     const order = new CommandOrder(longestWritingMs);
     this.#ownFiles = ownFiles;
+    this.#isClosing = isClosing;
     this.#records = records;
     this.#review = review;
     this.#folders = folders;
@@ -124,12 +132,30 @@ export class TurnFileChanges {
     const { comparedTurns } = this.#records.of(sessionId);
     if (!folder || comparedTurns.has(work.turnId)) return;
     comparedTurns.add(work.turnId);
-    if (work.calls.length > 0) await this.#compareFolder(sessionId, folder, work);
+    const comparison = this.#compareFolder(sessionId, folder, work);
+    this.#comparing.add(comparison);
+    try {
+      await comparison;
+      if (!this.#isClosing()) this.#uncompared.end({ sessionId, turnId: work.turnId });
+    } finally {
+      this.#comparing.delete(comparison);
+    }
     await this.endCommitted(sessionId);
+  }
+
+  /** Before a turn ends whose folder nobody has compared yet. */
+  noteUncompared(turn: UncomparedTurn): void {
+    if (this.#records.folderOf(turn.sessionId)) this.#uncompared.note(turn);
+  }
+
+  /** Those that an earlier run of the application has left. */
+  uncomparedTurns(): readonly UncomparedTurn[] {
+    return this.#uncompared.all;
   }
 
   async #compareFolder(sessionId: string, folder: string, work: EndedWork): Promise<void> {
     const { turnId, calls } = work;
+    if (calls.length === 0) return;
     this.#ownFiles.noteWork(
       folder,
       calls.filter((call) => !call.startsJob),
@@ -265,10 +291,17 @@ export class TurnFileChanges {
   /** For conversations that are deleted. */
   clearDiffsForSession(sessionId: string): void {
     this.#records.forget(sessionId);
+    for (const turn of this.#uncompared.all) if (turn.sessionId === sessionId) this.#uncompared.end(turn);
   }
 
-  /** When the application ends. */
-  close(): void {
+  /** When the application ends. Whoever goes on with the files afterwards finds them told apart from the turn's work. */
+  async close(): Promise<void> {
+    this.#write();
+    await Promise.allSettled(this.#comparing);
+    this.#write();
+  }
+
+  #write(): void {
     this.#records.close();
     this.#makers.write();
   }

@@ -93,7 +93,9 @@ export function wireTurns(app: Needs): TurnsArea {
     versions: workspaceVersionService,
     ownFiles,
     findJobsAtWork: () => findJobsAtWork(longTaskDbPath()),
+    isClosing: () => lifeCycle.isStopping,
   });
+  lifeCycle.onStop("file changes", () => fileChanges.close());
   // Putting waiting messages back makes events already, before `createTurns` has answered.
   let standing: Turns | undefined;
   const eventBus = createEventBus(app, () => standing);
@@ -140,6 +142,8 @@ export function wireTurns(app: Needs): TurnsArea {
       captureAgain: (...call) => fileChanges.captureAgain(...call),
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
       takeFolderChanges: (...work) => fileChanges.takeFolderChanges(...work),
+      noteUncompared: (turn) => fileChanges.noteUncompared(turn),
+      uncomparedTurns: () => fileChanges.uncomparedTurns(),
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
@@ -206,7 +210,6 @@ export function wireTurns(app: Needs): TurnsArea {
     );
   });
   lifeCycle.onStop("turns", () => turns.close());
-  lifeCycle.onStop("file changes", () => fileChanges.close());
   return { turns, eventBus, fileChanges };
 }
 

@@ -1,4 +1,5 @@
 export { createTurnDispatchMethods } from "./durable-dispatch.ts";
+export { takeChangesLeftOver } from "./lost-turns.ts";
 export { cancelTurn, isOpenTurn } from "./one-turn.ts";
 export { createTurnQueueDispatchMethods } from "./queue-dispatch.ts";
 export { createTurnQueueLifecycleMethods } from "./queue-lifecycle.ts";

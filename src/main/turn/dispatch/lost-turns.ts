@@ -180,9 +180,7 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     keepUserMessage(core, turn);
     const meta = { ...loss.facts, terminal: loss.terminal, notes: [note] };
     text = storeAnswer(core, turn, meta, text, { streamed, work });
-    takeChangesSoFar(core, turn, work).catch((error) =>
-      log.warn("changes of a lost turn left out: turn=%s %s", turnId, errorMessage(error)),
-    );
+    findChangesSoFar(core, turn, work);
     const answer = { turnId, meta, assistantText: text, tools: work.tools ?? [], startedAt: turn.createdAt };
     noteLeftInGit({ core, sessionId }, answer).catch((error) =>
       log.warn("what a lost turn has left open in git is not told: turn=%s %s", turnId, errorMessage(error)),
@@ -244,6 +242,24 @@ function storeAnswer(
   return assistantText;
 }
 
+/** Turns that have their end, and whose changes nobody had found when the application closed. */
+export function takeChangesLeftOver(core: TurnCore): void {
+  const { sessionManager, workspace } = core.services;
+  for (const { sessionId, turnId } of workspace.uncomparedTurns())
+    try {
+      const turn = sessionManager.turns.getTurnInputByTurnId(sessionId, turnId);
+      if (turn) findChangesSoFar(core, turn, workSoFar(core, turn));
+    } catch (error) {
+      log.warn("changes of a turn wait for the next start: turn=%s %s", turnId, errorMessage(error));
+    }
+}
+
+function findChangesSoFar(core: TurnCore, turn: TurnInput, work: Work): void {
+  takeChangesSoFar(core, turn, work).catch((error) =>
+    log.warn("changes of a lost turn left out: turn=%s %s", turn.turnId, errorMessage(error)),
+  );
+}
+
 /** What its commands had deleted and changed when they broke off is up for review, as after any other turn. */
 async function takeChangesSoFar(
   { services }: TurnCore,
@@ -254,8 +270,8 @@ async function takeChangesSoFar(
   const folder = workspaceFolderOf(services, sessionId);
   // The first may have waited for its card while others ran.
   const begunAt = Math.min(...ran.flatMap(({ startedAt }) => startedAt || []));
-  if (!folder || !Number.isFinite(begunAt)) return;
-  const found = await services.workspace.versions.baselineAt(folder, begunAt, turnId);
+  const hasBegun = folder && Number.isFinite(begunAt);
+  const found = hasBegun ? await services.workspace.versions.baselineAt(folder, begunAt, turnId) : null;
   await takeFolderChanges(services, {
     sessionId,
     turnId,

@@ -139,6 +139,7 @@ function neighbours(workspacePath: string): Overrides {
     workspace: {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
+      noteUncompared: nothing,
       tellLeftInGit: async () => ({ stashed: [], inConflict: [], unfinished: [] }),
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),

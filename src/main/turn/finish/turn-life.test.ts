@@ -38,7 +38,7 @@ function conversation(): StartFixture & { report(text: string): void } {
       promoteMemoryProposalsFromRecord: none,
     },
     skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR },
-    workspace: { getDiffsForTurn: () => [] },
+    workspace: { getDiffsForTurn: () => [], noteUncompared: nothing },
     characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
     models: { attemptModelSelfHeal: async () => ({ attempted: false }) },

@@ -61,6 +61,8 @@ export function createTurnTerminalFinalizer(core: TurnCore): { readonly finalize
           log.warn("turn was given up while its answer was drafted: session=%s turn=%s", sessionId, turnId);
           return;
         }
+        // What its commands have changed is looked for after such an end, which the application may not live to see.
+        if (!drafted && state.tools.size > 0) core.services.workspace.noteUncompared({ sessionId, turnId });
         const ending = claimEnd(proposed);
         shown = ending;
         if (drafted?.status === "rejected") throw drafted.reason;

@@ -11,6 +11,9 @@ export interface WorkspaceServices {
   readonly emitDiffForTool: TurnFileChanges["emitDiffForTool"];
   /** What scripts, commands and helpers have changed. Asked once, at the turn's end. */
   readonly takeFolderChanges: TurnFileChanges["takeFolderChanges"];
+  /** Before a turn ends whose changes are only then looked for. */
+  readonly noteUncompared: TurnFileChanges["noteUncompared"];
+  readonly uncomparedTurns: TurnFileChanges["uncomparedTurns"];
   readonly takeJobChanges: TurnFileChanges["takeJobChanges"];
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** Whether a command of the conversation that names the file has written it last. It may run still. */
