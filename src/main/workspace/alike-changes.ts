@@ -12,6 +12,7 @@ export interface MarkedChange {
   /** The words that have come and gone. For what has none, its folder and kind. */
   readonly marks: readonly string[];
   readonly hasWords: boolean;
+  readonly isNew: boolean;
 }
 
 /** Chinese has no spaces between its words. */
@@ -27,9 +28,10 @@ export function markChange(
 ): MarkedChange {
   const texts = before && after ? [before, after].map(decodeText) : [];
   const words = texts.every(isPlainText) ? changedWords(texts).slice(0, MOST_WORDS) : [];
-  const kind = `${before === null ? "new" : "changed"} ${path.dirname(location)}/*${path.extname(location)}`;
+  const isNew = before === null;
+  const kind = `${isNew ? "new" : "changed"} ${path.dirname(location)}/*${path.extname(location)}`;
   const hasWords = words.length > 0;
-  return { location, changedAt: lastChangeOf(location), marks: hasWords ? words : [kind], hasWords };
+  return { location, changedAt: lastChangeOf(location), marks: hasWords ? words : [kind], hasWords, isNew };
 }
 
 function changedWords([before = "", after = ""]: readonly string[]): string[] {
@@ -52,11 +54,12 @@ function countChanges(before: readonly string[], after: readonly string[]): Read
 }
 
 /** An editor saves all that is open in it. */
-const MOST_SAVED_AT_ONCE = 5;
+const MOST_SAVED_BY_HAND = 5;
 
 /**
  * What these files may hold of the user's, who could have saved them while a program worked on the others. A program does the same
  * to all of them, or goes through many. Whoever saves a few leaves something in each that none of the others got in that moment.
+ * New files of one kind in one folder are one piece of work, however long each takes.
  */
 export function findUsersParts(
   changes: readonly MarkedChange[],
@@ -70,15 +73,16 @@ export function findUsersParts(
     }
   const isNear = (one: MarkedChange, other: MarkedChange) =>
     Math.abs(one.changedAt - other.changedAt) < MOMENT_MS;
-  const unlike = new Set(
-    changes.filter((one) =>
-      one.marks.some((mark) => !byMark.get(mark)?.some((other) => other !== one && isNear(one, other))),
-    ),
-  );
+  const isLikeOthers = (one: MarkedChange, mark: string) => {
+    const marked = byMark.get(mark) ?? [];
+    if (!one.hasWords && marked.length > (one.isNew ? 1 : MOST_SAVED_BY_HAND)) return true;
+    return marked.some((other) => other !== one && isNear(one, other));
+  };
+  const unlike = new Set(changes.filter((one) => !one.marks.every((mark) => isLikeOthers(one, mark))));
   const partIn = (one: MarkedChange) => {
     if (!unlike.has(one)) return one.hasWords ? undefined : "perhaps";
     const savedAtOnce = [...unlike].filter((other) => isNear(one, other));
-    return savedAtOnce.length > MOST_SAVED_AT_ONCE ? "perhaps" : "unclear";
+    return savedAtOnce.length > MOST_SAVED_BY_HAND ? "perhaps" : "unclear";
   };
   return new Map(changes.map((one) => [one.location, partIn(one)]));
 }
