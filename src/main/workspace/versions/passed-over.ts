@@ -1,34 +1,43 @@
 import { decodeText, looksLikeText } from "../../base/index.ts";
 import { type Replacement, replacementsIn } from "../merge.ts";
 
-/** What a formatter changes is none. */
-const WORD =
-  /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]|(?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])[\p{L}\p{M}\p{N}])+/gu;
+/** Words, and each sign beside them: one can turn a condition round. Where lines break, a formatter decides. */
+const PIECE =
+  /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]|(?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])[\p{L}\p{M}\p{N}])+|\S/gu;
 
-function wordsOf(content: Buffer): string[] {
+export function piecesOf(content: Buffer): string[] {
   const text = decodeText(content);
-  return looksLikeText(text) ? (text.match(WORD) ?? []) : [];
+  return looksLikeText(text) ? (text.match(PIECE) ?? []) : [];
 }
 
-const countWords = (changes: readonly Replacement[]): number =>
-  changes.reduce((sum, { lines }) => sum + lines.length, 0);
-
 /**
- * Whether a text was written by something that had read it before another one `saved` it, and knows nothing of that: most of the
- * words that came then are missing in their places. Who has seen them may change them, but leaves some.
+ * Whether a text was written by something that had read it as it was `found`, before somebody `saved` it, and knows nothing of
+ * that: the changes that came then are undone in their places. What goes on from the saved text keeps them, or makes something
+ * else of them. All three in pieces.
  */
-export function isPassedOver(found: Buffer, saved: Buffer, written: Buffer): boolean {
-  if (saved.equals(written)) return false;
-  const before = wordsOf(found);
-  const [theirs, own] = [saved, written].map((text) => replacementsIn(before, wordsOf(text)));
-  if (!theirs || !own) return false;
-  const missing = theirs.filter((one) => {
-    const inPlace = own.filter(({ from, to }) => from <= one.to && to >= one.from);
-    if (inPlace.length === 0) return true;
-    const words = new Set(inPlace.flatMap(({ lines }) => lines));
-    const kept = one.lines.filter((word) => words.has(word)).length;
-    // A single word may have been typed to its end, or set to another value.
-    return one.lines.length > 1 && kept < one.lines.length / 2;
+export function isPassedOver(found: string[], saved: string[], written: string[]): boolean {
+  // A program that writes a text anew leaves its beginning there for a while, or nothing at all.
+  if (saved.every((piece, index) => piece === written[index])) return false;
+  const next = replacementsIn(saved, written) ?? [];
+  const back = (next.length > 0 && replacementsIn(saved, found)) || [];
+  const undone = back.filter((change) => isMade(change, next, saved));
+  // Both may have done the same in some places.
+  return undone.length > 0 && undone.length >= back.length / 2;
+}
+
+/** Whether most of a change is in what has become of the text there. */
+function isMade({ from, to, lines }: Replacement, next: readonly Replacement[], text: string[]): boolean {
+  const inPlace = next.filter((one) => one.from <= to && one.to >= from);
+  const written = inPlace.flatMap((one) => one.lines);
+  const gone = text.slice(from, to).filter((piece, index) => {
+    const isTaken = inPlace.some((one) => one.from <= from + index && one.to > from + index);
+    // A word may have been typed to its end.
+    return isTaken && !written.some((word) => word.startsWith(piece));
   });
-  return countWords(missing) > countWords(theirs) / 2;
+  const come = lines.filter((piece) => {
+    const index = written.indexOf(piece);
+    if (index >= 0) written.splice(index, 1);
+    return index >= 0;
+  });
+  return gone.length + come.length > (to - from + lines.length) / 2;
 }

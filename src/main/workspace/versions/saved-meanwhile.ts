@@ -14,7 +14,7 @@ import {
   readStored,
   type VersionListing,
 } from "./lost-files.ts";
-import { isPassedOver } from "./passed-over.ts";
+import { isPassedOver, piecesOf } from "./passed-over.ts";
 import type { PastContent } from "./past-contents.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
@@ -218,10 +218,18 @@ export class SavedMeanwhile {
       states.findLastIndex(({ changedAt }) => changedAt < since),
       0,
     );
-    const index = texts.findLastIndex((saved, at) => {
-      const [before, next = now] = [texts[begun], texts[at + 1]];
-      if (at <= begun || !before || !saved) return false;
-      return isPassedOver(before, saved, next) && isPassedOver(before, saved, now);
+    const pieces = texts.map((text) => text && piecesOf(text));
+    const standing = piecesOf(now);
+    const index = pieces.findLastIndex((saved, at) => {
+      if (at <= begun || !saved) return false;
+      // It may have been read between two saves, too.
+      return distinct([begun, at - 1]).some((read) => {
+        const found = pieces[read];
+        return (
+          found &&
+          [pieces[at + 1], standing].every((written = standing) => isPassedOver(found, saved, written))
+        );
+      });
     });
     return index < 0 && this.#areJobsAtWork ? findSetBack(texts, now) : index;
   }

@@ -927,6 +927,7 @@ test("git: what is saved while a command runs is kept, and told where the comman
       .generateAsync({ type: "nodebuffer" });
   const notes = "# Quay\n- AB: ask the ferry office\n- CD: paint the ferry office\n";
   const renamed = notes.replaceAll("ferry", "harbour");
+  const code = "if (n > 50) find('quay')\n";
   const shifts = ["Weber, night", "Beck, early"];
   /** As the command finds each file, as somebody saves it meanwhile, and what the command then makes of it. */
   const cases: Record<
@@ -935,6 +936,8 @@ test("git: what is saved while a command runs is kept, and told where the comman
   > = {
     "lost.md": [notes, `${notes}- EF: Sunday ferry\n`, renamed],
     "word.md": [notes, notes.replace("paint", "measure"), renamed],
+    "deleted.md": [notes, notes.replace("- AB: ask the ferry office\n", ""), renamed],
+    "sign.js": [code, code.replace(">", ">="), code.replace("find", "load")],
     // Who has seen the new name uses it too.
     "both.md": [notes, `# Harbour quay\n${notes}- EF: harbour at nine\n`, `${renamed}- by the script\n`],
     "staff.xlsx": [
@@ -947,6 +950,7 @@ test("git: what is saved while a command runs is kept, and told where the comman
     "typed.md": [notes, `${notes}- EF: Sun`, `${notes}- EF: Sunday ferry\n`],
     "port.ini": ["port=1\n", "port=2\n", "port=3\n"],
     "built.md": [notes, "# Quay\n", renamed],
+    "formatted.js": [code, code.replace("find", "load"), 'if (n > 50) {\n  load("quay");\n}\n'],
   };
   const entries = Object.entries(cases);
   const { root, at, write, service } = setUp(
@@ -966,7 +970,9 @@ test("git: what is saved while a command runs is kept, and told where the comman
   await end();
   const told = await telling;
   const [, named = ""] = /had been saved there since: (.+?)\. /.exec(told) ?? [];
-  expect(named.split(", ").toSorted()).toEqual(['"both.md"', '"lost.md"', '"staff.xlsx"', '"word.md"']);
+  expect(named.split(", ").toSorted()).toEqual(
+    ["both.md", "deleted.md", "lost.md", "sign.js", "staff.xlsx", "word.md"].map((name) => `"${name}"`),
+  );
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/lost.md`), "utf8")).toBe(cases["lost.md"]?.[1]);
