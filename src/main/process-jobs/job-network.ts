@@ -1,9 +1,12 @@
-import { readFileSync, readlinkSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 
 const networkOf = (process: number | string): string => readlinkSync(`/proc/${process}/ns/net`);
 
+/** Each thread has those that it has started itself. */
 export const childrenOf = (pid: number): number[] =>
-  readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ").filter(Boolean).map(Number);
+  readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
+    readFileSync(`/proc/${pid}/task/${thread}/children`, "utf8").split(" ").filter(Boolean).map(Number),
+  );
 
 /**
  * The process of a job that is in a network of its own. On a busy machine it stays outside for a while, and it may be the

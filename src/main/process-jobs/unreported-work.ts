@@ -4,6 +4,7 @@ import { firstText, numberOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type LongTaskJob, LongTaskStore } from "../store/index.ts";
 import { jobFiles, jobsDirBeside } from "./job-files.ts";
+import { bytesWrittenBelow } from "./job-writes.ts";
 import { isJobAlive } from "./reconcile.ts";
 
 interface EndingTurn {
@@ -67,12 +68,14 @@ export const findJobsAtWork = (
   cwd: string;
   outputFiles: readonly string[];
   begun: number;
+  countWritten(): number;
 }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listActiveJobs().map(({ id, sessionId, command, args, cwd, outputFiles, createdAt }) => ({
+    jobs.listActiveJobs().map(({ id, sessionId, command, args, cwd, outputFiles, createdAt, pid }) => ({
       ...{ id, sessionId, cwd, outputFiles },
       command: [command, ...args].join(" "),
       begun: createdAt,
+      countWritten: () => bytesWrittenBelow(pid),
     })),
   );
 

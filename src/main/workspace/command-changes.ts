@@ -12,6 +12,7 @@ import { digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { countJobWrites, type JobAtWork } from "./job-losses.ts";
 import { type Command, isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
@@ -30,6 +31,7 @@ interface Parts {
   readonly beforeJobs: BeforeJobs;
   readonly versions: VersionFiles;
   readonly order: CommandOrder;
+  readonly findJobsAtWork: () => readonly JobAtWork[];
 }
 
 /** What each command does, from its start to its end. */
@@ -82,6 +84,7 @@ export class CommandChanges {
         COMPARISON_WAIT_MS,
         () => undefined,
       );
+    const countWritten = countJobWrites(this.#parts.findJobsAtWork, folder);
     const command = this.#parts.makers.begin({
       ...{ ...starting, folder, input, onlyReads: reading.onlyReads },
       // What starts a job names its files too.
@@ -90,6 +93,7 @@ export class CommandChanges {
     return async () => {
       const told = letGo();
       command.endedAt = Date.now();
+      command.jobsWrote = countWritten();
       this.#parts.others.keepFor(folder, turnId);
       const taking = this.#parts.folders
         .look(sessionId, folder, {

@@ -146,9 +146,15 @@ export class FolderChanges {
         change,
       );
     };
-    const mayBeOfJob = (location: string) => isOfJob(location, lastChangeOf(location)) === null;
+    const mostOfJobs = (location: string) => {
+      const changedAt = lastChangeOf(location);
+      return isOfJob(location, changedAt) === null
+        ? this.#parts.makers.mostOfJobs(changedAt, folder)
+        : undefined;
+    };
     const take = (file: FoundFile) => {
-      if (!file.wasThere && mayBeOfJob(file.location)) unclear.push(file.location);
+      const isUnclear = file.userWork === "unclear" && mostOfJobs(file.location) !== undefined;
+      if (!file.wasThere && isUnclear) unclear.push(file.location);
       this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     };
     const rest = await findChangedFiles(this.#parts.versions, folder, {
@@ -161,7 +167,7 @@ export class FolderChanges {
         compareAgain,
         callOf,
         isNamed,
-        mayBeOfJob,
+        mostOfJobs,
         leave,
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
-import { errorMessage, getLogger } from "../base/index.ts";
+import { errorMessage, getLogger, statOrNull } from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
 import { findUsersParts, type MarkedChange, markChange } from "./alike-changes.ts";
 import {
@@ -129,8 +129,8 @@ export interface Search extends EndedWork {
   callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
   /** Whether the call speaks of the file, or a command that ran with it. */
   isNamed(location: string, call: ChangingCall): boolean;
-  /** Whether a background job may have changed it as well. */
-  mayBeOfJob?(location: string): boolean;
+  /** How many bytes background jobs can have written as it changed. Undefined where none may have changed it. */
+  mostOfJobs?(location: string): number | undefined;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
   /** Told at a turn's end of each file to which git has given another name, as a pull does. */
@@ -161,7 +161,7 @@ export async function findChangedFiles(
     isUntouched = () => false,
     callOf,
     isNamed,
-    mayBeOfJob = () => false,
+    mostOfJobs = () => undefined,
     leave,
     follow,
     take,
@@ -233,9 +233,20 @@ export async function findChangedFiles(
     });
   const unnamed = touched.filter(
     ({ location, call, movedTo }) =>
-      !movedTo && !isNamed(location, call) && usersPartIn(call, location, false),
+      !movedTo &&
+      !isNamed(location, call) &&
+      (usersPartIn(call, location, false) || mostOfJobs(location) !== undefined),
   );
-  const usersParts = findUsersParts(await markChanges(unnamed.slice(0, NAMED_FILES), readEarlier));
+  const marked = await markChanges(unnamed.slice(0, NAMED_FILES), readEarlier);
+  const usersParts = findUsersParts(marked);
+  const isAlike = (location: string) => usersParts.has(location) && !usersParts.get(location);
+  const written = new Map(marked.map((one) => [one.location, one.written]));
+  const writtenAlike = marked.reduce((sum, one) => sum + (isAlike(one.location) ? one.written : 0), 0);
+  /** A job that has written less has not changed the file. What is alike, one program has done to all of them. */
+  const leastFor = (location: string) => {
+    const own = written.get(location) ?? 0;
+    return own > 0 && isAlike(location) ? writtenAlike : own;
+  };
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
     // Of what git ignores no lines are shown, which would be stored with the turn: it may be a secret.
@@ -307,9 +318,10 @@ export async function findChangedFiles(
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     const isOwn = isEdited || isNamed(location, call);
     // A job works at any moment, and on several files at once. One that it may have moved is told by its new place.
-    const isUnclear = !isOwn && mayBeOfJob(movedTo ?? location);
+    const ofJobs = isOwn ? undefined : mostOfJobs(movedTo ?? location);
+    const isUnclear = ofJobs !== undefined && ofJobs >= leastFor(location);
     const mayBeUsers = after !== null && (!isMoved || isEdited);
-    const users = isOwn ? usersPartIn(call, location, true) : usersParts.get(location);
+    const users = usersPartIn(call, location, isOwn) && (isOwn ? "perhaps" : usersParts.get(location));
     // A new file that a call speaks of is that call's.
     const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;
@@ -343,6 +355,17 @@ export async function findChangedFiles(
   return rest;
 }
 
+/** How many bytes a program has to write for that: it adds to the end of a file, or writes it anew. */
+function bytesWritten(location: string, before: FileContent | undefined, after: FileContent | undefined) {
+  if (before === null) {
+    const stats = statOrNull(location);
+    // One that has changed since it was written may have been moved there, which takes none.
+    return stats && stats.ctimeMs === stats.mtimeMs ? stats.size : 0;
+  }
+  if (!before || !after) return 0;
+  return after.length - (after.subarray(0, before.length).equals(before) ? before.length : 0);
+}
+
 const isShort = (content: FileContent | undefined): boolean =>
   (content?.length ?? Number.POSITIVE_INFINITY) <= MAX_TEXT_BYTES;
 
@@ -350,8 +373,8 @@ const isShort = (content: FileContent | undefined): boolean =>
 async function markChanges(
   files: readonly (TouchedFile & Pick<FoundFile, "location">)[],
   readEarlier: (files: readonly string[]) => Promise<ReadonlyMap<string, EarlierFile>>,
-): Promise<readonly MarkedChange[]> {
-  const marked: MarkedChange[] = [];
+): Promise<readonly (MarkedChange & { readonly written: number })[]> {
+  const marked: (MarkedChange & { readonly written: number })[] = [];
   for (let at = 0; at < files.length; at += COMPARED_FILES) {
     const some = files.slice(at, at + COMPARED_FILES);
     const kept = some.flatMap((file) => (file.isKept && !file.copy ? file.path : []));
@@ -360,7 +383,8 @@ async function markChanges(
       await nextRound();
       const before = wasThere ? earlier.get(relative)?.content : null;
       const after = isShort(before) ? contentIfReadable(location) : undefined;
-      marked.push(markChange(location, before, isShort(after) ? after : undefined));
+      const change = markChange(location, before, isShort(after) ? after : undefined);
+      marked.push({ ...change, written: bytesWritten(location, before, after) });
     }
   }
   return marked;

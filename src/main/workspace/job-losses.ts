@@ -15,6 +15,24 @@ export interface JobAtWork {
   readonly id: string;
   readonly cwd: string;
   readonly begun: number;
+  /** In bytes, so far. Infinite where nobody knows. */
+  countWritten?(): number;
+}
+
+/** Counts what the jobs of a folder write from now on. Answers what tells the bytes: infinite where nobody knows. */
+export function countJobWrites(findJobs: () => readonly JobAtWork[], folder: string): () => number {
+  const count = () => {
+    const jobs = findJobs().filter(({ cwd }) => foldersOverlap(cwd, folder));
+    return new Map(jobs.map((job) => [job.id, job.countWritten?.() ?? Number.POSITIVE_INFINITY]));
+  };
+  const before = count();
+  return () => {
+    const now = count();
+    const written = [...now].map(([id, bytes]) => bytes - (before.get(id) ?? 0));
+    const isKnown =
+      now.size > 0 && [...before.keys()].every((id) => now.has(id)) && written.every(Number.isFinite);
+    return isKnown ? written.reduce((sum, bytes) => sum + bytes, 0) : Number.POSITIVE_INFINITY;
+  };
 }
 
 interface Parts {

@@ -24,6 +24,8 @@ export interface Command extends StartingCommand, CommandsTurn {
   readonly onlyReads: boolean;
   /** What a background job was to write and had not yet. */
   readonly beforeJobs: ReturnType<BeforeJobs["untouched"]>;
+  /** How many bytes background jobs have written meanwhile. Infinite while it runs, and where nobody knows. */
+  jobsWrote: number;
 }
 
 /** Made what nobody knows whose it is. */
@@ -63,8 +65,9 @@ export class Makers {
     return this.#known;
   }
 
-  begin(command: Omit<Command, "startedAt" | "endedAt">): Command {
-    const begun = { ...command, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+  begin(command: Omit<Command, "startedAt" | "endedAt" | "jobsWrote">): Command {
+    const [endedAt, jobsWrote] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+    const begun = { ...command, startedAt: Date.now(), endedAt, jobsWrote };
     this.#commands = [...this.#commands, begun].slice(-MOST_COMMANDS);
     return begun;
   }
@@ -87,6 +90,12 @@ export class Makers {
         time >= one.startedAt - CLOCK_STEP_MS &&
         time < one.endedAt + 1,
     );
+  }
+
+  /** Of a change that came while a command ran: how many bytes background jobs can have written for it. */
+  mostOfJobs(changedAt: number, folder: string): number {
+    const commands = this.commandsAt(changedAt, folder);
+    return Math.min(...commands.map(({ jobsWrote }) => jobsWrote));
   }
 
   /** Those that no command has made that names them. */

@@ -28,6 +28,7 @@ import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.
 import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import type { JobAtWork } from "./job-losses.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
 const LATIN1 = Buffer.from("Gr\xfc\xdfe\n", "latin1");
@@ -62,7 +63,7 @@ const jobWith = (job: Partial<(typeof jobs)[number]>) => ({
   ...{ begun: 0, ended: Number.POSITIVE_INFINITY },
   ...job,
 });
-let jobsAtWork: readonly { id: string; cwd: string; begun: number }[] = [];
+let jobsAtWork: readonly JobAtWork[] = [];
 /** Most tests have commands run at the same time. */
 let longestWritingMs = 0;
 const start = () => {
@@ -1149,6 +1150,41 @@ it.each([
     expect([...present(), read("Post in/first.pdf")]).toEqual([null, null, null, "pay 41.00"]);
   },
 );
+
+it.each([
+  ["can have written", 5000, ["arrived.pdf", "depot.ts", "new.ts", "pallet.ts", "scanner.ts"]],
+  ["has written less than", 150, ["arrived.pdf"]],
+])("lists apart what a server that runs beside a script %s", async (_kind, bytes, apart) => {
+  const code = (name: string) => `export const find = (id) => ({ id, kind: "${name}", at: new Date() });\n`;
+  const names = ["depot.ts", "pallet.ts", "scanner.ts"];
+  for (const name of names) put(name, code(name));
+  const post = path.join(folderForTest(), "first.pdf");
+  writeFileSync(post, "pay 41.00".repeat(100));
+  const baseline = await versions.captureBaseline(folder);
+  let written = 8000;
+  jobs = [jobWith({ tellsEnd: false })];
+  jobsAtWork = [{ id: "job", cwd: folder, begun: 0, countWritten: () => written }];
+  onTestFinished(() => {
+    jobs = [];
+  });
+  const { calls } = await run(
+    "bash",
+    "t1",
+    () => {
+      for (const name of names) put(name, code(name).replace("find", "load"));
+      put("new.ts", code("new").repeat(3));
+      // Whoever moves a file writes nothing.
+      renameSync(post, at("arrived.pdf"));
+      written += bytes;
+    },
+    "node rename.mjs",
+  );
+  const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
+  await changes.takeFolderChanges("s1", work);
+  const unclear = changes.openChanges("s1").filter(({ userWork }) => userWork === "unclear");
+  expect(unclear.map(({ fileName }) => fileName).sort()).toEqual(apart);
+  expect(changes.openChanges("s1")).toHaveLength(5);
+});
 
 it("lists what a started watch names, and leaves to the user what they save meanwhile in the folder that it watches", async () => {
   mkdirSync(at("orders"));

@@ -81,7 +81,7 @@ export class TurnFileChanges {
     this.#merged = new MergedWork({ records, earlier, review, versions });
     this.#tools = new ToolChanges({ records, makers, others, review, beforeJobs });
     this.#commands = new CommandChanges({
-      ...{ records, makers, others, folders, beforeJobs, versions, order },
+      ...{ records, makers, others, folders, beforeJobs, versions, order, findJobsAtWork },
     });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();
