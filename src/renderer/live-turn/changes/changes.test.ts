@@ -204,8 +204,18 @@ test("what the user may have saved while a command ran stands apart, and rejecti
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject these");
   await expect.poll(question).toContain("something that you saved there");
+  expect(await question()).toContain("Only some files of one task go back");
   await change("report.xlsx", { isUndone: true });
   await expect.poll(() => bench.page.locator("#diffRejectAllBtn").isVisible()).toBe(false);
+});
+
+test("one file of a task does not go back unasked where more of that task stays", async () => {
+  await change("scanner.ts");
+  for (const name of ["pallet.ts", "depot.ts"]) await change(name, { userWork: "unclear" });
+  await press("Reject all");
+  await expect.poll(question).toContain("left as it is:\npallet.ts, depot.ts");
+  expect(await question()).toContain("Only some files of one task go back");
+  expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
 test("the user is asked before a new file is removed", async () => {

@@ -47,13 +47,13 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
       folder ? foldOf(folder, there) : there.map(({ element }) => element),
     );
 
-  const groupOf = (title: string, cards: readonly DiffCard[]): HTMLElement[] => {
+  const groupOf = (title: string, cards: readonly DiffCard[], others: readonly DiffCard[]): HTMLElement[] => {
     if (cards.length === 0) return [];
     const header = el("div", "diff-task-header");
     const name = el("span", "diff-task-name");
     // On the side of the page, whatever language the user wrote in.
     name.append(el("bdi", "", { textContent: title }));
-    header.append(name, ...(cards.length > 1 ? [actionsFor(cards, versions)] : []));
+    header.append(name, ...(cards.length > 1 ? [actionsFor(cards, versions, others)] : []));
     const group = el("section", "diff-task", { "aria-label": title });
     group.append(header, ...linesOf(cards));
     return [group];
@@ -65,22 +65,22 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
     if (turns.length < 2 && yours.size === 0) return linesOf(cards);
     return turns.reverse().flatMap((turnId) => {
       const ofTurn = cards.filter(({ entry }) => entry.turnId === turnId);
+      const own = ofTurn.filter((card) => !yours.has(card));
+      const perhapsYours = ofTurn.filter((card) => yours.has(card));
       return [
-        groupOf(
-          nameTask(turnId),
-          ofTurn.filter((card) => !yours.has(card)),
-        ),
-        groupOf(
-          t("diff.perhapsYours"),
-          ofTurn.filter((card) => yours.has(card)),
-        ),
-      ].flat();
+        ...groupOf(nameTask(turnId), own, perhapsYours),
+        ...groupOf(t("diff.perhapsYours"), perhapsYours, own),
+      ];
     });
   };
 }
 
-/** For several files of one task. */
-function actionsFor(cards: readonly DiffCard[], versions: Versions): HTMLElement {
+/** For several files of one task. `others` has the rest of them. */
+function actionsFor(
+  cards: readonly DiffCard[],
+  versions: Versions,
+  others: readonly DiffCard[] = [],
+): HTMLElement {
   const entries: FileDiff[] = cards.map(({ entry }) => entry);
   const actions = el("span", "diff-file-actions");
   const accept = el("button", "btn", { type: "button", title: t("diff.acceptAllHint") });
@@ -94,7 +94,8 @@ function actionsFor(cards: readonly DiffCard[], versions: Versions): HTMLElement
     accept.disabled = true;
     reject.disabled = true;
     const [turnId, name] = [entries[0]?.turnId ?? null, t("diff.rejectThese")];
-    await rejectFileChanges(entries, { turnId, name, versions });
+    const staying = others.map(({ entry }) => entry);
+    await rejectFileChanges(entries, { turnId, name, staying, versions });
     accept.disabled = false;
     reject.disabled = false;
   });

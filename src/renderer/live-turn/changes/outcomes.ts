@@ -202,13 +202,15 @@ interface Foretold {
 
 /**
  * What to say before files go back, as the main process has foreseen it. `changes` are those that would be taken back, the
- * oldest first: several turns may have changed a file. `open` has those besides that wait for the user.
+ * oldest first: several turns may have changed a file. `open` has those besides that wait for the user, and `left` those that the
+ * same button leaves as they are.
  */
 export function foretell(
   files: readonly NamedFile[],
   foreseen: readonly RevertedFile[],
   changes: readonly NamedFile[] = files,
   open: readonly NamedFile[] = changes,
+  left: readonly NamedFile[] = [],
 ): Foretold {
   const histories = historiesOf(changes);
   const allHistories = historiesOf(open);
@@ -232,7 +234,7 @@ export function foretell(
       ok === isGoing ? (histories.get(filePath) ?? []).map(({ turnId }) => turnId) : [],
     );
   // Of a program, half of a change would stay that only works as a whole.
-  const staying = new Set(tasksOf(false));
+  const staying = new Set([...tasksOf(false), ...left.map(({ turnId }) => turnId)]);
   const isHalf = tasksOf(true).some((turnId) => staying.has(turnId));
   const beside = stagedBeside(foreseen);
   const inGit = [

@@ -2,7 +2,7 @@ import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showActionToast, showToast, store, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
-import { announceDiffEntries, changeList } from "./changes.ts";
+import { announceDiffEntries, changeList, mayBeYours } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
 import { drawNote, drawStaying, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
 
@@ -83,7 +83,7 @@ interface Rejection {
   turnId: string | null;
   /** Those that would be taken back. Several turns may have changed a file. */
   changes?: readonly FileDiff[];
-  /** What the same button leaves as it is, since it may be the user's own. */
+  /** What the same button leaves as it is, although the same task may have changed it. */
   staying?: readonly FileDiff[];
   /** The turn that the user regrets. */
   latest?: string | undefined;
@@ -145,16 +145,17 @@ async function confirmReject(
   },
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
-  const { details, hasMore } = foretell(entries, foreseen, changes, open);
+  const { details, hasMore } = foretell(entries, foreseen, changes, open, staying);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
   const isOfLatest = changes.every(({ turnId }) => turnId === latest);
   // Of a new document nothing would be left, and it may be all that the task was for.
   const isWhole = foreseen.some(({ became }) => became === "removed");
-  if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
+  const isAlone = entries.length === 1 && staying.length === 0;
+  if (isAlone && !hasMore && isOfLatest && !isWhole) return true;
   // Whoever prints the folder next would have some of the old letters among the new.
   const message = [
     ...details,
-    ...drawStaying(staying),
+    ...drawStaying(staying.filter(mayBeYours)),
     ...(unclear > 0 ? [drawNote(t("diff.unclearStay", { count: unclear }))] : []),
   ];
   return confirmDialog({ title: t("diff.rejectTitle"), message, confirmText: name, danger: true });
