@@ -74,9 +74,12 @@ export const forSearch = (text: string): string =>
     .replaceAll("\u066c", ",")
     .toLowerCase();
 
-/** Arabic and Hebrew are mostly written without these. The vowel signs of Hindi or Thai belong to their words. */
+/**
+ * Arabic and Hebrew are mostly written without these, nor with the line that makes an Arabic word longer. The vowel signs
+ * of Hindi or Thai belong to their words.
+ */
 const VOWEL_MARK =
-  "[\\u0591-\\u05bd\\u05bf\\u05c1\\u05c2\\u05c4\\u05c5\\u05c7\\u0610-\\u061a\\u064b-\\u065f\\u0670]";
+  "[\\u0591-\\u05bd\\u05bf\\u05c1\\u05c2\\u05c4\\u05c5\\u05c7\\u0610-\\u061a\\u0640\\u064b-\\u065f\\u0670]";
 const VOWEL_MARKS = new RegExp(VOWEL_MARK, "g");
 export const withoutVowelMarks = (text: string): string => text.replace(VOWEL_MARKS, "");
 
@@ -89,10 +92,11 @@ const GROUP_MARKS = new RegExp(`(?<=\\d)${GROUP_MARK}`, "g");
 /** Behind "ل", the Arabic article has no alif: "المورد" stands in "للمورد", and "اللبان" in "للبان". */
 const ARTICLE = /(?<!\p{L})(الل?)/u;
 const ARTICLE_BEHIND = "لل";
+export const behindPreposition = (word: string): string => word.replace(ARTICLE, ARTICLE_BEHIND);
 
 /** Whether a text holds a word, both as `forFinding` gives them: a bank's file has 18330.005 where a letter has 18,330.005. */
 export function holds(text: string, word: string): boolean {
-  if (text.includes(word) || text.includes(word.replace(ARTICLE, ARTICLE_BEHIND))) return true;
+  if (text.includes(word) || text.includes(behindPreposition(word))) return true;
   const ungrouped = word.replace(GROUP_MARKS, "");
   return /\d{4}/.test(ungrouped) && text.replace(GROUP_MARKS, "").includes(ungrouped);
 }

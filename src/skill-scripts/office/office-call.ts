@@ -80,6 +80,7 @@ export class OfficeCall {
     readonly reject?: string[];
     readonly any?: boolean;
     readonly everywhere?: boolean;
+    readonly words?: boolean;
     readonly language?: string;
     readonly box?: string[];
     readonly black?: string[];
@@ -103,6 +104,7 @@ export class OfficeCall {
       reject: { type: "string", multiple: true },
       any: { type: "boolean" },
       everywhere: { type: "boolean" },
+      words: { type: "boolean" },
       language: { type: "string" },
       box: { type: "string", multiple: true },
       black: { type: "string", multiple: true },

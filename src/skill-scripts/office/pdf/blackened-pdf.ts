@@ -36,7 +36,7 @@ import {
   placesOnScan,
   type SignOnScan,
 } from "./names-on-scans.ts";
-import { partsIn, toldByName } from "./parts-of-names.ts";
+import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
@@ -331,13 +331,16 @@ export async function blacken(call: OfficeCall) {
         .join("\n");
     readable += openWords(scans);
     // Either reading of a scan may see what the other has misread.
-    const partsLeft = { ...partsIn(openWords(readAgain), phrases), ...partsIn(readable, phrases) };
+    const openTexts = [openWords(readAgain), readable];
+    const partsLeft = Object.assign({}, ...openTexts.map((text) => partsIn(text, phrases)));
+    const inLongerWords = longerWordsIn(openTexts, phrases);
     const answer = {
       pdf,
       draft: inLanguageOf(readable, DRAFT),
       blackened,
       ...(notFound.length && { notFound }),
       ...(Object.keys(partsLeft).length && { partsLeft }),
+      ...(inLongerWords.length && { inLongerWords }),
       ...toldByName(path.basename(call.lastWord), phrases),
       pagesWithoutText,
       ...signsToCheck(missingSigns),

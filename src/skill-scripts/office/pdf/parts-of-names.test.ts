@@ -1,13 +1,21 @@
 import { expect, test } from "vitest";
-import { toldByName } from "./parts-of-names.ts";
+import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 
 test.each([
   ["Ruling on Lee, black.pdf", "Ann Lee", "Ruling on X, black.pdf"],
   ["Resolución_García_tachada.pdf", "GARCIA", "Resolución_X_tachada.pdf"],
+  ["حكم سلـوي حدّاد.pdf", "سلوى حداد", "حكم X.pdf"],
   ["张王鑫判决书.pdf", "王鑫", "张X判决书.pdf"],
   ["Call +49 761-554321.pdf", "+49 761 55 43 21", "Call X.pdf"],
   ["Leeds 2026.pdf", "Lee", undefined],
   ["Offer 21200.pdf", "1200", undefined],
 ])("the name %s of a copy without %s is better %s", (name, phrase, better) => {
   expect(/call the copy "(.*)"/.exec(toldByName(name, [phrase]).fileName ?? "")?.[1]).toBe(better);
+});
+
+test("a part of a name is counted in each of its writings, and what holds it in a longer word is named apart", () => {
+  const text = "احمد غادر، وقال لأحمد: خليفه هنا. Annas Auto, the annual fee, LEE and Leeds";
+  const phrases = ["أحمد خليفة", "Anna Lee"];
+  expect(partsIn(text, phrases)).toEqual({ أحمد: 1, خليفة: 1, Lee: 1 });
+  expect(longerWordsIn([text], phrases)).toEqual(["لأحمد", "Annas", "Leeds"]);
 });

@@ -1,5 +1,6 @@
-import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
-import { plain } from "./plain-text.ts";
+import { distinct, escapeRegExp, forSearch } from "../../../shared/values/index.ts";
+import { longerWords } from "../templates/word-finder.ts";
+import { plain, sameLetters } from "./plain-text.ts";
 
 /** Shorter ones stand for many things. */
 const LEAST_DIGITS = 6;
@@ -7,15 +8,17 @@ const LEAST_DIGITS = 6;
 /** Of a Chinese name, without its surname. One sign alone stands in many words. */
 const GIVEN_NAME = /^\p{sc=Han}{1,2}(\p{sc=Han}{2})$/u;
 
+const wordsOfNames = (phrases: readonly string[]): string[] =>
+  phrases.flatMap((phrase) => {
+    const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
+    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
+  });
+
 /**
  * Single words of a name that stand by themselves, such as the surname or a Chinese given name alone, and the digits of a
  * telephone or account number in another grouping: whoever hides the whole means them.
  */
 function findersOfParts(phrases: readonly string[]): [part: string, finder: RegExp][] {
-  const parts = phrases.flatMap((phrase) => {
-    const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
-    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
-  });
   const numbers = phrases.flatMap((phrase): [string, RegExp][] => {
     // A country's code, of up to three digits, takes the place of the first zero.
     const isAbroad = /^\s*(?:\+|00)/.test(phrase);
@@ -28,7 +31,7 @@ function findersOfParts(phrases: readonly string[]): [part: string, finder: RegE
   });
   const given = phrases.flatMap((phrase) => GIVEN_NAME.exec(plain(phrase))?.[1] ?? []);
   return [
-    ...distinct([...parts, ...given]).map((word): [string, RegExp] => [
+    ...distinct([...wordsOfNames(phrases), ...given]).map((word): [string, RegExp] => [
       word,
       finderOf(word, given.includes(word)),
     ]),
@@ -38,8 +41,8 @@ function findersOfParts(phrases: readonly string[]): [part: string, finder: RegE
 
 /** A line end may part the words, and marks may stand on their letters. No blanks part Chinese words: there they may be `within` others. */
 function finderOf(words: string, within: boolean): RegExp {
-  const letters = [...plain(words)]
-    .map((letter) => `${escapeRegExp(letter)}\\p{M}*`)
+  const letters = [...sameLetters(plain(words))]
+    .map((letter) => `${escapeRegExp(letter)}[\\p{M}\u0640]*`)
     .join("[\\s_\\p{Pd}\u00ad]*");
   // The number of a footnote touches a name.
   const other = /\p{N}/u.test(words) ? "[\\p{L}\\p{N}]" : "\\p{L}";
@@ -47,21 +50,30 @@ function finderOf(words: string, within: boolean): RegExp {
 }
 
 export function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
-  const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
+  const same = sameLetters(text);
   const counts = findersOfParts(phrases).map(
-    ([part, finder]) => [part, unmarked.match(finder)?.length ?? 0] as const,
+    ([part, finder]) => [part, same.match(finder)?.length ?? 0] as const,
   );
   return Object.fromEntries(counts.filter(([, count]) => count));
 }
+
+export const longerWordsIn = (texts: readonly string[], phrases: readonly string[]): string[] =>
+  longerWords(wordsOfNames(phrases), texts);
 
 /** Whoever gets the copy reads its file's name first. */
 export function toldByName(fileName: string, phrases: readonly string[]): { fileName?: string } {
   const whole = phrases.map((phrase) => finderOf(phrase, /\p{sc=Han}/u.test(phrase)));
   const finders = [...whole, ...findersOfParts(phrases).map(([, finder]) => finder)];
   const name = fileName.normalize("NFD");
-  const better = finders.reduce((left, finder) => left.replace(finder, "X"), name).normalize("NFC");
+  const better = finders.reduce(withoutName, name).normalize("NFC");
   if (better === name.normalize("NFC")) return {};
   return {
     fileName: `"${fileName}" itself tells what is to be black. Unless that is another word there, call the copy "${better}".`,
   };
 }
+
+const withoutName = (text: string, finder: RegExp) =>
+  [...forSearch(text).matchAll(finder)].reduceRight(
+    (left, { 0: found, index }) => `${left.slice(0, index)}X${left.slice(index + found.length)}`,
+    text,
+  );

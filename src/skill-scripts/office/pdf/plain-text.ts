@@ -1,3 +1,8 @@
+import { forFinding } from "../../../shared/values/index.ts";
+
+/** For telling what may be left of a name. To hide it so would take each "على" along with "علي". */
+export const sameLetters = (text: string) => forFinding(text.normalize("NFKD")).replace(/\p{M}/gu, "");
+
 /**
  * Without what the same name is often written with or without, such as the hyphen where a line ends. A document may
  * name a bracket by its look.
@@ -5,7 +10,7 @@
 export const plain = (text: string) =>
   text
     .normalize("NFKD")
-    .replace(/[\s\p{M}\p{Pd}\u00ad]/gu, "")
+    .replace(/[\s\p{M}\p{Pd}\u00ad\u0640]/gu, "")
     .replace(/[’‘ʼ]/g, "'")
     .replace(/[)\]}»]/g, (bracket) => "([{«".charAt(")]}»".indexOf(bracket)))
     .toLowerCase();

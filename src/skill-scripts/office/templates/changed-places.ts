@@ -14,27 +14,42 @@ export function placeOf(text: string, start: number, end: number, [open, close] 
 }
 
 /**
- * Whether "2026-01" is a year, or "Meierhof" the party Meier, only a reader can tell. A phrase that stood once, between
- * blanks and marks, is what was meant: a whole translation has hundreds of these.
+ * Whether "2026-01" is a year, or "Meierhof" the party Meier, only a reader can tell, so these come first. A phrase that stood
+ * once, between blanks and marks, is what was meant: a whole translation has hundreds of these.
  */
-export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
+export function placesToCheck(places: Iterable<readonly [phrase: string, places: readonly string[]]>) {
   const changedIn: Record<string, string[]> = {};
   let room = MAX_LISTED;
   let notListed = 0;
   for (const [phrase, all] of places) {
-    if (all.length === 1 && !TOUCHES_WORD.test(all[0] ?? "")) continue;
-    const counts = new Map<string, number>();
-    for (const place of all) counts.set(place, (counts.get(place) ?? 0) + 1);
-    const listed = mostUnlike([...counts.keys()], Math.min(room, MAX_LISTED_OF_PHRASE));
-    room -= listed.length;
-    notListed += counts.size - listed.length;
-    const timesOf = (place: string) => counts.get(place) ?? 0;
-    if (listed.length)
-      changedIn[phrase] = listed.map((place) =>
-        timesOf(place) > 1 ? `${place} (${timesOf(place)} times)` : place,
-      );
+    const [within, whole] = [true, false].map((isWithin) =>
+      all.filter((place) => TOUCHES_WORD.test(place) === isWithin),
+    ) as [string[], string[]];
+    const listed: string[] = [];
+    for (const some of [eachWordOnce(within), all.length > 1 ? whole : []]) {
+      const counts = new Map<string, number>();
+      for (const place of some) counts.set(place, (counts.get(place) ?? 0) + 1);
+      const shown = mostUnlike([...counts.keys()], Math.min(room, MAX_LISTED_OF_PHRASE));
+      room -= shown.length;
+      notListed += counts.size - shown.length;
+      for (const place of shown) {
+        const times = counts.get(place) ?? 0;
+        listed.push(times > 1 ? `${place} (${times} times)` : place);
+      }
+    }
+    if (listed.length) changedIn[phrase] = listed;
   }
   return { changedIn, ...(notListed && { morePlaces: notListed }) };
+}
+
+const LONGER_WORD = /[\p{L}\p{M}\p{N}.-]*\[.*\](?:[.-]?[\p{L}\p{M}\p{N}])*/u;
+
+/** A novel has "[علي]ه" on each page. What stands beside it tells more only of a word that is there once. */
+function eachWordOnce(places: readonly string[]): string[] {
+  const words = places.map((place) => LONGER_WORD.exec(place)?.[0] ?? place);
+  const [seen, isOften] = [new Set<string>(), new Set<string>()];
+  for (const word of words) (seen.has(word) ? isOften : seen).add(word);
+  return words.map((word, index) => (isOften.has(word) ? word : (places[index] ?? word)));
 }
 
 /**

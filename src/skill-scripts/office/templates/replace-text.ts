@@ -15,6 +15,7 @@ import {
 } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { pdfStays } from "../pdf/bold-words.ts";
+import { sheetParts } from "../sheets/sheet-text.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
@@ -79,6 +80,7 @@ import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
+import { isWithinWord } from "./word-finder.ts";
 import { openWordsBesideCells } from "./words-beside-cells.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
@@ -117,7 +119,7 @@ export const changesSchema = phrasesSchema.refine(
 
 const FORMS = [
   "FILE",
-  "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--track AUTHOR] [--everywhere] [--any] [--language de-DE]",
+  "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--track AUTHOR] [--everywhere] [--any] [--words] [--language de-DE]",
 ];
 
 /**
@@ -127,7 +129,7 @@ const FORMS = [
 export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf");
   if (extensionOf(source) === ".pdf") throw await pdfStays(source, call.env);
-  const { track: author, final, accept, reject, any, everywhere } = call.options;
+  const { track: author, final, accept, reject, any, everywhere, words: isWhole } = call.options;
   const isDeciding = Boolean(final || accept || reject);
   const language = call.options.language === undefined ? null : languageNamed(call.options.language);
   if ((author !== undefined || isDeciding) && !extensionOf(source).startsWith(".do"))
@@ -203,12 +205,12 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const clauses = await clauseNumbersIn(file);
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
   const ofRows = rows.rewordings.map((one) =>
-    replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses }),
+    replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses, isWhole }),
   );
   const ofText = replacePhrases(
     all.filter((one) => !rows.paragraphs.has(one)),
     Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
-    { tracking, clauses, subClauses },
+    { tracking, clauses, subClauses, isWhole },
   );
   const { leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
   const replaced = [...ofRows, ofText];
@@ -258,6 +260,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const phrase of numbering.replaced) unseen.add(phrase);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
+  const reworded = new Map([...places].filter(([phrase]) => changes[phrase] !== phrase));
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   const isUnchanged = !isEnough && Object.keys(changes).length > 0;
@@ -272,7 +275,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     };
   }
   if (isUnchanged)
-    throw notFound(missing, everywhere && (await findLeft(file, changes, all, { isThorough: true })));
+    throw notFound(
+      missing,
+      (everywhere || isWhole) && (await findLeft(file, changes, all, { isThorough: everywhere })),
+    );
   await putNotes(file, notes);
   await formulas.put(await textPartsOf(file));
   const marksToCheck = await nameMarks(unsure, tracking);
@@ -317,8 +323,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(isAsBefore && { unchanged: NOTHING_TO_DECIDE }),
     ...(oldText && { textToCorrect: TEXT_TO_CORRECT(oldText) }),
     replaced: {
-      phrases: new Set([...places.keys(), ...unseen]).size,
-      ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
+      phrases: new Set([...reworded.keys(), ...unseen]).size,
+      ...placesToCheck(new Map([...(decided?.places ?? []), ...reworded])),
     },
     ...formulas.leftAsText,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
@@ -326,6 +332,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...looksToCheck,
     ...(unclear.size > 0 && { newLinesLookLike: Object.fromEntries(unclear) }),
     ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
+    ...(isTranslated && isWorkbook && { sheetsNotRenamed: [...(await sheetParts(file)).keys()] }),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
     ...marksToCheck,
@@ -366,6 +373,8 @@ const contentOf = (parts: readonly Document[]) =>
         : "";
     })
     .join("");
+
+const lastWordOf = (text: string) => /\S*$/.exec(text)?.[0];
 
 const plainPhrase = (phrase: readonly [string, string]) =>
   phrase.map((text) => text.replace(/<\/?\d+>/g, "")) as [string, string];
@@ -414,7 +423,7 @@ const WHOLE_ROWS =
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
-    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number." +
+    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number or, with --words, of a longer word." +
       (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : "") +
       (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
@@ -444,7 +453,14 @@ export function replacePhrases(
     tracking = null,
     clauses = new Map(),
     subClauses = new Set(),
-  }: { tracking?: Tracking | null; clauses?: ClauseNumbers; subClauses?: ReadonlySet<string> } = {},
+    isWhole = false,
+  }: {
+    tracking?: Tracking | null;
+    clauses?: ClauseNumbers;
+    subClauses?: ReadonlySet<string>;
+    /** Leaves "Ann" in "Anna". */
+    isWhole?: boolean;
+  } = {},
 ): Replaced {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
@@ -454,7 +470,8 @@ export function replacePhrases(
       ...{ places: new Map(), leftInNumbers: [], missing: [] },
       ...{ moved: [], leftBehind: [], unsure, unclear: new Map(), between: new Map() },
     };
-  const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
+  // A vowel sign or accent belongs to the letter before it.
+  const pattern = new RegExp(`(?:${longestFirst.map(phrasePattern).join("|")})(\\p{M}*)`, "gu");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
@@ -467,14 +484,20 @@ export function replacePhrases(
   const { moving, staying } = clausesThatMove(paragraphs, changes);
   const nameLeft = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
-  const phraseOf = ([found]: RegExpMatchArray) =>
-    changes.has(found) ? found : (asSeen.get(asRead(found)) ?? found);
+  const phraseOf = ([found, marks = ""]: RegExpMatchArray) => {
+    const letters = found.slice(0, found.length - marks.length);
+    return changes.has(letters) ? letters : (asSeen.get(asRead(letters)) ?? letters);
+  };
   const wordingFor = (match: RegExpMatchArray) => {
-    const wording = changes.get(phraseOf(match)) ?? match[0];
+    const phrase = phraseOf(match);
+    const fresh = changes.get(phrase) ?? phrase;
+    const wording = lastWordOf(fresh) === lastWordOf(phrase) ? fresh + (match[1] ?? "") : fresh;
     return match[0].search(SIGNS_OF_ORDER) < 0 ? wording : withNumbersInOrder(wording, match.input);
   };
+  const isPartOfWord = ({ 0: found, index = 0, input = "" }: RegExpMatchArray) =>
+    isWithinWord(input, index) || isWithinWord(input, index + found.length);
   const isLeft = (match: RegExpMatchArray) =>
-    headings.has(phraseOf(match)) && match.input?.trim() !== match[0];
+    (isWhole && isPartOfWord(match)) || (headings.has(phraseOf(match)) && match.input?.trim() !== match[0]);
   const replacementOf = (match: RegExpMatchArray, paragraph: Element) => {
     const { 0: found, index = 0, input = "" } = match;
     const phrase = phraseOf(match);

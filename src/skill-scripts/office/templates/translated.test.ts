@@ -169,6 +169,7 @@ test("a translated workbook compares with the new words, and names those in form
   expect(await run(replaceText, "a.xlsx c.json b.xlsx")).toMatchObject({
     ok: true,
     textsLeftInFormulas: { "Expr*": "Bestellung!B3", offen: "Bestellung!A2" },
+    sheetsNotRenamed: ["Bestellung"],
   });
   const made = (await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"))).getWorksheet("Bestellung");
   expect(Object.keys(formulas).map((cell) => made?.getCell(cell).formula)).toEqual([

@@ -30,6 +30,7 @@ import {
   finderOf,
   type Hiding,
   LEAST_LETTERS_OF_PART,
+  longerWords,
   spelled,
   wordsOf,
 } from "./word-finder.ts";
@@ -48,6 +49,8 @@ function hidingIn(kind: KindOfText, text: string, isTold: boolean): Hiding {
   return ["name", "sheet", "formula"].includes(kind) ? "joined" : "words";
 }
 
+const IN_LONGER_WORDS = "perhaps within longer words";
+
 /** Whether these say the old figure, only a reader can tell. */
 const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
 
@@ -58,12 +61,12 @@ const SENTENCE_MARK = /[，。；]/;
  * With each word of a name, since "Kessler" alone tells who "Ms Ulrike Kessler" is. Only a reader knows which are names. Chinese
  * ones have no capital letter, but what is longer and goes with commas or stops is a piece of a sentence.
  */
-function takenOut(changes: Readonly<Record<string, string>>): Set<string> {
+function takenOut(changes: Readonly<Record<string, string>>): string[] {
   const written = Object.values(changes);
   const added = new Set(written.flatMap(wordsOf));
   const isWritten = (word: string) =>
     HAN.test(word) ? written.some((text) => text.includes(word)) : added.has(word.toLowerCase());
-  const texts = Object.entries(changes).flatMap(([old, fresh]) => {
+  return Object.entries(changes).flatMap(([old, fresh]) => {
     if (` ${spelled(fresh)} `.includes(` ${spelled(old)} `)) return [];
     const names = differences(old, fresh)
       .map(({ removed }) => {
@@ -77,7 +80,6 @@ function takenOut(changes: Readonly<Record<string, string>>): Set<string> {
       .filter((word) => /^(?!\p{Ll})\p{L}{3}|^\p{sc=Han}{2}/u.test(word) && !isWritten(word));
     return [old, ...names];
   });
-  return new Set(texts.map(spelled).filter(Boolean));
 }
 
 type TextLeft = Pick<Unseen, "place" | "kind" | "cell"> & { readonly text: string };
@@ -108,7 +110,8 @@ export async function findLeft(
     ...how
   }: Omit<Looking, "seen"> & { readonly reworded?: readonly (readonly [string, string])[] } = {},
 ): Promise<Record<string, string[]>> {
-  const gone = new Set([...takenOut(changes), ...amountsInWordsTakenOut(reworded)]);
+  const words = takenOut(changes);
+  const gone = new Set([...words.map(spelled).filter(Boolean), ...amountsInWordsTakenOut(reworded)]);
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
   const goneDates = datesTakenOut([...Object.entries(changes), ...reworded]);
@@ -129,11 +132,14 @@ export async function findLeft(
     contexts.push(context);
     found.set(place, byPhrase.set(phrase, contexts));
   };
+  const others = new Set<string>();
   const look = ({ place, kind, cell, text }: TextLeft) => {
     // What a cell shows as part of a longer number is no trace of it.
     if (kind === "number" && !gone.has(text)) return;
     const here: Found[] = [];
-    for (const one of find(wordsOfKind(kind, text), hidingIn(kind, text, true))) {
+    const all = find(wordsOfKind(kind, text), hidingIn(kind, text, true));
+    if (kind === "text") others.add(without(text, all));
+    for (const one of all) {
       if (kept.has(one.phrase) || isCommand({ place }, text, one.start)) continue;
       const last = here.at(-1);
       // A name is told as one.
@@ -167,8 +173,19 @@ export async function findLeft(
   if (how.isThorough)
     for (const name of file.names(/./).filter((one) => !WITH_MARKUP.test(one) && !EMBEDDED.test(one)))
       for (const phrase of phrasesInBytes(await file.bytes(name), gone)) add(name, phrase, `[${phrase}]`);
-  return Object.fromEntries([...found].map(([place, byWord]) => [place, shortList([...byWord.values()])]));
+  // In a new text, it is meant to stand there.
+  const written = new Set(Object.values(changes).flatMap(wordsOf));
+  const longer = longerWords(words.filter(isName), others, written);
+  return Object.fromEntries([
+    ...Array.from(found, ([place, byWord]) => [place, shortList([...byWord.values()])]),
+    ...(longer.length ? [[IN_LONGER_WORDS, longer]] : []),
+  ]);
 }
+
+const isName = (text: string) => !/^\P{L}*\p{Ll}/u.test(text);
+
+const without = (text: string, places: readonly Found[]) =>
+  places.reduceRight((left, { start, end }) => `${left.slice(0, start)} ${left.slice(end)}`, text);
 
 /** A picture may name its author, and the settings of a printer its owner. */
 function phrasesInBytes(bytes: Uint8Array, phrases: ReadonlySet<string>): string[] {
@@ -285,8 +302,11 @@ class NewWords implements Wording {
   putInto(texts: string[], unseen: Pick<Unseen, "place" | "kind">): void {
     const whole = texts.join("");
     const hiding = hidingIn(unseen.kind, whole, false);
-    for (const one of this.#find(wordsOfKind(unseen.kind, whole), hiding).reverse()) {
-      if (isCommand(unseen, whole, one.start)) continue;
+    const text = wordsOfKind(unseen.kind, whole);
+    for (const one of this.#find(text, hiding).reverse()) {
+      // Another spelling may be another word, as "على" is beside "علي": that is told, and stays.
+      const isAsNamed = wordsOf(text.slice(one.start, one.end)).join("") === one.phrase.replaceAll(" ", "");
+      if (!isAsNamed || isCommand(unseen, whole, one.start)) continue;
       this.found.add(one.phrase);
       const phrase = this.#bySpelling.get(one.phrase) ?? "";
       // With the brackets around a note.
