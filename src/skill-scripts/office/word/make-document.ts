@@ -736,12 +736,9 @@ function paragraph(
     },
   );
   let { alignment } = options;
-  // A heading stands on the side of its column, whatever it is written in, and so does a name. An English text beside its
-  // translation begins on its own side.
+  // What a column holds stands on its side, whatever it is written in.
   const isHeading = options.style === "TableHeader" || options.style === "RuledHeader";
-  const isOnOneLine = Math.max(...text.split("\n").map(textWidth)) * LETTER_PIXELS < width;
-  if (direction === "ltr" && around === "rtl" && (isHeading || isOnOneLine) && alignment === "left")
-    alignment = "right";
+  if (direction === "ltr" && around === "rtl" && width && alignment === "left") alignment = "right";
   if (direction === "rtl" && alignment !== "center") {
     // The columns of a table are on the left where nothing says more.
     const isOnLeft = alignment === "left" && (!width || (isHeading && around === "ltr"));
@@ -750,6 +747,16 @@ function paragraph(
     else alignment = isOnLeft ? "left" : "right";
   }
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
+}
+
+/** As a column of English sentences beside their translation, while names that fit on one line stand as in any Arabic column. */
+function holdsForeignTexts(cells: readonly string[], width: number): boolean {
+  const written = cells.filter((cell) => /\p{L}/u.test(cell));
+  const foreign = written.filter((cell) => !hasReversedWord(cell));
+  const lines = foreign.flatMap((cell) => cell.split("\n"));
+  return (
+    2 * foreign.length > written.length && lines.some((line) => textWidth(line) * LETTER_PIXELS >= width)
+  );
 }
 
 function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
@@ -763,12 +770,12 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
   const line = hasHeader && !isThreeLine ? lineOf(hasAllLines ? "000000" : COLOURS.line) : noLine;
   const edge = isThreeLine ? lineOf("000000", 12) : line;
   const side = hasAllLines ? line : noLine;
-  const sides = columns.map((_, column) =>
-    directionOfColumn(
-      direction,
-      rows.slice(hasHeader ? 1 : 0).map((cells) => plainText(cells[column] ?? [])),
-    ),
-  );
+  const roomOf = (column: number) => (((widths[column] ?? 0) - 2 * across) / twips(1)) * PIXELS_PER_POINT;
+  const sides = columns.map((_, column) => {
+    const cells = rows.slice(hasHeader ? 1 : 0).map((row) => plainText(row[column] ?? []));
+    const side = directionOfColumn(direction, cells);
+    return side === "rtl" && holdsForeignTexts(cells, roomOf(column)) ? "ltr" : side;
+  });
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
@@ -781,7 +788,6 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
         ? given.flatMap((span) => (span.formula && lettersOf(span.formula.tex)) ?? span)
         : given;
       const size = widths[column] ?? 0;
-      const room = ((size - 2 * across) / twips(1)) * PIXELS_PER_POINT;
       const letters = scale === TYPE_SCALE.small ? undefined : Math.floor(manuscript.size * scale * 2);
       return new TableCell({
         width: { size, type: "dxa" },
@@ -793,7 +799,7 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
             spans,
             { style, keepNext, alignment: columns[column]?.align },
             sides[column] ?? direction,
-            room,
+            roomOf(column),
             letters,
           ),
         ],
