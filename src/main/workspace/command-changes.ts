@@ -16,7 +16,7 @@ import { countJobWrites, type JobAtWork } from "./job-losses.ts";
 import { type Command, isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { ChangedOutside } from "./versions/index.ts";
+import type { ChangedOutside, EndOfCommand } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
@@ -53,11 +53,7 @@ export class CommandChanges {
    * Around a command, as around a tool that writes: before it, what others have written is told apart from the turn's work,
    * and at its end what it has changed is recorded. Answers what ends this, and then tells the model what was lost.
    */
-  async hold(
-    folder: string,
-    places: readonly string[],
-    starting: StartingCommand,
-  ): Promise<() => Promise<string>> {
+  async hold(folder: string, places: readonly string[], starting: StartingCommand): Promise<EndOfCommand> {
     const { sessionId, turnId } = starting;
     const reading = readCommand(starting.input, folder);
     const { input } = reading;
@@ -90,8 +86,8 @@ export class CommandChanges {
       // What starts a job names its files too.
       beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
     });
-    return async () => {
-      const told = letGo();
+    return async (ended) => {
+      const told = letGo(ended);
       command.endedAt = Date.now();
       command.jobsWrote = countWritten();
       this.#parts.others.keepFor(folder, turnId);

@@ -144,7 +144,7 @@ function describe(verdict: FileVerdict): string {
   if (kind === "in_conflict")
     return (
       `Your turn ended while open work of the user in ${named} had come back from a git stash with conflicts, and they know that. ` +
-      "It stands there between conflict marks, and the stash is a copy: do not pop it again. Unless they have settled that, do so before " +
+      "It stands there between conflict marks, and the stash is a copy, with what they had staged: do not pop it again. Unless they have settled that, do so before " +
       "you go on, and keep what they have written."
     );
   if (kind === "unfinished")

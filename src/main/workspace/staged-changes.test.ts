@@ -8,6 +8,7 @@ import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { recordChanges } from "./folder-fixture.ts";
 import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { SavedMeanwhile } from "./versions/saved-meanwhile.ts";
 
 let folder = "";
 let versions: WorkspaceVersionService;
@@ -527,6 +528,51 @@ describe("what the user saves while a command runs", () => {
   });
 });
 
+describe("what the user had saved while a script wrote over it", () => {
+  const rules = "// find a parcel\n\nif (n > 50) find(n);\n\nfind(rest);\n\nconst PORT = 1;\n";
+  const withOwn = rules.replace("const PORT", "const LATE_VANS = 7; // Meera\nconst PORT");
+
+  /** A turn with one command, which has ended as the answer comes. */
+  async function command(turnId: string, line: string, work: () => unknown) {
+    const baseline = await versions.captureBaseline(folder);
+    const call = { id: turnId, input: { command: line } };
+    const turn = { sessionId: "s1", turnId, turnStartedAt: baseline.capturedAt };
+    const letGo = await changes.holdUnkept(folder, [], { ...turn, ...call });
+    const startedAt = Date.now();
+    await work();
+    const telling = changes.describeLossSince(folder, startedAt, new Set(), turnId);
+    await letGo();
+    const calls = [{ ...call, startedAt, endedAt: Date.now() }];
+    const end = () =>
+      changes.takeFolderChanges("s1", { turnId, calls, baseline: () => baseline, names: () => true });
+    return { turnId, told: await telling, end };
+  }
+
+  it.each([
+    ["at once, with a sign in a line that the script has changed too", false, withOwn.replace(">", ">=")],
+    ["in a later turn", true, withOwn],
+  ])("stays when the assistant has put it back %s, and all is rejected", async (_, isLater, saved) => {
+    put("price.ts", rules);
+    git("commit", "-qam", "rules");
+    const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+    const script = await command("t1", "node rename.js price.ts", async () => {
+      put("price.ts", saved);
+      await expect.poll(() => reading.mock.settledResults[0]?.type, { timeout: 5000 }).toBe("fulfilled");
+      put("price.ts", rules.replaceAll("find", "load"));
+    });
+    reading.mockRestore();
+    expect(script.told).toContain('had been saved there since: "price.ts"');
+    if (isLater) await script.end();
+    const latest = isLater ? await command("t2", "ls", () => undefined) : script;
+    changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("price.ts") });
+    put("price.ts", saved.replaceAll("find", "load"));
+    changes.emitDiffForTool("s1", "edit", latest.turnId);
+    await latest.end();
+    await reject();
+    expect(readFileSync(at("price.ts"), "utf8")).toBe(saved);
+  });
+});
+
 describe("a commit that takes in the user's work", () => {
   let turnStartedAt = 0;
   const begin = async () => {
@@ -691,6 +737,11 @@ describe("what the user had staged and a command has unstaged", () => {
   };
   const stash = () => void git("stash", "-q");
   const pop = () => void git("stash", "pop", "-q");
+  const popWhole = () => void git("stash", "pop", "-q", "--index");
+  const begin = async (next: string) => {
+    turnId = next;
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+  };
   const commitOwn = () => {
     put("mine.ts", "mine.ts 12\n\n\nits end\n");
     git("commit", "-qam", "its end");
@@ -736,7 +787,36 @@ describe("what the user had staged and a command has unstaged", () => {
 
   it.each([
     ["a stash of an earlier turn", () => run(stash), pop],
+    [
+      "a stash that another conversation has made after this one had begun",
+      async () => {
+        await begin("t2");
+        turnId = "t1";
+        await run(stash);
+        return "is at work";
+      },
+      pop,
+    ],
     ["a stash of their own", async () => stash(), pop],
+    [
+      "a stash of their own, of what a command had put aside before",
+      () => run(stash, popWhole).then(stash),
+      pop,
+    ],
+    [
+      "what had come back with a conflict, and the copy in the stash is dropped",
+      () =>
+        run(stash, () => {
+          put("mine.ts", "day\n\n\nend\n");
+          git("commit", "-qam", "day");
+          expect(pop).toThrow();
+        }),
+      () => {
+        put("mine.ts", "half done by day\n\n\nend\n");
+        git("reset", "-q");
+        git("stash", "drop", "-q");
+      },
+    ],
     [
       "what a rebase had put aside that stopped in an earlier turn",
       async () => {
@@ -756,16 +836,15 @@ describe("what the user had staged and a command has unstaged", () => {
       },
     ],
   ])("is told once when %s comes back", async (_, putAside, bringBack) => {
-    await putAside();
-    turnId = "t2";
-    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    const isAtWork = (await putAside()) === "is at work";
+    if (isAtWork) turnId = "t2";
+    else await begin("t2");
     const [told, later] = await run(bringBack, () => put("later.ts", "14\n"));
     expect(told).toContain('is in no commit or stash: "gone.ts", "mine.ts", "tariff.ts".');
     expect(later).toBe("");
   });
 
   it("is not told where it is staged again, or committed", async () => {
-    const popWhole = () => git("stash", "pop", "-q", "--index");
     const edit = () => {
       put("mine.ts", "half done\n\n\nend\nand more\n");
       git("add", "mine.ts");
@@ -779,11 +858,69 @@ describe("what the user had staged and a command has unstaged", () => {
     expect([told?.includes("no longer staged"), later]).toEqual([false, ""]);
   });
 
+  it("is told again when it is lost once more after the way back from a stash of their own", async () => {
+    stash();
+    for (const turn of ["t2", "t3"]) {
+      await begin(turn);
+      const [told = ""] = await run(pop);
+      expect(told).toContain('in no commit or stash: "gone.ts", "mine.ts", "tariff.ts".');
+      const [, command = ""] = /`(git restore .+?)`/.exec(told) ?? [];
+      await run(() => execFileSync("/bin/sh", ["-c", command], { cwd: folder }), stash);
+    }
+  });
+
+  it("is told by the next command where one was stopped that has cost it", async () => {
+    const starting = { sessionId: "s1", turnId, turnStartedAt, id: "stopped", input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    stash();
+    pop();
+    await letGo({ isStopped: true });
+    await begin("t2");
+    const nothing = () => undefined;
+    const [told, later] = await run(nothing, nothing);
+    expect(told).toContain('in no commit or stash: "gone.ts", "mine.ts", "tariff.ts".');
+    expect(later).toBe("");
+  });
+
   it("is not told where they have a stash dropped", async () => {
     stash();
     turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
     expect(await run(() => git("stash", "drop", "-q"))).toEqual([""]);
   });
+});
+
+it("tells the model when a command has taken an old stash of the user's into their files, with the way back", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-12-24T10:00:00Z");
+  put("price.ts", "price.ts 12\n// idea: a table of prices\n");
+  put("table.ts", "a table\n");
+  git("add", "table.ts");
+  put("draft.ts", "a draft\n");
+  git("stash", "-qu", "-m", "table of prices");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  put("mine.ts", "half done\n");
+  const run = async (turnId: string, work: () => void) => {
+    const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+    const starting = { sessionId: "s1", turnId, turnStartedAt, id: turnId, input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    work();
+    return letGo();
+  };
+  const pop = () => void git("stash", "pop", "-q");
+  await run("t1", () => git("stash", "-q"));
+  changes.close();
+  start();
+  expect(await run("t2", pop)).toBe("");
+  const [before, stashes] = [git("status", "--porcelain"), git("stash", "list")];
+  // Once it is back in its place, it is the user's as before.
+  for (const turnId of ["t3", "t4"]) {
+    const told = await run(turnId, pop);
+    expect(told).toMatch(/"draft\.ts".+ on 2020-12-24, as "On main: table of prices"/);
+    const [, command = ""] = /`(git stash store .+?)`/.exec(told) ?? [];
+    expect(await run(`${turnId}-back`, () => execFileSync("/bin/sh", ["-c", command], { cwd: folder }))).toBe(
+      "",
+    );
+    expect([git("status", "--porcelain"), git("stash", "list")]).toEqual([before, stashes]);
+  }
 });
 
 it("tells the model beside the command which work a stash still holds", async () => {

@@ -22,6 +22,7 @@ import { Review } from "./review.ts";
 import type { RevertOptions } from "./take-back.ts";
 import { ToolChanges } from "./tool-changes.ts";
 import { type UncomparedTurn, UncomparedTurns } from "./uncompared-turns.ts";
+import type { EndOfCommand } from "./versions/index.ts";
 
 export interface TurnFileChangesOptions extends RecordedChangesOptions {
   readonly versions: VersionFiles;
@@ -101,11 +102,7 @@ export class TurnFileChanges {
     this.#tools.emitDiffForTool(...call);
   }
 
-  holdUnkept(
-    folder: string,
-    places: readonly string[],
-    starting: StartingCommand,
-  ): Promise<() => Promise<string>> {
+  holdUnkept(folder: string, places: readonly string[], starting: StartingCommand): Promise<EndOfCommand> {
     return this.#commands.hold(folder, places, starting);
   }
 

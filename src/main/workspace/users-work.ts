@@ -1,8 +1,8 @@
-import { errorMessage, getLogger } from "../base/index.ts";
+import { decodeText, errorMessage, getLogger } from "../base/index.ts";
 import { hasConflictOf, withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
-import { mergeTexts } from "./merge.ts";
+import { mergeTexts, replacementsIn } from "./merge.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 interface ChangedFile {
@@ -25,9 +25,10 @@ interface OthersWork {
 export async function othersWorkIn(
   versions: Pick<WorkspaceVersionService, "readFiles">,
   folder: string,
-  { path, usersIn, inGit, readMade, readPast, movedTo }: TouchedFile,
+  file: TouchedFile,
   { stood: found, after }: ChangedFile,
 ): Promise<OthersWork | undefined> {
+  const { path, usersIn, inGit, readMade, readPast, movedTo } = file;
   if (movedTo || !after || found === undefined) return undefined;
   if (inGit === "brought") return { content: after };
   // It has lines of both sides, and one of them may be the assistant's.
@@ -35,6 +36,8 @@ export async function othersWorkIn(
   const stood = found && withoutConflicts(found, after);
   if (found && !stood) return { content: undefined };
   if (inGit && stood) return stood === found ? undefined : { content: stood };
+  const saved = stood && (await findSaved(file, stood, after));
+  if (saved) return { content: saved };
   const files = usersIn && (await versions.readFiles(folder, usersIn, [path]).catch(notRead(path)));
   const users = files ? files.get(path)?.content : undefined;
   const brought = (await readMade?.().catch(notRead(path))) ?? [];
@@ -70,6 +73,9 @@ export async function othersWorkIn(
   return { content, revision: content === users ? usersIn : undefined };
 }
 
+/** And each sign beside them. */
+const WORD = /[\p{L}\p{M}\p{N}]+|\S/gu;
+
 /** Where nobody can tell whose a text is, that is said, unless one of its beginnings explains all of it. In lines. */
 const UNCLEAR = 0.5;
 
@@ -83,8 +89,11 @@ export async function closestWork(
   file: TouchedFile,
   { begun, after }: { readonly begun: readonly FileContent[]; readonly after: Buffer },
 ): Promise<OthersWork | undefined> {
+  const [first = null] = begun;
+  const saved = first && (await findSaved(file, first, after));
+  if (saved) return { content: saved };
   let closest: OthersWork | undefined;
-  let least = distance(begun[0] ?? null, after);
+  let least = distance(first, after);
   for (const stood of begun) {
     const work = await othersWorkIn(versions, folder, file, { stood, after });
     const away = work?.content ? distance(work.content, after) : UNCLEAR;
@@ -93,6 +102,29 @@ export async function closestWork(
     least = away;
   }
   return closest;
+}
+
+/**
+ * What the user had saved while a program wrote over it, where somebody has put that back: their change may be a single sign in a
+ * line that the program has changed too, so each word counts.
+ */
+async function findSaved(
+  { path, readPassedOver }: TouchedFile,
+  stood: Buffer,
+  after: Buffer,
+): Promise<Buffer | undefined> {
+  const saved = (await readPassedOver?.().catch(notRead(path))) ?? [];
+  const least = saved.length > 0 ? countChangedWords(stood, after) : 0;
+  return saved.find((text) => countChangedWords(text, after) < least);
+}
+
+function countChangedWords(before: Buffer, after: Buffer): number {
+  const [earlier = [], later = []] = [before, after].map((text) => decodeText(text).match(WORD) ?? []);
+  const changes = replacementsIn(earlier, later);
+  return (
+    changes?.reduce((count, { from, to, lines }) => count + to - from + lines.length, 0) ??
+    Number.POSITIVE_INFINITY
+  );
 }
 
 const notRead = (file: string) => (error: unknown) => {

@@ -187,13 +187,14 @@ export async function toldAfter(
     return async () => "";
   });
   const endSigns = giveSignsOfLife();
-  const letGo = () => {
+  const letGo = (isStopped: boolean) => {
     endSigns();
-    return end();
+    return end({ isStopped });
   };
-  turn.heldFiles.add(letGo);
+  const letGoStopped = () => letGo(true);
+  turn.heldFiles.add(letGoStopped);
   // The user has stopped it while the command waited.
-  if (!turn.open) inBackground(letGo(), "held files were not let go");
+  if (!turn.open) inBackground(letGoStopped(), "held files were not let go");
   const since = Date.now();
   const look = () =>
     withinTime(
@@ -203,9 +204,9 @@ export async function toldAfter(
     );
   return {
     async tellAfter() {
-      turn.heldFiles.delete(letGo);
+      turn.heldFiles.delete(letGoStopped);
       const packed = tellOfPackedWorkFolder({ input, cwd, openFolders, since });
-      return (await Promise.all([look(), letGo(), packed])).filter(Boolean).join("\n");
+      return (await Promise.all([look(), letGo(false), packed])).filter(Boolean).join("\n");
     },
   };
 }

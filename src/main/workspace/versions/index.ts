@@ -11,6 +11,7 @@ export type { TouchedFile } from "./store.ts";
 export type { SavedBeside } from "./taken-in.ts";
 export type { UnfinishedWork } from "./unfinished.ts";
 export {
+  type EndOfCommand,
   type FileSinceTurn,
   type SavedFile,
   type TurnOfCommand,

@@ -18,9 +18,10 @@ export interface PastContent {
 /**
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
- * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back.
+ * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
+ * what the user had saved while something ran that has written over it. "stashes": those that commands have made, by their ids.
  */
-type Kind = "users" | "tasks" | "excused" | "replaced";
+type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -37,6 +38,17 @@ export async function readPast(store: Place, kind: Kind): Promise<ReadonlySet<st
   const records = text.split(END).filter(Boolean);
   if (records.length > 2 * MOST) writePast(store, kind, records.slice(-MOST));
   return new Set(records);
+}
+
+/** By the file, the digests of what the user had saved there while something ran that has written over it, the latest first. */
+export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
+  const contents = new Map<string, string[]>();
+  for (const record of await readPast(store, "passedOver")) {
+    const [, digest = "", ...words] = record.split(" ");
+    const file = words.join(" ");
+    contents.set(file, [digest, ...(contents.get(file) ?? [])]);
+  }
+  return contents;
 }
 
 /** Adds them to the end, since a user may accept a thousand files one by one. Never throws: a loss is told all the same. */

@@ -111,6 +111,32 @@ export interface HeldContent {
   isPartlyIn?(committed: Buffer): boolean;
 }
 
+export interface Stash {
+  readonly id: string;
+  /** Empty for what git has put aside itself. */
+  readonly message: string;
+}
+
+/** How git keeps one: what was not followed yet is in a commit of its own. */
+interface StashCommit {
+  /** In seconds. */
+  readonly at: number;
+  readonly base: string;
+  readonly index: string;
+  readonly untracked: string | undefined;
+}
+
+/** One that is gone, and its work is back. */
+export interface ReturnedStash extends Stash {
+  /** When it was made, in seconds. */
+  readonly at: number;
+  /** The commit with what git did not follow yet. */
+  readonly untracked: string | undefined;
+  readonly files: readonly string[];
+  /** What was staged in it. */
+  readonly staged: ReadonlyMap<string, Made>;
+}
+
 /** A file as it is now. */
 export interface PresentContent {
   /** As git names it. */
@@ -826,32 +852,52 @@ export class RepositoryCopies {
     return new Map(changes.flatMap((files) => [...files]));
   }
 
-  /**
-   * What was staged in the stashes that the last copy has and the repository has no more, of the files that have their work back.
-   * The contents by their ids, as the commit had them and as they were staged.
-   */
-  async stagedInReturned(): Promise<ReadonlyMap<string, Made>> {
-    const idsIn = async (repository: string) => {
-      const log = (await contentOf(path.join(repository, "logs", "refs", "stash")))?.toString() ?? "";
-      const stashes = log.split("\n").flatMap((entry) => entry.split(" ")[1] ?? []);
-      return [...stashes, ...(await this.#autostashes(0, repository))];
-    };
-    const copy = await this.#newest();
-    const present = new Set(await idsIn(this.#live));
-    const returned = (await idsIn(copy)).filter((id) => !present.has(id));
-    const staged = await mapFew(returned.slice(-MOST_MADE), async (id) =>
-      changesIn(await this.#run(copy, [...COMPARE_TREES, `${id}^1`, `${id}^2`])),
-    );
-    const files = staged.flatMap((one) =>
-      [...one].flatMap(([file, [made]]) => (made ? [{ file, made }] : [])),
-    );
-    const last = await this.idsAt(files.map(({ file }) => `HEAD:${file}`));
-    // Whoever has dropped a stash wants nothing of it staged.
-    const isBack = await mapFew([...files.entries()], async ([index, { file }]) => {
-      const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
-      return !(await idsOf(present)).includes(last[index] ?? "");
+  /** All that is stashed, and what git has put aside itself. Starts no program: each command asks for it. */
+  async stashes(): Promise<readonly Stash[]> {
+    const log = (await contentOf(path.join(this.#live, "logs", "refs", "stash")))?.toString() ?? "";
+    const stashes = log.split("\n").flatMap((entry) => {
+      const [, id = "", message = ""] = /^\w+ (\w+) [^\t]*(?:\t(.*))?$/.exec(entry) ?? [];
+      return id ? { id, message } : [];
     });
-    return new Map(files.flatMap(({ file, made }, index) => (isBack[index] ? [[file, made]] : [])));
+    return [...stashes, ...(await this.#autostashes()).map((id) => ({ id, message: "" }))];
+  }
+
+  /** Those of the stashes that were made from then on. One that was put back keeps its time. */
+  async stashedFrom(stashes: readonly Stash[], since: number): Promise<readonly Stash[]> {
+    const commits = await this.#stashCommits(stashes);
+    return stashes.filter(({ id }) => (commits.get(id)?.at ?? 0) >= Math.floor(since / 1000));
+  }
+
+  /** Those of the stashes that are gone and have left some of their work in the files. */
+  async returned(stashes: readonly Stash[]): Promise<readonly ReturnedStash[]> {
+    const present = new Set((await this.stashes()).map(({ id }) => id));
+    const gone = stashes.filter(({ id }) => !present.has(id)).slice(0, MOST_MADE);
+    const commits = await this.#stashCommits(gone);
+    const returned = await mapFew(gone, async (stash) => {
+      const { at = 0, base = "", index = "", untracked } = commits.get(stash.id) ?? {};
+      const changed = (...compared: readonly string[]) =>
+        this.#changesOf(compared, { renames: "--no-renames" });
+      const work = await changed(`${stash.id} ${base}`, ...(untracked ? [untracked] : []));
+      // Whoever has dropped a stash wants nothing of it staged.
+      if (work.size > 0 && (await this.#missing(work)).length === work.size) return [];
+      const staged = [...(await changed(`${index} ${base}`))].flatMap(([file, [made]]) =>
+        made ? [[file, made] as const] : [],
+      );
+      return { ...stash, at, untracked, files: [...work.keys()], staged: new Map(staged) };
+    });
+    return returned.flat();
+  }
+
+  async #stashCommits(stashes: readonly Stash[]) {
+    if (stashes.length === 0) return new Map<string, StashCommit>();
+    const listed = ["log", "--no-walk=unsorted", "--no-show-signature", "--format=%H %ct %P"];
+    const commits = await this.#run(this.#live, [...listed, ...stashes.map(({ id }) => id), "--"]);
+    return new Map(
+      commits.split("\n").map((commit): [string, StashCommit] => {
+        const [id = "", seconds, base = "", index = "", untracked] = commit.split(" ");
+        return [id, { at: Number(seconds), base, index, untracked }];
+      }),
+    );
   }
 
   /** What was checked out lately, or by a time, the last commit first. */

@@ -14,7 +14,7 @@ import {
 } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { COPIES, idsOf, type Made } from "./repository.ts";
+import { COPIES, idsOf, type ReturnedStash } from "./repository.ts";
 import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
@@ -58,6 +58,9 @@ interface Staging {
 
 /** The repositories as a command finds them, by their place in the workspace. Null stands for one that cannot be read. */
 export type Indexes = ReadonlyMap<string, Index | null>;
+
+/** By the places of their repositories. */
+export type ReturnedStashes = ReadonlyMap<string, readonly ReturnedStash[]>;
 
 /** A file of a turn that goes back. */
 export interface FileGoingBack {
@@ -127,9 +130,10 @@ export class StagedFiles {
   /** Most commands leave the index alone. */
   readonly #read = new Map<string, { readonly stamp: string; readonly index: Index }>();
   #stagings: Promise<Staging[]> | undefined;
-  readonly #told = new WeakSet<Staging>();
-  /** The files of which the model was told, each with the turn. */
-  readonly #toldIn = new Set<string>();
+  /** What commands have unstaged whose end no model has heard of, with the index as they have left it. */
+  #untold: readonly { readonly one: FormerlyStaged; readonly index: Index | null }[] = [];
+  /** When a model was last told of a file. */
+  readonly #toldAt = new Map<string, number>();
 
   constructor(finder: GitFinder, root: string) {
     this.#finder = finder;
@@ -155,8 +159,11 @@ export class StagedFiles {
     return places.map((place) => path.posix.join("/", place).slice(1));
   }
 
-  /** After it. Never throws. */
-  async note(turnId: string, earlier: Indexes): Promise<void> {
+  /**
+   * After it, with the stashes that have `returned` since, by their repository: of what was staged in them, nobody else may know
+   * that it is the user's. Never throws.
+   */
+  async note(turnId: string, earlier: Indexes, returned: ReturnedStashes = new Map()): Promise<void> {
     const stagings = this.#recall();
     const at = Date.now();
     const noting = this.look(earlier.keys()).then(async (indexes) => {
@@ -172,8 +179,15 @@ export class StagedFiles {
         });
       });
       const all = await stagings;
-      if (found.length === 0) return all;
-      const kept = [...all, ...found].slice(-MOST_KEPT);
+      const inStashes = [...returned].flatMap(([folder, stashes]) =>
+        stagedIn(folder, stashes).flatMap(({ file, staged, committed }): Staging[] => {
+          const isKnown = all.some((one) => one.file === file && [one.before, one.after].some(holds(staged)));
+          const before = { head: entryOf("100644", committed), index: entryOf("100644", staged) };
+          return isKnown ? [] : [{ turnId: "", at, file, commit: "", before, after: null }];
+        }),
+      );
+      if (found.length + inStashes.length === 0) return all;
+      const kept = [...all, ...inStashes, ...found].slice(-MOST_KEPT);
       writeFileAtomic(this.#record(true), JSON.stringify(kept), { isExpendable: true });
       return kept;
     });
@@ -198,7 +212,8 @@ export class StagedFiles {
       const mayBeTheirs = known.open ? [] : [...known.staged];
       const staged = mayBeTheirs.flatMap(([file, state]): [string, string][] => {
         const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
-        return isOfCommand(all, file, state) || isOpen ? [] : [[file, idIn(state.index)]];
+        const id = idIn(state.index);
+        return isOfCommand(all, file, id) || isOpen ? [] : [[file, id]];
       });
       return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
     });
@@ -206,52 +221,62 @@ export class StagedFiles {
   }
 
   /**
-   * After `note`: what others had staged and commands of the turn have replaced or unstaged, be it an earlier one that has put it
-   * aside. So has a stash of an earlier turn, or of the user's: `returned` is what was staged in those that are back.
+   * After `note`: what others had staged when a command began, in the index or in the stashes that have `returned` since, and is
+   * not staged now. Not where a model was told of the file meanwhile.
    */
   async findReplaced(
-    turnId: string,
-    returned: ReadonlyMap<string, Made> = new Map(),
+    { earlier, begun }: { readonly earlier: Indexes; readonly begun: number },
+    returned: ReturnedStashes,
   ): Promise<readonly FormerlyStaged[]> {
     const all = await this.#recall();
-    const replaced = new Map<string, Staging>();
-    for (const one of all) {
-      const { file, before, isForOpen } = one;
-      if (one.turnId !== turnId || !before || before.index === ANNOUNCED || isForOpen) continue;
-      if (!isOfCommand(all, file, before)) replaced.set(file, one);
-    }
-    const found = await mapFew([...replaced.values()], async (one) => {
-      const { file, before } = one;
-      if (!before || this.#told.has(one)) return [];
-      const folder = this.#repositoryOf(file);
-      const now = (await this.#indexOf(folder))?.staged.get(file) ?? null;
-      const latest = all.findLast((other) => other.file === file)?.after ?? null;
-      // Somebody else has staged something since.
-      if (isSame(now, before) || !isSame(now, latest)) return [];
-      const [mode = ""] = before.index.split(" ");
-      const ids = { staged: idIn(before.index), committed: idIn(before.head), now: now && idIn(now.index) };
-      return { file, folder, mode, ...ids, now: ids.now ?? undefined };
+    const found = await mapFew([...earlier], async ([folder, known]) => {
+      const now = await this.#indexOf(folder);
+      if (!known || !now) return [];
+      // A merge has staged what it needs for its commit.
+      const inIndex = [...(known === now || known.open ? [] : known.staged)].flatMap(([file, state]) => {
+        const [mode = ""] = state.index.split(" ");
+        const ids = { staged: idIn(state.index), committed: idIn(state.head) };
+        return state.index === ANNOUNCED ? [] : [{ file, mode, ...ids }];
+      });
+      // Where the user has staged or committed something since, they have seen it.
+      const untold = this.#untold.flatMap(({ one, index }) => {
+        const [then, before] = [index, known].map((state) => state?.staged.get(one.file) ?? null);
+        return one.folder === folder && index?.commit === known.commit && isSame(then ?? null, before ?? null)
+          ? one
+          : [];
+      });
+      const replaced = [...untold, ...stagedIn(folder, returned.get(folder) ?? []), ...inIndex].filter(
+        (one) => {
+          const isTold = (this.#toldAt.get(one.file) ?? 0) > begun;
+          return !isTold && !holds(one.staged)(now.staged.get(one.file) ?? null);
+        },
+      );
+      const others = replaced.filter(({ file, staged }) => !isOfCommand(all, file, staged));
+      return [...new Map(others.map((one) => [one.file, one])).values()].map((one): FormerlyStaged => {
+        const state = now.staged.get(one.file);
+        return { ...one, folder, now: state && idIn(state.index) };
+      });
     });
-    const back = await mapFew([...returned], async ([file, [committed, staged]]) => {
-      const isIt = (state: State) => state !== null && idIn(state.index) === staged;
-      const first = all.find((one) => one.file === file && (isIt(one.before) || isIt(one.after)));
-      const isOfCommand = first && !isIt(first.before);
-      if (replaced.has(file) || isOfCommand || this.#toldIn.has(`${turnId} ${file}`)) return [];
-      const now = (await this.#indexOf(""))?.staged.get(file) ?? null;
-      const latest = all.findLast((other) => other.file === file)?.after ?? null;
-      if (isIt(now) || !isSame(now, latest)) return [];
-      return { file, folder: "", staged, committed, now: now ? idIn(now.index) : undefined };
-    });
-    return [...found, ...back].flat();
+    return found.flat();
   }
 
-  /** The model knows what the turn has done to what others had staged there: `findReplaced` leaves that out from now on. */
-  async noteTold(turnId: string, files: readonly string[]): Promise<void> {
-    const told = new Set(files);
-    if (told.size === 0) return;
-    for (const file of told) this.#toldIn.add(`${turnId} ${file}`);
-    for (const one of await this.#recall())
-      if (one.turnId === turnId && told.has(one.file)) this.#told.add(one);
+  /** Those of a repository's files that are staged now and were not when a command began. */
+  async findNewlyStaged(earlier: Indexes, folder: string, names: readonly string[]): Promise<string[]> {
+    const [then, now] = [earlier.get(folder), await this.#indexOf(folder)];
+    return names.filter((name) => {
+      const file = path.posix.join(folder, name);
+      return now?.staged.has(file) && !then?.staged.has(file);
+    });
+  }
+
+  /** For a command that was stopped: the next one tells of it, in whichever conversation. */
+  async keepUntold(replaced: readonly FormerlyStaged[]): Promise<void> {
+    this.#untold = await mapFew(replaced, async (one) => ({ one, index: await this.#indexOf(one.folder) }));
+  }
+
+  /** A model knows now what has become of what others had staged there. */
+  noteTold(files: readonly string[]): void {
+    for (const file of files) this.#toldAt.set(file, Date.now());
   }
 
   /**
@@ -658,17 +683,27 @@ async function sinceItWas(
   return latestFirst;
 }
 
-const entryOf = (mode: string, id: string): string => (/^0+$/.test(mode) ? "" : `${mode} ${id} 0`);
+const entryOf = (mode: string, id: string): string => (!id || /^0+$/.test(mode) ? "" : `${mode} ${id} 0`);
 
 const idIn = (entry: string): string => entry.split(" ")[1] ?? "";
 
-/** Whether a command was the first to stage it so. */
-function isOfCommand(all: readonly Staging[], file: string, state: Staged): boolean {
-  const first = all.find(
-    (one) => one.file === file && (isSame(one.before, state) || isSame(one.after, state)),
-  );
-  return first !== undefined && !isSame(first.before, state);
+const holds =
+  (id: string) =>
+  (state: State): boolean =>
+    state !== null && idIn(state.index) === id;
+
+/** Whether a command was the first to stage this content there. */
+function isOfCommand(all: readonly Staging[], file: string, id: string): boolean {
+  const first = all.find((one) => one.file === file && [one.before, one.after].some(holds(id)));
+  return first !== undefined && !holds(id)(first.before);
 }
+
+const stagedIn = (folder: string, stashes: readonly ReturnedStash[]) =>
+  stashes.flatMap((stash) =>
+    [...stash.staged].map(([name, [committed, staged]]) => {
+      return { file: path.posix.join(folder, name), staged, committed };
+    }),
+  );
 
 const isSame = (one: State, other: State): boolean => one?.index === other?.index;
 

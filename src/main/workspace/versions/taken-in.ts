@@ -5,7 +5,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts } from "../merge.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import { type Asked, idsOf, type RepositoryCopies } from "./repository.ts";
+import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
 import { wordInShell } from "./unfinished.ts";
@@ -57,6 +57,14 @@ export interface Unstaged {
     /** Not where commits have changed the same lines since. */
     readonly isInTree: boolean;
   }[];
+}
+
+/** One of the user's own that a command has brought into the files. */
+export interface PoppedStash extends ReturnedStash {
+  /** The place of its repository. */
+  readonly folder: string;
+  /** Those of its files that the command has staged. */
+  readonly newlyStaged: readonly string[];
 }
 
 interface Commit extends Committed {
@@ -235,11 +243,19 @@ function takeOut(
 /** For the model, which knows whether the user has asked for that. */
 export function describeDisplaced(
   root: string,
-  commits: readonly Displaced[],
-  stashed: { readonly aside: readonly string[]; readonly until?: string | undefined },
-  unstaged: readonly Unstaged[],
+  {
+    commits,
+    stashed,
+    popped,
+    unstaged,
+  }: {
+    readonly commits: readonly Displaced[];
+    readonly stashed: { readonly aside: readonly string[]; readonly until?: string | undefined };
+    readonly popped: readonly PoppedStash[];
+    readonly unstaged: readonly Unstaged[];
+  },
 ): string {
-  if (commits.length + stashed.aside.length + unstaged.length === 0) return "";
+  if (commits.length + stashed.aside.length + popped.length + unstaged.length === 0) return "";
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed.aside));
@@ -314,5 +330,31 @@ export function describeDisplaced(
       `Unless they have asked for that, bring it back before you answer: ${ways}]`
     );
   });
-  return [...told, inStash, ...replaced].filter(Boolean).join("\n");
+  const back = popped.map((stash) => {
+    const files = others(stash.files.map((file) => path.posix.join(stash.folder, file)));
+    return files.length > 0 ? describePopped(stash, files) : "";
+  });
+  return [...told, inStash, ...back, ...replaced].filter(Boolean).join("\n");
+}
+
+function describePopped(stash: PoppedStash, files: readonly string[]): string {
+  const { id, message, at, folder, untracked, newlyStaged } = stash;
+  const git = folder ? `git -C ${wordInShell(folder)}` : "git";
+  const changes = [
+    `${git} diff-tree -p --binary ${id}^ ${id}`,
+    ...(untracked ? [`${git} diff-tree -p --binary --root --no-commit-id ${untracked}`] : []),
+  ].join("; ");
+  const wayBack = [
+    `${git} stash store -m ${wordInShell(message)} ${id}`,
+    `{ ${changes}; } | ${git} apply -R`,
+    ...(newlyStaged.length > 0
+      ? [`${git} restore --staged -- ${newlyStaged.map(wordInShell).join(" ")}`]
+      : []),
+  ].join(" && ");
+  const day = new Date(at * 1000).toISOString().slice(0, 10);
+  return (
+    `[Tovix: what this command took out of a stash into ${nameSome(files)} is work that the user had put aside themselves on ` +
+    `${day}, as ${JSON.stringify(message)}, and that stash is gone. Unless they have asked for it, put it back before you ` +
+    `answer: \`${wayBack}\`${stash.staged.size > 0 ? ", and stage nothing of it" : ""}.]`
+  );
 }

@@ -61,7 +61,7 @@ import {
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
-import { noteHeld, notePast, readPast, recordOf } from "./past-contents.ts";
+import { noteHeld, notePast, type PastContent, readPassedOver, readPast, recordOf } from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -80,6 +80,8 @@ import {
   idsOf,
   type PresentContent,
   RepositoryCopies,
+  type ReturnedStash,
+  type Stash,
 } from "./repository.ts";
 import {
   forgetUnfinishedRestore,
@@ -94,6 +96,7 @@ import {
   type FileGoingBack,
   type Indexes,
   type LeftInGit,
+  type ReturnedStashes,
   StagedFiles,
   type StagedInTrial,
 } from "./staged-files.ts";
@@ -104,6 +107,7 @@ import {
   describeDisplaced,
   findTakenIn,
   findUnstaged,
+  type PoppedStash,
   type SavedBeside,
   type Unstaged,
 } from "./taken-in.ts";
@@ -158,6 +162,9 @@ interface Workspace {
   /** The dates of the files that went back last. */
   dates: { readonly id: string; readonly times: ReadonlyMap<string, number> } | null;
 }
+
+/** Answers what the model is to hear of it. Nobody hears that of one that the user has stopped. */
+export type EndOfCommand = (end?: { readonly isStopped?: boolean }) => Promise<string>;
 
 export interface TurnOfCommand {
   readonly turnId: string;
@@ -252,6 +259,7 @@ const BEFORE_COMMANDS = "before a command";
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
+const NO_STASHES: ReadonlyMap<string, readonly Stash[]> = new Map();
 const NONE_STASHED: Stashed = { aside: [], inConflict: [] };
 const NOTHING: Awaited<ReturnType<VersionStore["pastContents"]>> = new Map();
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -435,6 +443,7 @@ export class WorkspaceVersionService {
       const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
+      await notePast(store, "passedOver", passedOver);
       const describePassedOver = distinct(passedOver.map((one) => one.version)).map((id) => {
         const files = passedOver.flatMap(({ version, file }) => (version === id ? file : []));
         return describeLoss({ ...kept, id }, "passedOver", files);
@@ -587,13 +596,15 @@ export class WorkspaceVersionService {
     places: readonly string[],
     turn: TurnOfCommand,
     { othersOf = () => [], mayBeOthers, savedBeside = () => [], noteOutside }: CommandWatch = {},
-  ): Promise<() => Promise<string>> {
+  ): Promise<EndOfCommand> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
     const looking = workspace.staged.look(workspace.listings.at(-1)?.projects).catch(without(null));
+    const listing = this.#listStashes(workspace.root).catch(without(NO_STASHES));
     const taking = this.takeOthersWork(folder, turn, othersOf, mayBeOthers);
     await withinTime(taking, COPY_WAIT_MS, () => undefined);
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
+    const stashes = await withinTime(listing, COPY_WAIT_MS, () => NO_STASHES);
     const { uncopied } = workspace.ignored;
     const { turnId, turnStartedAt } = turn;
     const baseline = workspace.turns.get(turnId);
@@ -603,35 +614,87 @@ export class WorkspaceVersionService {
     const endTime = workspace.commandTimes.begin();
     const begun = Date.now();
     const following = setTimeout(() => this.#followSaves(workspace, begun), MOMENT_MS).unref();
-    return async () => {
+    return async ({ isStopped = false } = {}) => {
       clearTimeout(following);
       endTime();
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
-      const findInGit = async (before: Indexes) => {
-        await workspace.staged.note(turnId, before);
+      const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed"> = {
+        ...{ commits: [], unstaged: [], popped: [] },
+      };
+      const findInGit = async (before: Indexes): Promise<typeof unknown> => {
+        const returned = await this.#findReturned(workspace.root, stashes, begun);
+        await workspace.staged.note(turnId, before, returned);
+        const command = { earlier: before, begun };
+        if (isStopped) {
+          await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
+          return unknown;
+        }
         const asked = { before, begun: baseline?.begun ?? before, revision, saved };
         const commits = await this.#findCommitted(workspace, asked);
         const noteTold = (repositories: readonly Pick<Displaced | Unstaged, "files">[]) =>
-          workspace.staged.noteTold(
-            turnId,
-            repositories.flatMap(({ files }) => files.map(({ file }) => file)),
-          );
-        await noteTold(commits);
-        const unstaged = await this.#findUnstaged(workspace, turnId);
-        await noteTold(unstaged);
-        return { commits, unstaged };
+          workspace.staged.noteTold(repositories.flatMap(({ files }) => files.map(({ file }) => file)));
+        noteTold(commits);
+        const unstaged = await this.#findUnstaged(workspace, command, returned);
+        noteTold(unstaged);
+        await workspace.staged.keepUntold([]);
+        return { commits, unstaged, popped: await this.#findPopped(workspace, before, returned) };
       };
-      const unknown: Awaited<ReturnType<typeof findInGit>> = { commits: [], unstaged: [] };
-      const [told, { commits, unstaged }, stashed] = await Promise.all([
+      const [told, inGit, stashed] = await Promise.all([
         letGo(),
         staged ? findInGit(staged).catch(without(unknown)) : unknown,
         staged?.size
           ? this.#findStashed(workspace, begun - CLOCK_STEP_MS).catch(without(NONE_STASHED))
           : NONE_STASHED,
       ]);
-      return [told, describeDisplaced(workspace.root, commits, stashed, unstaged)].filter(Boolean).join("\n");
+      return [told, describeDisplaced(workspace.root, { ...inGit, stashed })].filter(Boolean).join("\n");
     };
+  }
+
+  /** By the places of their repositories. */
+  async #listStashes(root: string): Promise<ReadonlyMap<string, readonly Stash[]>> {
+    const stashes = new Map<string, readonly Stash[]>();
+    await this.#askEach(root, async (repository, project) => {
+      stashes.set(project, await repository.stashes());
+    });
+    return stashes;
+  }
+
+  /** Those of the stashes from before a command whose work is back. Notes which ones it has made itself. */
+  async #findReturned(
+    root: string,
+    stashes: ReadonlyMap<string, readonly Stash[]>,
+    begun: number,
+  ): Promise<ReturnedStashes> {
+    const returned = new Map<string, readonly ReturnedStash[]>();
+    await this.#askEach(root, async (repository, project) => {
+      const before = stashes.get(project);
+      if (!before) return;
+      const known = new Set(before.map(({ id }) => id));
+      const added = (await repository.stashes()).filter(({ id }) => !known.has(id));
+      const made = (await repository.stashedFrom(added, begun)).map(({ id }) => stashRecord(id));
+      if (made.length > 0) await this.#read(root, (store) => notePast(store, "stashes", made));
+      returned.set(project, await repository.returned(before));
+    });
+    return returned;
+  }
+
+  /** What the user themselves had stashed, and a command has brought into the files. */
+  async #findPopped(
+    { root, staged }: Workspace,
+    before: Indexes,
+    returned: ReturnedStashes,
+  ): Promise<readonly PoppedStash[]> {
+    const named = [...returned].flatMap(([folder, stashes]) =>
+      // What git puts aside itself, it brings back itself.
+      stashes.flatMap((stash) => (stash.message ? [{ ...stash, folder }] : [])),
+    );
+    if (named.length === 0) return [];
+    const made = await this.#read(root, (store) => readPast(store, "stashes"));
+    const users = named.filter(({ id }) => !made.has(recordOf(stashRecord(id))));
+    return mapFew(users, async (stash) => {
+      return { ...stash, newlyStaged: await staged.findNewlyStaged(before, stash.folder, stash.files) };
+    });
   }
 
   /** What commits since a command's start have of the user's work. */
@@ -688,28 +751,26 @@ export class WorkspaceVersionService {
     return found;
   }
 
-  /** What the user had staged before a command of the turn, and nothing in git has now. */
-  async #findUnstaged({ root, staged }: Workspace, turnId: string): Promise<readonly Unstaged[]> {
+  /** What the user had staged before a command, be it in a stash, and nothing in git has now. */
+  async #findUnstaged(
+    { root, staged }: Workspace,
+    ...command: Parameters<StagedFiles["findReplaced"]>
+  ): Promise<readonly Unstaged[]> {
     const found: Unstaged[] = [];
-    const returned = await (await this.#repositoryOf(root))?.stagedInReturned();
-    await this.#askRepositories(
-      root,
-      await staged.findReplaced(turnId, returned),
-      async (repository, own) => {
-        const unstaged = [...(await findUnstaged(repository, own))];
-        const folder = own[0]?.folder ?? "";
-        const contents = unstaged.flatMap(([{ file }, content]) =>
-          content === undefined ? [] : [[file, content] as const],
-        );
-        const modes = new Map(own.flatMap(({ file, mode }) => (mode ? [[file, mode]] : [])));
-        const tree = contents.length > 0 ? await staged.treeWith(folder, new Map(contents), modes) : "";
-        const files = unstaged.map(([{ given }, content]) => {
-          return { ...given, isInTree: tree !== "" && content !== undefined };
-        });
-        if (files.length > 0) found.push({ folder, tree, files });
-        return [];
-      },
-    );
+    await this.#askRepositories(root, await staged.findReplaced(...command), async (repository, own) => {
+      const unstaged = [...(await findUnstaged(repository, own))];
+      const folder = own[0]?.folder ?? "";
+      const contents = unstaged.flatMap(([{ file }, content]) =>
+        content === undefined ? [] : [[file, content] as const],
+      );
+      const modes = new Map(own.flatMap(({ file, mode }) => (mode ? [[file, mode]] : [])));
+      const tree = contents.length > 0 ? await staged.treeWith(folder, new Map(contents), modes) : "";
+      const files = unstaged.map(([{ given }, content]) => {
+        return { ...given, isInTree: tree !== "" && content !== undefined };
+      });
+      if (files.length > 0) found.push({ folder, tree, files });
+      return [];
+    });
     return found;
   }
 
@@ -1001,7 +1062,16 @@ export class WorkspaceVersionService {
       const users = await findUsersContents(store, root, past, asking).catch(
         without(new Map<string, UsersContent>()),
       );
-      const pastIds = new Map([...past].map(([file, contents]) => [file, usersContentsIn(contents)]));
+      const passedOver = touched.length > 0 ? await readPassedOver(store) : new Map<string, string[]>();
+      const pastIds = new Map(
+        [...past].map(([file, contents]) => [
+          file,
+          distinct([...(passedOver.get(file) ?? []), ...usersContentsIn(contents)]),
+        ]),
+      );
+      const readSaved = (ids: readonly string[]) => async () => [
+        ...(await this.#readVersioned(store, root, ids)).values(),
+      ];
       let reading: ReturnType<RepositoryCopies["read"]> | undefined;
       const readPast = async (file: string) => {
         // Those of all files together start one program.
@@ -1028,8 +1098,10 @@ export class WorkspaceVersionService {
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
         const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
+        const ids = passedOver.get(one);
+        const saved = ids ? { readPassedOver: readSaved(ids) } : {};
         const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
-        return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts };
+        return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts, ...saved };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
@@ -1556,6 +1628,8 @@ export class WorkspaceVersionService {
 /** What stood in the files that had changed since the turn began, as its command did. */
 const foundBy = (baseline: Pick<Baseline, "texts"> | undefined, since: number) =>
   baseline?.texts.findLast(({ at }) => at <= since)?.files;
+
+const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 
 function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfCommand): Baseline | undefined {
   const { baselines, turns } = workspace;
