@@ -109,7 +109,7 @@ function findSkillScripts(): [string, string][] {
 }
 
 /** Every start loads these, and Node.js takes longer to find and read their many small files than to run them. */
-const BUILT_IN_PACKAGES = ["@opencode-ai/sdk", "diff", "mime", "zod"];
+const BUILT_IN_PACKAGES = ["@opencode-ai/sdk", "diff", "ignore", "mime", "semver", "ws", "zod"];
 
 /** Every entry that runs in Node.js. Other packages stay outside: they are installed beside the build. */
 export default defineConfig({
