@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, expect, it } from "vitest";
-import { folderForTest } from "../../shared/testing/folders.ts";
+import { beforeAll, beforeEach, expect, it } from "vitest";
+import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { recordChanges } from "./folder-fixture.ts";
 import { type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
@@ -91,19 +91,30 @@ async function rejectAll() {
   return Object.fromEntries(results.map(({ filePath, error }) => [path.basename(filePath), error]));
 }
 
-beforeEach(() => {
-  dataFolderForTest();
-  const parent = folderForTest();
-  folder = path.join(parent, "work");
-  trashed = [];
-  execFileSync("git", ["init", "-q", "--bare", "-b", "main", path.join(parent, "shared.git")]);
-  for (const clone of ["work", "desk"])
-    execFileSync("git", ["clone", "-q", "shared.git", clone], { cwd: parent, stdio: "pipe" });
+const begun = folderForFile();
+
+beforeAll(() => {
+  folder = path.join(begun, "work");
+  execFileSync("git", ["init", "-q", "--bare", "-b", "main", path.join(begun, "shared.git")]);
+  for (const clone of ["work", "desk"]) {
+    execFileSync("git", ["clone", "-q", "shared.git", clone], { cwd: begun, stdio: "pipe" });
+    execFileSync("git", ["remote", "set-url", "origin", "../shared.git"], { cwd: path.join(begun, clone) });
+  }
   put("runbook.md", text());
   put("rota.md", "Ann\n");
   earlier(
     "git checkout -qB main; git add .; git commit -qm 1; git push -qu origin main; cd ../desk; git pull -q",
   );
+});
+
+beforeEach(() => {
+  dataFolderForTest();
+  const parent = folderForTest();
+  folder = path.join(parent, "work");
+  trashed = [];
+  cpSync(begun, parent, { recursive: true });
+  // To git, the copied files are changed until it has looked at them.
+  sh("git status; cd ../desk; git status");
   versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
   start();
 });
