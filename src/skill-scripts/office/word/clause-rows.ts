@@ -175,7 +175,7 @@ function countingAlike(lines: readonly NumberedLine[], texts: Texts): ReadonlySe
   // "The first plot" and "The second plot" are sentences.
   const hasName = ([line]: readonly NumberedLine[]) => {
     const [word] = /\p{L}+(?=\P{L}*$)/u.exec(line?.lead ?? "") ?? [];
-    return !word || isNaming(word);
+    return !word || line?.lead.endsWith(word) || isNaming(word);
   };
   return new Set(alike.filter(hasName).flat());
 }

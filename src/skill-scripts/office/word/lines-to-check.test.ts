@@ -654,17 +654,61 @@ test.each([
   },
 );
 
-test("where no word for a clause is known, the answer says that the text is to be searched", async () => {
-  const { change } = await desk([
-    "1. Аа",
-    "Текст.",
-    "2. Бб",
-    "Текст.",
-    "3. Вв",
-    "Согласно статье третьей договора.",
-  ]);
-  const answer = await change("a.docx b.docx", { "2. Бб": "2. Гг\nТекст.\n2. Бб" });
-  expect(answer.numbersInWords).toContain("search it for its word for a clause");
+const CHAPTERS: readonly [label: string, chapter: string][] = [
+  ["第%条", "第%章"],
+  ["§ %", "Teil %"],
+  ["Art. %", "Titre %"],
+  ["%.", "Chapter %"],
+  ["المادة %", "الباب %"],
+];
+
+test.each(CHAPTERS)(
+  "articles such as %j are counted on as far as their numbers go, through a chapter or up to its end",
+  async (label, chapter) => {
+    const named = (form: string, number: number) => form.replace("%", `${number}`);
+    const text = (chapters: readonly (readonly number[])[]) =>
+      chapters.flatMap((numbers, place) => [
+        `=${named(chapter, place + 1)} Lorem`,
+        ...numbers.flatMap((number) => [`${named(label, number)} N${"abc"[place]}${number}`, "Ipsum dolor."]),
+      ]);
+    const changes = { [`${named(label, 2)} Na2`]: `${named(label, 2)} New\nIpsum.\n${named(label, 2)} Na2` };
+    const renewed = async (chapters: readonly (readonly number[])[]) => {
+      const { change } = await desk([...text(chapters), `Lorem, ${named(label, 6)} ipsum.`]);
+      const { numbersToRenew, linesToCheck, otherNumbers } = await change("a.docx b.docx", changes);
+      const isShown = [...(linesToCheck ?? []), otherNumbers ?? ""].join().includes(named(label, 6));
+      return { last: Object.keys(numbersToRenew).map((row) => row.match(/\d+/g)?.at(-1)), isShown };
+    };
+    expect(
+      await renewed([
+        [1, 2, 3],
+        [4, 5],
+        [6, 7],
+      ]),
+    ).toEqual({ last: ["7"], isShown: true });
+    // An annex may begin anew where the chapters don't.
+    expect(
+      await renewed([
+        [1, 2, 3],
+        [4, 5, 6],
+        [1, 2, 3],
+      ]),
+    ).toEqual({ last: ["6"], isShown: true });
+    expect(
+      await renewed([
+        [1, 2, 3],
+        [1, 2, 3, 4],
+        [1, 2],
+      ]),
+    ).toEqual({ last: ["3"], isShown: false });
+  },
+);
+
+test("articles whose number stands within a word are shown with what names them", async () => {
+  const names = [..."abcdefg"].map((name, index) => `제${index + 1}조 N${name}`);
+  const { change } = await desk([...names.flatMap((name) => [name, "Lorem."]), "Lorem 제6조에 따라."]);
+  const answer = await change("a.docx b.docx", { "제2조 Nb": "제2조 New\nLorem.\n제2조 Nb" });
+  expect(answer.clausesToRenumber).toHaveLength(names.length + 1);
+  expect(answer.linesToCheck).toEqual(["Lorem 제6조에 따라."]);
 });
 
 test("a heading that a correction leaves there twice is shown, also where its number can't be read", async () => {
@@ -712,7 +756,6 @@ const SUB_CLAUSES: {
   changes: Record<string, string>;
   numbersToRenew: Record<string, string>;
   toCheck: string[];
-  areWordsKnown?: true;
 }[] = [
   {
     under: "typed numbers, with points among them",
@@ -733,7 +776,6 @@ const SUB_CLAUSES: {
     },
     numbersToRenew: { "3.1 – 3.2": "4.1 – 4.2" },
     toCheck: ["salvo la cláusula 3.2."],
-    areWordsKnown: true,
   },
   {
     under: "Arabic digits",
@@ -771,7 +813,6 @@ test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", as
   const answer = await change("a.docx b.docx", one.changes);
   const { numbersToRenew, linesToCheck, newLinesToCheck } = answer;
   expect(numbersToRenew).toEqual(one.numbersToRenew);
-  if (one.areWordsKnown) expect(answer).not.toHaveProperty("numbersInWords");
   expect(linesToCheck ?? newLinesToCheck).toEqual(expect.arrayContaining(one.toCheck));
 });
 

@@ -116,18 +116,42 @@ function firstSubClauses(text: Document, lines: Lines, counted: ClauseNumbers): 
 const pointsOf = new WeakMap<Document, ReadonlySet<string>>();
 /** Lines that begin with the name of a heading, as "Chapter 4 shows…" does, also when that has gone. */
 const naming = new WeakSet<Element>();
-/** The rows that had a word and one list before the first change. */
-const rowsAlone = new WeakMap<Document, ReadonlySet<string>>();
+/** For each row the clauses that it does and does not count on through, as they were before the first change. */
+const passedIn = new WeakMap<Document, Map<string, Map<Element, boolean>>>();
 
-/** "Schedule 2" says all by itself where these don't begin anew below each clause, so it is no part of the one above. */
-function standingAlone(lines: Lines): Set<string> {
-  const last = new Map<string, number>();
-  const anew = new Set<string>();
-  for (const { row, number } of lines.values()) {
-    if (number === 1 && last.has(row)) anew.add(row);
-    last.set(row, number);
+interface Numbered {
+  readonly paragraph: Element;
+  readonly line: NonNullable<ReturnType<typeof numberOf>>;
+  /** The clauses that it stands below, outermost first. */
+  readonly around: readonly Element[];
+}
+
+/**
+ * Articles may count on through the chapters or begin anew in each, and only their numbers tell. They are part of what all those
+ * stand below that count on from each other. "Schedule 2" says all by itself where there is one such list.
+ */
+function passedBy(numbered: readonly Numbered[]): Map<string, Map<Element, boolean>> {
+  const rows = new Map<string, Numbered[][]>();
+  for (const one of numbered) {
+    const lists = rows.get(one.line.row) ?? [];
+    rows.set(one.line.row, lists);
+    const last = lists.at(-1);
+    const isAnew = one.line.number === 1 && last?.at(-1)?.around.at(-1) !== one.around.at(-1);
+    if (last && !isAnew) last.push(one);
+    else lists.push([one]);
   }
-  return new Set([...last.keys()].filter((row) => /^\p{L}+[.\s]/u.test(row) && !anew.has(row)));
+  return new Map(
+    [...rows].map(([row, lists]) => {
+      const isAlone = lists.length === 1 && /^\p{L}+[.\s]/u.test(row);
+      const passed = new Map<Element, boolean>();
+      for (const list of lists)
+        for (const one of new Set(list.flatMap(({ around }) => around))) {
+          const isPassed = isAlone || !list.every(({ around }) => around.includes(one));
+          passed.set(one, isPassed || passed.get(one) === true);
+        }
+      return [row, passed];
+    }),
+  );
 }
 
 /**
@@ -171,18 +195,10 @@ export async function typedClausesIn(
   const all = new Set([...lines.values(), ...before.values()].map(nameOf));
   const countedByWord = new Set([...counted.values()].map(({ label }) => label));
   const firstBelow = firstSubClauses(text, lines, counted);
-  const alone = rowsAlone.get(text) ?? standingAlone(lines);
-  rowsAlone.set(text, alone);
-  const clauses = new Map<Element, TypedClause>();
-  const above: {
-    readonly kind: string;
-    readonly number: number;
-    readonly paragraph: Element;
-    readonly path: readonly string[];
-  }[] = [];
+  const numbered: Numbered[] = [];
+  const above: { readonly kind: string; readonly number: number; readonly paragraph: Element }[] = [];
   for (const paragraph of elementsIn(text, "p")) {
-    const known = counted.get(paragraph);
-    if (known) above.splice(0, above.length, { kind: "", number: 0, paragraph, path: known.path });
+    if (counted.has(paragraph)) above.splice(0, above.length, { kind: "", number: 0, paragraph });
     const line = lines.get(paragraph);
     if (!line) continue;
     const { number, start, as, row, kind, mayBeSentence } = line;
@@ -199,13 +215,23 @@ export async function typedClausesIn(
       countsOn && !points.has(kind) && (!mayBeSentence || (isNext && !countedByWord.has(as(number))));
     if (!before.has(paragraph) && !isClause) continue;
     if (same >= 0) above.length = same;
-    const article = alone.has(row) ? undefined : above.at(-1);
+    numbered.push({ paragraph, line, around: above.map((one) => one.paragraph) });
+    above.push({ kind, number, paragraph });
+  }
+  const passed = passedBy(numbered);
+  const passedBefore = passedIn.get(text) ?? passed;
+  passedIn.set(text, passedBefore);
+  const clauses = new Map<Element, TypedClause>();
+  for (const { paragraph, line, around } of numbered) {
+    const { number, start, as, row, isWhole } = line;
+    const isPassed = (one: Element) => passedBefore.get(row)?.get(one) ?? passed.get(row)?.get(one);
+    const article = around.findLast((one) => !isPassed(one));
+    const pathAbove = article && (counted.get(article) ?? clauses.get(article))?.path;
     const label = as(number);
-    const path = [...(line.isWhole ? [] : (article?.path ?? [])), label];
-    above.push({ kind, number, paragraph, path });
+    const path = [...((!isWhole && pathAbove) || []), label];
     clauses.set(paragraph, {
       ...{ label, path, level: path.length - 1, list: "" },
-      ...{ number, start, as, row, article: article?.paragraph },
+      ...{ number, start, as, row, article },
     });
   }
   return clauses;
