@@ -130,9 +130,6 @@ const MOST_LISTED = 100;
 const MANY =
   'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
 
-const NONE_KNOWN =
-  "None was recognised, so this may be a language that is not known here. If the text names clauses in words, search it for its word for a clause, and correct the numbers beside it.";
-
 const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
 
 /** The numbers that fields show are right already, and whoever corrects the others should not meet them. */
@@ -189,8 +186,6 @@ export interface LinesToCheck {
   readonly paragraphsChangedIn?: readonly string[];
   /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
   readonly linesToCheck?: readonly string[];
-  /** Said where the language of the text is not known. */
-  readonly numbersInWords?: string;
   /** Whole lines that others have within them, such as "图3-5" alone in a cell. */
   readonly shortLinesToCheck?: readonly string[];
   readonly moreLinesToCheck?: string;
@@ -402,17 +397,17 @@ export function linesToCheck(
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
-  const { phrases, isUnknown } = phrasesToCheck(
-    areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [],
-    { before, now, inWords },
-  );
+  const phrases = phrasesToCheck(areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [], {
+    before,
+    now,
+    inWords,
+  });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   return {
     ...uncounted,
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
     ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
     ...(inWordsAlone.length > 0 && { phrasesToCheck: shortList(inWordsAlone, MOST_LISTED) }),
-    ...(isUnknown && { numbersInWords: NONE_KNOWN }),
     ...(short.size > 0 && { shortLinesToCheck: shortList([...short], MOST_LISTED) }),
     ...(likely.size > MOST_LISTED && { moreLinesToCheck: `${likely.size - MOST_LISTED} ${MANY}` }),
     ...(fresh.size > 0 && { newLinesToCheck: shortList([...fresh], MOST_LISTED) }),

@@ -24,8 +24,6 @@ const LONGEST_PREPOSITION = 2;
 /** Words that stand behind so many others, as "the" and "is" do, are no numbers. */
 const COMMON = 12;
 const MOST_BEHIND = 4;
-/** A text in another language may have one that looks like a number of these, such as a name. */
-const LEAST_KNOWN = 2;
 
 const isNumber = ({ text }: Word) => /^\p{N}/u.test(text) || romanOf(text) > 0 || arabicOf(text) > 0;
 
@@ -135,29 +133,14 @@ function phrasesIn({ shown, words }: Line, { isNoun, isCommon, isMoved }: Signs)
   });
 }
 
-/** Whether this text has number words of a language that nobody here knows. */
-function isUnknownLanguage(lines: readonly Line[], { now: headings }: CountedInWords): boolean {
-  const known = new Set([
-    ...[...headings.values()].flatMap((heading) => heading.known || []),
-    ...lines.flatMap(({ words }) =>
-      words.flatMap(({ text }) => (isInWords(text) ? Number(text.normalize("NFKC")) : [])),
-    ),
-  ]);
-  const isChinese = 2 * lines.filter(({ shown }) => /\p{sc=Han}/u.test(shown)).length > lines.length;
-  return known.size < LEAST_KNOWN && !isChinese;
-}
-
 /** Each once, however often it stands there. `rows` are those of the clauses that have another number now. */
-export function phrasesToCheck(
-  rows: readonly Row[],
-  texts: Texts,
-): { readonly phrases: readonly string[]; readonly isUnknown: boolean } {
+export function phrasesToCheck(rows: readonly Row[], texts: Texts): string[] {
   const counts = new Set(
     rows.flatMap((row) =>
       row.chapter.length || row.article || isInSquareBrackets(row) ? [] : [...row.counts],
     ),
   );
-  if (!counts.size) return { phrases: [], isUnknown: false };
+  if (!counts.size) return [];
   const unread = [...texts.inWords.before.values()].flatMap(({ word, known, number }) =>
     !known && counts.has(`${number}`) ? word : [],
   );
@@ -167,6 +150,5 @@ export function phrasesToCheck(
     isCommon: commonWords(lines.map(({ words }) => words)),
     isMoved: remembered((text) => unread.some((one) => isSameWord(one, text))),
   };
-  const phrases = new Set(lines.flatMap((line) => phrasesIn(line, signs)));
-  return { phrases: [...phrases], isUnknown: isUnknownLanguage(lines, texts.inWords) };
+  return [...new Set(lines.flatMap((line) => phrasesIn(line, signs)))];
 }
