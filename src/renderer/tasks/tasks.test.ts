@@ -386,7 +386,7 @@ test("the list of scheduled tasks says what to do while no conversation is open,
       }),
       task("Pay rent", { schedule: { type: "once", at }, nextRunAt: "2030-04-01T09:00:00.000Z" }),
       task("Old report", {
-        schedule: { type: "daily", hour: 9, minute: 0 },
+        schedule: { type: "daily", hour: 9, minute: 0, onlyIf: "it is no holiday" },
         enabled: false,
         nextRunAt: null,
       }),
@@ -435,6 +435,13 @@ test("the list of scheduled tasks says what to do while no conversation is open,
       return { prompt, title: kept ?? `Read: ${request}`, schedule: { hour: 10 } };
     }),
   );
+
+  // The condition stood among the words that they have replaced.
+  await page.locator("[data-task-id='Old report']").getByRole("button", { name: "Edit" }).click();
+  await page.getByLabel("When", { exact: true }).fill("Every day at 10");
+  await page.getByLabel("Instruction").fill("Sum up the year");
+  await page.getByRole("button", { name: "Save the change" }).click();
+  await page.locator("#scheduledTaskStatus", { hasText: "No longer only if: it is no holiday" }).waitFor();
 
   // Who empties both fields writes a new task, and goes on writing.
   await page.locator("[data-task-id='Daily report']").getByRole("button", { name: "Edit" }).click();

@@ -178,8 +178,8 @@ export class DraftForm {
     const isSeen = this.#isOpen && this.#entry === entry;
     if (answer?.ok) {
       this.#unsaved.delete(entry);
-      const done: Status = { type: "success", text: t(edited ? "scheduled.changed" : "scheduled.created") };
-      showToast(done.text, "success");
+      const done = saidOf(edited, draft);
+      showToast(done.text, done.type);
       if (isSeen) {
         const next = this.#next();
         next.status ??= done;
@@ -265,6 +265,15 @@ export class DraftForm {
           ?disabled=${!canSave} @click=${() => void this.#save(entry)}>${t(edited ? "scheduled.saveChange" : "scheduled.create")}</button>
       </div>`;
   }
+}
+
+/** A condition stands among the words for the time, so whoever writes another time may not have thought of it. */
+function saidOf(edited: ListedTask | null, draft: ScheduledTaskDraft | null): Status {
+  if (!edited) return { type: "success", text: t("scheduled.created") };
+  const condition = draft?.schedule.onlyIf ? "" : edited.schedule.onlyIf;
+  return condition
+    ? { type: "warning", text: t("scheduled.changedNoCondition", { condition }) }
+    : { type: "success", text: t("scheduled.changed") };
 }
 
 /** An edited task has the text of its field, word for word, and a new name only when the model gave one for new words. */
