@@ -2,8 +2,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
-import { nameOf } from "../word/changed-figures.ts";
-import { textIn } from "../word/clause-numbers.ts";
+import { type ClauseNumbers, textIn } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
@@ -14,15 +13,17 @@ import {
   modelsAbove,
   modelsBelow,
   paragraphBeside,
+  rankOf,
   textsAround,
   type UnclearLooks,
 } from "./models-of-lines.ts";
-import { CHANGED, moveBlock, openField, wrapAsNew } from "./moved-blocks.ts";
+import { CHANGED, moveBlock, movedBlocks, openField, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
 import { linkToThing, NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   childOf,
   childrenOf,
+  hasFormula,
   hasOtherThanText,
   nearest,
   piecesOf,
@@ -360,18 +361,22 @@ const isNamedByNoPhrase = (block: Element): boolean =>
     (hasFormula(block) || !textIn("as it lies there", block).trim()) &&
     !elementsIn(block, "sectPr").length);
 
-const hasFormula = (block: Element) => elementsIn(block, "oMath").length > 0;
+interface Leaving {
+  readonly moving: ReadonlyMap<Element, string>;
+  readonly figureOf: ReadonlyMap<Element, readonly Element[]>;
+  /** Also one that comes in with another number, or not at all. */
+  readonly isGoing: (paragraph: Element) => boolean;
+  /** Tables and pictures that the new wording has beside the same line. */
+  readonly named: ReadonlySet<Element>;
+  readonly clauses: ClauseNumbers;
+}
 
 /**
  * Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. A figure
  * goes as a whole: with `own` blocks of that whose caption the clause is, and not at all where it moves by itself.
  */
-function blocksThatMove(
-  clause: Element,
-  moving: ReadonlyMap<Element, string>,
-  own: readonly Element[],
-  figureOf: ReadonlyMap<Element, readonly Element[]>,
-): Element[] {
+function blocksThatMove(clause: Element, own: readonly Element[], leaving: Leaving): Element[] {
+  const { moving, figureOf, named, clauses } = leaving;
   const groups: (readonly Element[])[] = [];
   const movesItself = (block: Element) => (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
   let next = besideIt(own.at(-1) ?? clause, "nextSibling");
@@ -383,24 +388,26 @@ function blocksThatMove(
   if (next && movesItself(next)) return [...own, ...groups.flat()];
   const isFilled = (group: readonly Element[]) =>
     group.some((one) => one.localName === "tbl" || hasFormula(one) || hasOtherThanText(one));
-  const end = groups.findIndex((group) => !isFilled(group));
-  const filled = groups.slice(0, end < 0 ? undefined : end);
   // Behind the whole text stand the signatures.
-  const isAtEnd =
-    next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving, figureOf);
-  const isCaption = !own.length && captionLineOf(clause).some(({ isAboveTable }) => isAboveTable);
-  return [...own, ...(isAtEnd ? filled : isCaption ? filled.slice(0, 1) : []).flat()];
+  const rank = next?.localName === "p" ? rankOf(next, clauses) : "";
+  const isAtEnd = rank !== "" && isInMovingChapter(clause, rank, leaving);
+  const isCaption =
+    !own.length && isFilled(groups[0] ?? []) && captionLineOf(clause).some((one) => one.isAboveTable);
+  const last = isAtEnd
+    ? groups.findLastIndex(isFilled)
+    : Math.max(
+        groups.findLastIndex((group) => group.some((one) => named.has(one))),
+        isCaption ? 0 : -1,
+      );
+  return [...own, ...groups.slice(0, last + 1).flat()];
 }
 
-function isInMovingChapter(
-  clause: Element,
-  moving: ReadonlyMap<Element, string>,
-  figureOf: ReadonlyMap<Element, readonly Element[]>,
-): boolean {
+/** Up to the heading that has the same `rank` as the next one, since a table below "b)" may be that of the whole clause. */
+function isInMovingChapter(clause: Element, rank: string, { figureOf, isGoing, clauses }: Leaving): boolean {
   for (let one: Element | null = clause; one; one = besideIt(one, "previousSibling")) {
     if (isNamedByNoPhrase(one) || figureOf.has(one)) continue;
-    if (!moving.has(one)) return false;
-    if (textsAround(one).length) return true;
+    if (!isGoing(one)) return false;
+    if (textsAround(one).length || rankOf(one, clauses) === rank) return true;
   }
   return false;
 }
@@ -440,6 +447,7 @@ interface Moving {
 export function clausesThatMove(
   paragraphs: readonly Element[],
   changes: ReadonlyMap<string, string>,
+  { named, clauses }: Pick<Leaving, "named" | "clauses">,
 ): Moving {
   const lines = [...changes.values()]
     .filter((text) => text.includes("\n"))
@@ -478,16 +486,23 @@ export function clausesThatMove(
       if (moving.has(block)) caption = block;
       else own.set(caption, [...(own.get(caption) ?? []), block]);
   }
-  for (const clause of moving.keys())
-    blocksBelow.set(clause, blocksThatMove(clause, moving, own.get(clause) ?? [], figureOf));
+  const isGoing = (one: Element) => moving.has(one) || changes.get(textOfParagraph(one)) === "";
+  const leaving = { moving, figureOf, isGoing, named, clauses };
+  for (const clause of moving.keys()) {
+    blocksBelow.set(clause, blocksThatMove(clause, own.get(clause) ?? [], leaving));
+    const above = besideIt(clause, "previousSibling");
+    if (!above || !named.has(above) || blocksAbove.has(clause)) continue;
+    if (![...moving.keys()].some((one) => blocksBelow.get(one)?.includes(above)))
+      blocksAbove.set(clause, [above]);
+  }
   return { moving, staying };
 }
 
 /**
- * To be called before clauses move. Its answer after that names what stood between two of them and does not now that both stand
+ * To be called before clauses move. Its answer after that is what stood between two of them and does not now that both stand
  * in the new place, in the same order, and a picture that nobody could tell to be that of the caption below it.
  */
-export function watchBetween(moving: ReadonlyMap<Element, string>): () => string[] {
+export function watchBetween(moving: ReadonlyMap<Element, string>): () => Element[] {
   const nextOf = (clause: Element) => {
     const between: Element[] = [];
     let next = besideIt(clause, "nextSibling");
@@ -504,8 +519,8 @@ export function watchBetween(moving: ReadonlyMap<Element, string>): () => string
     picture: pictureOver(clause),
     ...nextOf(clause),
   }));
-  return () => {
-    const left = before.flatMap(({ clause, next, between, picture }) => {
+  return () =>
+    before.flatMap(({ clause, next, between, picture }) => {
       const now = nextOf(clause);
       const isBeside = !picture || besideIt(clause, "previousSibling") === picture;
       return [
@@ -513,11 +528,6 @@ export function watchBetween(moving: ReadonlyMap<Element, string>): () => string
         ...(isBeside ? [] : [picture]),
       ];
     });
-    return [...new Set(left)]
-      .filter(({ parentNode }) => parentNode)
-      .map(nameOf)
-      .filter(Boolean);
-  };
 }
 
 /** The clause that a new paragraph in this `place` is. With several of the same words, nobody can tell. */
@@ -565,6 +575,7 @@ export function moveClause(
       markEnd(clause, "ins", tracking);
   }
   for (const section of elementsIn(place, "sectPr")) format.appendChild(section);
+  movedBlocks.add(clause);
   const parent = clause.parentNode;
   for (const block of (blocksBelow.get(clause) ?? []).toReversed())
     moveBlock(block, { parent, next: clause.nextSibling }, tracking);

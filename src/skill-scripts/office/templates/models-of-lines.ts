@@ -1,5 +1,7 @@
 /* Which paragraph of the file a new line plays the same part as, and so looks like. */
 import type { Element } from "@xmldom/xmldom";
+import { captionWordsOf } from "../word/captions.ts";
+import type { ClauseNumbers } from "../word/clause-numbers.ts";
 import { kindOfNumber } from "../word/clause-rows.ts";
 import { facesIn, lookOfLine } from "../word/faces.ts";
 import { mostOf } from "../word/headings-by-hand.ts";
@@ -61,6 +63,16 @@ export function textsAround(heading: Element): Element[] {
   const text = texts.at(-1);
   const isHeading = !/\p{Po}\s*$/u.test(textOfParagraph(heading)) || (text && isAmongTexts(heading, text));
   return isHeading && (!above || isOther(above)) ? texts : [];
+}
+
+const NO_NUMBERS: ClauseNumbers = new Map();
+
+/** What others of its rank have in common, by Word's number, a typed one, or the look of a heading. Empty for a mere text. */
+export function rankOf(paragraph: Element, clauses: ClauseNumbers = NO_NUMBERS): string {
+  const { label = "", list, level } = clauses.get(paragraph) ?? {};
+  if (/[\p{L}\p{N}]/u.test(label)) return `${list} ${level}`;
+  const kind = captionWordsOf(paragraph)?.number ? "" : kindOfNumber(textOfParagraph(paragraph));
+  return kind || (textsAround(paragraph).length ? `look ${lookOf(paragraph)}` : "");
 }
 
 /** In place of a number, for one that is told to be a heading. */

@@ -9,6 +9,9 @@ import { acceptWithin, isOwn, markEnd, markLike, markRemoved, type Tracking } fr
 export const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
 const PLACES = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd", "commentReference"];
 
+/** Those that a change has put elsewhere. */
+export const movedBlocks = new WeakSet<Element>();
+
 /** `next` is what will stand right below it. */
 export function moveBlock(
   block: Element,
@@ -34,6 +37,7 @@ export function moveBlock(
     }
   }
   parent?.insertBefore(block, next);
+  movedBlocks.add(block);
 }
 
 /** What a mark of a change may hold: a formula comes and goes as a whole. */

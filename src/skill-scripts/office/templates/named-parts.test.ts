@@ -182,5 +182,7 @@ test("paragraphs move with what somebody has added to them, and others with the 
   // A caption that is alone and typed may be that of something else.
   await write("t.docx", (text) => text.replace(/<\/?w:fldSimple[^>]*>/g, ""));
   const caption = { "Figure 1: Fish": "", End: "Figure 1: Fish\nEnd" };
-  expect(await change(caption, "t.docx", "b.docx")).toMatchObject({ leftInOldPlace: ["[Picture]"] });
+  expect(await change(caption, "t.docx", "b.docx")).toMatchObject({
+    leftInOldPlace: [{ left: ["[Picture]"], nowBelow: "Depth" }],
+  });
 });

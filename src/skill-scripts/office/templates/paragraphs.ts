@@ -46,6 +46,8 @@ const BESIDE_TEXT = ["drawing", "pict", "object", "sym", "pgNum"];
 export const hasOtherThanText = (block: Element) =>
   BESIDE_TEXT.some((name) => elementsIn(block, name).length > 0);
 
+export const hasFormula = (block: Element) => elementsIn(block, "oMath").length > 0;
+
 const isLineEnd = (one: Element) =>
   one.nodeName === "w:br" && !one.getAttribute("w:type") && !nearest(one, ["del"]);
 

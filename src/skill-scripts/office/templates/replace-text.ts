@@ -56,6 +56,7 @@ import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
+import { watchOwners } from "./left-in-place.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
@@ -166,7 +167,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
-  const asGiven = { changes: phrases, places: new Map<string, string[]>() };
+  const nameLeft = isWord ? await watchOwners(file) : null;
+  const asGiven = { changes: phrases, places: new Map<string, string[]>(), named: new Set<Element>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : asGiven;
   const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : asGiven;
   const { changes, pages } = partPages(canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes);
@@ -210,7 +212,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const ofText = replacePhrases(
     all.filter((one) => !rows.paragraphs.has(one)),
     Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
-    { tracking, clauses, subClauses, isWhole },
+    { tracking, clauses, subClauses, isWhole, named: ofFigures.named },
   );
   const { leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
   const replaced = [...ofRows, ofText];
@@ -308,6 +310,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A final text goes to others, and so do changes that somebody is to decide.
   const properties = final || author ? await propertiesOf(file) : {};
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
+  const leftInOldPlace = (await nameLeft?.(leftBehind)) ?? [];
   const isAsBefore =
     isWord &&
     !commentsRemoved.length &&
@@ -328,7 +331,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     },
     ...formulas.leftAsText,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
-    ...(leftBehind.length > 0 && { leftInOldPlace: leftBehind }),
+    ...(leftInOldPlace.length > 0 && { leftInOldPlace }),
     ...looksToCheck,
     ...(unclear.size > 0 && { newLinesLookLike: Object.fromEntries(unclear) }),
     ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
@@ -438,7 +441,7 @@ interface Replaced {
   /** Phrases of clauses that moved. */
   readonly moved: string[];
   /** What stood between two of these, and stays alone in the old place. */
-  readonly leftBehind: string[];
+  readonly leftBehind: readonly Element[];
   /** Marks of footnotes and comments that may stand at the wrong words now. */
   readonly unsure: ReadonlySet<Element>;
   readonly unclear: UnclearLooks;
@@ -454,12 +457,15 @@ export function replacePhrases(
     clauses = new Map(),
     subClauses = new Set(),
     isWhole = false,
+    named = new Set(),
   }: {
     tracking?: Tracking | null;
     clauses?: ClauseNumbers;
     subClauses?: ReadonlySet<string>;
     /** Leaves "Ann" in "Anna". */
     isWhole?: boolean;
+    /** Tables and pictures that are to move with the line beside them. */
+    named?: ReadonlySet<Element>;
   } = {},
 ): Replaced {
   const changes = new Map(Object.entries(phrases));
@@ -481,8 +487,8 @@ export function replacePhrases(
     const lines = changes.get(phrase)?.split("\n") ?? [];
     return (lines.some(hasHeading) || (lines.length > 1 && lines.includes(phrase))) && texts.has(phrase);
   };
-  const { moving, staying } = clausesThatMove(paragraphs, changes);
-  const nameLeft = watchBetween(moving);
+  const { moving, staying } = clausesThatMove(paragraphs, changes, { named, clauses });
+  const leftBetween = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const phraseOf = ([found, marks = ""]: RegExpMatchArray) => {
     const letters = found.slice(0, found.length - marks.length);
@@ -581,6 +587,6 @@ export function replacePhrases(
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
   return {
     ...{ places, leftInNumbers: [...leftInNumbers], missing, unsure },
-    ...{ moved: [...moved.values()], leftBehind: nameLeft(), unclear, between },
+    ...{ moved: [...moved.values()], leftBehind: leftBetween(), unclear, between },
   };
 }

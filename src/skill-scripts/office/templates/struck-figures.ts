@@ -5,7 +5,16 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { CAPTION, captionWordsOf, isPicture, isThing } from "../word/captions.ts";
+import {
+  beside,
+  CAPTION,
+  captionWordsOf,
+  isEmptyLine,
+  isPicture,
+  isThing,
+  type Side,
+} from "../word/captions.ts";
+import { isStanding } from "../word/changed-figures.ts";
 import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
@@ -25,7 +34,7 @@ const captionsOf = (text: string) => linesOf(text).filter(isNoThing);
 const pictureInWording = (wording: string) =>
   refusal(
     "PICTURE_IN_WORDING",
-    "Nothing was written. A new wording brings no picture. One moves along with its caption, which goes out as a phrase and comes in at the new place with the same words. A new one is added with make_docx.cjs.",
+    'Nothing was written. A new wording brings no picture or table. One moves along with its caption or the line right beside it, which goes out as a phrase and comes in at the new place with the same words: { "The prices:\\n[Table]": "", "5. Law": "The prices:\\n[Table]\\n5. Law" }. A new one is added with make_docx.cjs.',
     { wording },
   );
 
@@ -195,7 +204,52 @@ function askWhich(phrase: string, captions: readonly string[], bodies: readonly 
   }
 }
 
+/**
+ * What a new wording names beside one of its lines, as it stood beside the same line before. Null where nothing did, or that line
+ * stays.
+ */
+function thingsAlong(
+  wording: string,
+  bodies: readonly Element[],
+  isGoing: (line: string) => boolean,
+): Element[] | null {
+  const lines = linesOf(wording);
+  const found: Element[] = [];
+  for (const [place, line] of lines.entries()) {
+    if (isNoThing(line)) continue;
+    const above = lines.slice(0, place).findLast(isNoThing);
+    const below = lines.slice(place).find(isNoThing);
+    const things = (
+      [
+        [above, "nextSibling"],
+        [below, "previousSibling"],
+      ] as const
+    ).map(([own, side]) => {
+      const all = own !== undefined && isGoing(own) ? bodies.flatMap(childrenOf) : [];
+      const from = all.filter((block) => isLineOf(own ?? "", block) && isStanding(block));
+      return from.flatMap((block) => thingsOn(side, block));
+    });
+    const some = things.find((one) => one.length);
+    if (!some) return null;
+    found.push(...some);
+  }
+  return found;
+}
+
+function thingsOn(side: Side, line: Element): Element[] {
+  const found: Element[] = [];
+  for (
+    let next = beside(line, side);
+    isThing(next) || isEmptyLine(next);
+    next = beside(next as Element, side)
+  )
+    if (next && isThing(next) && isStanding(next)) found.push(next);
+  return found;
+}
+
 interface Struck {
+  /** Tables and pictures that are to move with the line beside them. */
+  readonly named: ReadonlySet<Element>;
   /** The phrases that are left. */
   readonly changes: Record<string, string>;
   /** The others, with the captions that went. */
@@ -275,6 +329,12 @@ export async function strikeFigures(
       return [moving.get(figure) ?? line];
     });
   };
+  const named = new Set<Element>();
+  const isWithin = (wording: string) => {
+    const things = thingsAlong(wording, bodies, (line) => goingOut.has(bare(line)));
+    for (const one of things ?? []) named.add(one);
+    return things !== null || captionsOf(wording).some((line) => figures.some((one) => isOf(line, one)));
+  };
   const left: [string, string][] = [...moving.values()].map((caption) => [caption, ""]);
   const going = new Set(all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])));
   for (const change of all) {
@@ -299,7 +359,11 @@ export async function strikeFigures(
     else if (isNamed && fresh.length === captions.length)
       // One with new words keeps its picture.
       left.push(...captions.map((line, index): [string, string] => [line, fresh[index] ?? ""]));
-    else if (hasThings(wording) && !isNamed && !fresh.some((line) => goingOut.has(bare(line))))
+    else if (
+      hasThings(wording) &&
+      !isNamed &&
+      !(fresh.some((line) => goingOut.has(bare(line))) && isWithin(wording))
+    )
       throw pictureInWording(wording);
     else
       left.push([
@@ -308,5 +372,5 @@ export async function strikeFigures(
       ]);
   }
   for (const { ownerDocument } of put.length ? bodies : []) if (ownerDocument) mendBookmarks(ownerDocument);
-  return { changes: Object.fromEntries(left), places };
+  return { changes: Object.fromEntries(left), places, named };
 }

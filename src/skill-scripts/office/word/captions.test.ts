@@ -323,7 +323,7 @@ test("formulas move with their section, which no phrase holds, and what stays be
   await run(replaceText, "b.docx none.json c.docx --reject Ann");
   expect(await texts("c.docx")).toBe(before);
   expect(await run(replaceText, "a.docx forgotten.json b.docx")).toMatchObject({
-    leftInOldPlace: ["按下式计算。", "W=ab", "式中，W为系数。"],
+    leftInOldPlace: [{ left: ["按下式计算。", "W=ab", "式中，W为系数。", "E=mc"], nowBelow: "突变" }],
   });
 });
 

@@ -47,6 +47,11 @@ export function nameOf(block: Element): string {
   return [...pictures, textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
 }
 
+/** Whether a reader sees anything of it. */
+export const isStanding = (block: Element): boolean =>
+  isInFile(block) &&
+  ([block, ...linesIn(block)].some(hasText) || picturesIn(block).some((one) => !nearest(one, GONE)));
+
 interface Gone {
   readonly gone: readonly string[];
   /** Around the place, up to the next words. */
@@ -60,18 +65,15 @@ interface Gone {
  */
 export async function watchFigures(file: OfficePackage): Promise<() => { figuresTakenOut?: Gone[] }> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
-  const isLeft = (block: Element) =>
-    isInFile(block) &&
-    ([block, ...linesIn(block)].some(hasText) || picturesIn(block).some((one) => !nearest(one, GONE)));
   const all = bodies.map((body) => {
     // "Section 3 Rent" begins as a caption does, and belongs to no figure.
     const ofFigures = new Set(figuresIn(childrenOf(body)).flat());
     return childrenOf(body)
-      .filter(isLeft)
+      .filter(isStanding)
       .map((block) => ({ block, name: ofFigures.has(block) ? nameOf(block) : "" }));
   });
   return () => {
-    const present = bodies.map((body) => childrenOf(body).filter(isLeft));
+    const present = bodies.map((body) => childrenOf(body).filter(isStanding));
     const found = all.flatMap((blocks, index) => {
       const now = present[index] ?? [];
       const standing = new Set(now);
