@@ -7,6 +7,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { asClause, CAPTION, headingsOf, numberOf, SENTENCE_END, styleOf } from "./captions.ts";
 import { type ClauseNumbers, GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
+import { gapsSince } from "./closed-gaps.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { NUMBER, nameIn, nameOf, numbersOf, wordOf } from "./numbered-things.ts";
 
@@ -98,40 +99,34 @@ function captionsIn({ lines }: Text, known: ClauseNumbers): Line[] {
 interface Row {
   /** "图3-" */
   readonly name: string;
-  readonly counts: readonly number[];
+  readonly counts: ReadonlyMap<Element, number>;
 }
 
 function rowsOf(labels: ClauseNumbers, placeOf: (one: Element) => number): Map<string, Row> {
-  const rows = new Map<string, Row & { counts: number[] }>();
-  for (const [, { label }] of [...labels].sort(([one], [other]) => placeOf(one) - placeOf(other))) {
+  const rows = new Map<string, Row & { counts: Map<Element, number> }>();
+  for (const [one, { label }] of [...labels].sort(([one], [other]) => placeOf(one) - placeOf(other))) {
     const [written, numbers] = [label.replace(/\s/g, ""), numbersOf(label)];
     const last = [...written.matchAll(NUMBER)].at(-1);
     if (!wordOf(label) || !last) continue;
     const id = nameOf(wordOf(label), numbers.slice(0, -1));
-    const row = rows.get(id) ?? { name: written.slice(0, last.index), counts: [] };
+    const row = rows.get(id) ?? { name: written.slice(0, last.index), counts: new Map() };
     rows.set(id, row);
-    row.counts.push(Number(numbers.at(-1)));
+    row.counts.set(one, Number(numbers.at(-1)));
   }
   return rows;
 }
 
-const missingIn = ({ counts }: Row, first: number): number[] => {
-  const last = Math.max(...counts);
-  const all = Array.from({ length: Math.max(0, last - first) }, (_, index) => first + index);
-  return all.filter((count) => !counts.includes(count));
-};
 const disorderIn = ({ counts }: Row): number =>
-  counts.filter((count, index) => count <= (counts[index - 1] ?? -1)).length;
+  [...counts.values()].filter((count, index, all) => count <= (all[index - 1] ?? -1)).length;
 
 /** Each row in which a number is missing, there twice or out of place since the change. */
 function brokenRows(old: ReadonlyMap<string, Row>, now: ReadonlyMap<string, Row>): [string, string][] {
   return [...now].flatMap(([id, row]): [string, string][] => {
-    const former = old.get(id) ?? { name: "", counts: [] };
-    const first = Math.min(...former.counts, ...row.counts);
-    const missing = missingIn(row, first);
-    const hasGap = former.counts.length > 0 && missing.length > missingIn(former, first).length;
-    if (!hasGap && disorderIn(row) <= disorderIn(former)) return [];
-    return [[row.name, row.counts.join(", ") + (hasGap ? ` (no ${missing.join(", ")})` : "")]];
+    const former = old.get(id) ?? { name: "", counts: new Map() };
+    const missing = former.counts.size ? gapsSince(former.counts, row.counts) : [];
+    if (!missing.length && disorderIn(row) <= disorderIn(former)) return [];
+    const counts = [...row.counts.values()].join(", ");
+    return [[row.name, counts + (missing.length ? ` (no ${missing.join(", ")})` : "")]];
   });
 }
 

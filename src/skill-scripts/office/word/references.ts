@@ -30,6 +30,7 @@ import {
   withoutNumbers,
 } from "./clause-numbers.ts";
 import { withMixedRows } from "./clause-rows.ts";
+import { withoutNewGaps } from "./closed-gaps.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { clausesInWords, headingsToRenew } from "./headings-in-words.ts";
@@ -320,7 +321,7 @@ export async function watchReferences(
       without(typedHereAlone, inWords.now),
     ];
     const paragraphs = [...texts.keys()].map(wasAt);
-    const typedCounted = countedOn(typedClauses, typedNow);
+    const typedCounted = withoutNewGaps(typedClauses, typedNow, countedOn(typedClauses, typedNow));
     for (const [one, clause] of subClausesDue(
       { before: typedClauses, now: typedNow },
       {
