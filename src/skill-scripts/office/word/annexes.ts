@@ -15,6 +15,8 @@ interface Letter {
   readonly styles: ReadonlyMap<string, string>;
   /** Of its running text. */
   readonly look: Look | null;
+  /** Its pages lie across, so that it begins one of its own without a break. */
+  readonly isTurned: boolean;
 }
 
 const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
@@ -61,7 +63,7 @@ export async function setAnnexes(
   form: OfficePackage,
   letter: Letter,
 ): Promise<ReadonlySet<Element>> {
-  const { old, above, styles, look } = letter;
+  const { old, above, styles, look, isTurned } = letter;
   const set = new Set<Element>();
   const alignmentOf = await alignmentsIn(form);
   const standsRight = (line: Element) =>
@@ -72,9 +74,9 @@ export async function setAnnexes(
   const blocks = [...above, ...copies];
   let [isSigned, last]: [boolean, Element | undefined] = [false, undefined];
   for (const [index, block] of blocks.entries()) {
-    if (hasBreak(block)) isSigned ||= last !== undefined && isSignature(last);
+    const isFirst = hasBreak(block) || (block === copies[0] && (isTurned || hasBreak(blocks[index - 1])));
+    if (isFirst) isSigned ||= last !== undefined && isSignature(last);
     if (isLine(block) || block.localName === "tbl") last = block;
-    const isFirst = hasBreak(block) || (block === copies[0] && hasBreak(blocks[index - 1]));
     if (!isFirst || !isSigned || !copies.includes(block) || !isLine(block)) continue;
     const next = blocks[index + 1];
     const isAnnexTitle = (one: Element | undefined) => one !== undefined && isHeading(one, styles);

@@ -249,6 +249,7 @@ export async function putInto(
     above: above.filter((block) => !replaced.includes(block)),
     styles,
     look,
+    isTurned: manuscript.orientation === "landscape",
   });
   const ranked = hasHeadings ? new Set() : setNumberedLike(old, copies, styles);
   const others = copies.filter((copy) => !ranked.has(copy) && !annexed.has(copy));

@@ -158,6 +158,11 @@ test("what is annexed to a signed letter has a title like the letter's, and an a
   ]);
   const added = (await signed.lines(['w:firstLine="640"'])).slice(8);
   expect(added).toEqual(["文化馆", "附件", "回执", "", "单位", "姓名", "", "", "谢谢", "#请于周五前交。"]);
+  // Pages that lie across begin without a break.
+  const across = annex.replace("<!-- pagebreak -->\n\n", "");
+  await signed.make(`---\ntitle: none\nafter: 文化馆\norientation: landscape\n---\n${across}`);
+  expect((await signed.lines(['w:firstLine="640"'])).slice(8)).toEqual(added);
+  expect(await signed.lines([large])).toContain("#回执");
   // A new letter is signed where the old one was, though its text fills the lines.
   await signed.make(`---\ntitle: 关于比赛的通知\n---\n${text}\n\n文化馆\n\n${annex}`);
   expect(await signed.lines([right])).toContain("#文化馆");
