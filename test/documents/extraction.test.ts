@@ -397,6 +397,13 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   expect(await contentsOf("commented.pdf", commented)).toEqual({
     ...{ pages: 1, comments: { count: 1, authors: ["Ann"] }, properties: ["margin 31"] },
   });
+  const info = { Title: "untitled", Subject: "unspecified", Author: "anonymous" };
+  expect(
+    await contentsOf(
+      "new.pdf",
+      pdfFile((pdf) => pdf.text("85"), { info }),
+    ),
+  ).toEqual({ pages: 1 });
   const titled = (text: string) =>
     pdfFile((pdf) => pdf.text(text), { info: { Title: "Power for Tom Gray" } });
   expect(await contentsOf("own.pdf", titled("POWER for Tom\u00A0Gray"))).toEqual({ pages: 1 });
@@ -409,7 +416,31 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   // Excel writes such a text with two bytes for each letter.
   for (const content of [guests, Buffer.from(`\uFEFF${guests.replaceAll(";", "\t")}`, "utf16le")])
     expect(await contentsOf("guests.csv", content)).toMatchObject({ sheets: [{ name: "", rows: 2 }] });
-  expect(await contentsOf("guests.csv", guests)).toEqual({ sheets: [{ name: "", rows: 2, columns }] });
+  const mailAddresses = ["li@a.test", "wu@a.test"];
+  expect(await contentsOf("guests.csv", guests)).toEqual({
+    ...{ sheets: [{ name: "", rows: 2, columns }], mailAddresses },
+  });
+  // Whichever program has written them. In a PDF the second column touches the first.
+  const listed = [
+    ["Li", "邮箱li@a.test"],
+    ["Wu", "WU@a.test, 3@4.50"],
+    ["Li", "li@a.test"],
+  ];
+  const cells = listed.map(([name = "", mail = ""]) => new docx.Paragraph(`${name} ${mail}`));
+  for (const [name, content] of Object.entries({
+    "list.xlsx": workbookFile((book) => book.addWorksheet("Guests").addRows(listed)),
+    "list.docx": wordFile({ sections: [{ children: cells }] }),
+    "list.pptx": slidesFile([listed]),
+    "list.pdf": pdfFile((pdf) =>
+      pdf
+        .addPage()
+        .addPage()
+        .addPage()
+        .table({ data: listed.map(([, mail = ""]) => [mail.replace("邮箱", ""), "x"]) }),
+    ),
+    "list.txt": listed.join("\n"),
+  }))
+    expect(await contentsOf(name, content)).toMatchObject({ mailAddresses });
   const event = "BEGIN:VEVENT\nDTSTART:20270113T110000Z\nEND:VEVENT";
   expect(await contentsOf("invitation.txt", `BEGIN:VCALENDAR\n${event}\nEND:VCALENDAR`)).toEqual({
     entries: [{ title: "", place: "", start: "2027-01-13T11:00:00Z", end: "" }],

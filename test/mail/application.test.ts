@@ -187,16 +187,22 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const invitation = path.join(app.folders.home, "Interview.ics");
       const event = ["BEGIN:VEVENT", "SUMMARY:Interview", "DTSTART:20270113T110000", "END:VEVENT"];
       writeFileSync(invitation, ["BEGIN:VCALENDAR", ...event, "END:VCALENDAR"].join("\n"));
-      const attachments = [{ path: await commentedLetter() }, { path: invitation }];
+      const guests = path.join(app.folders.home, "guests.csv");
+      writeFileSync(
+        guests,
+        ["Mail", ...["one", "li", "wu", "eva"].map((name) => `${name}@example.test`)].join("\n"),
+      );
+      const attachments = [await commentedLetter(), invitation, guests].map((path) => ({ path }));
       await turn([[send({ to: "one@example.test", text: "I agree.", attachments })]], async () => {
         const card = at(".assistant-prompt-card");
         await card.getByText("the mail “Re: Offer” went to one@example.test").waitFor(WAIT);
         await card.getByText("Comments: 1 (by Ann)").waitFor(WAIT);
         await card.getByText("In the calendar: Interview · Wed, January 13, 2027 at 11:00").waitFor(WAIT);
+        await card.getByText("3 email addresses of others").waitFor(WAIT);
         await card.getByRole("button", { name: "Refuse" }).click();
       });
       expect(toldToModel()).toMatch(
-        /does not want.*letter\.docx\W+has comments; \W+Interview\.ics\W+has a calendar entry \(Interview · Wed, January 13, .*Offer the user a copy/,
+        /does not want.*letter\.docx\W+has comments; \W+Interview\.ics\W+has a calendar entry \(Interview · Wed, January 13, .*guests\.csv\W+has email addresses of people .*Offer the user a copy/,
       );
       const request = JSON.stringify(gateway.turns().at(-1)?.body.messages);
       expect(request.match(/Re: Offer[^-]*to (?:one|two)@example\.test, /g)).toHaveLength(2);

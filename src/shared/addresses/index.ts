@@ -37,6 +37,15 @@ export interface Correspondent {
   readonly address: string;
 }
 
+/** Chinese and Arabic words may touch one. */
+const MAIL_ADDRESS =
+  /(?<![\p{sc=Latin}\p{N}_.+-])[\p{sc=Latin}\p{N}_.+-]+@(?:[\p{sc=Latin}\p{N}-]+\.)+\p{sc=Latin}{2,}/gu;
+
+/** Each once. */
+export const mailAddressesIn = (text: string): string[] => [
+  ...new Set(text.toLowerCase().match(MAIL_ADDRESS)),
+];
+
 /** Chinese and Arabic keyboards have signs of their own for those in and between addresses. */
 const SIGNS = new Map(
   Object.entries({ "，": ",", "、": ",", "،": ",", "；": ";", "؛": ";", "＜": "<", "＞": ">", "＠": "@" }),

@@ -64,6 +64,8 @@ export interface FileContents {
   hiddenRows?: number;
   hiddenSlides?: number;
   slidesWithNotes?: number;
+  /** Of people, for mail, as they stand in its words. */
+  mailAddresses?: string[];
   /** Its subject, keywords and the like, which somebody has typed beside the text. */
   properties?: string[];
   /** Its author and the like by its properties, where its text does not name them. */

@@ -1,3 +1,4 @@
+import { mailAddressesIn } from "../addresses/index.ts";
 import { tellEntry } from "../calendar/index.ts";
 import type { FileContents } from "../channels/index.ts";
 import { firstNames, type LooseRecord, textOf } from "../values/index.ts";
@@ -9,10 +10,14 @@ export const wordsOfMail = (mail: LooseRecord, from = ""): string =>
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
+/** A letterhead has one or two. */
+const FEWEST_LISTED = 3;
+
 /** By the codes of their sentences, in words for the model, which may not know the file's own. */
 export const UNSEEN_KINDS = {
   FILE_ENTRIES: "a calendar entry",
   FILE_ENTRIES_CANCELED: "the cancellation of a calendar entry",
+  FILE_ADDRESSES: "email addresses of people who do not get this email",
   FILE_COMMENTS: "comments",
   FILE_COMMENTS_BY: "comments",
   FILE_HIDDEN_TEXT: "hidden text",
@@ -31,11 +36,19 @@ interface UnseenPart {
 }
 
 /**
- * What a file holds that few who look at it see, but its recipients may find. Whom `mail` names, its sender among them, they know
+ * What a file holds that its sender may not think of, but its recipients may find. Whom `mail` names, its sender among them, they know
  * anyway. The times are told in the language and by the clock of whoever reads it.
  */
 export function tellUnseen(
-  { sheets = [], entries = [], comments, properties = [], people = [], ...file }: FileContents,
+  {
+    sheets = [],
+    entries = [],
+    mailAddresses = [],
+    comments,
+    properties = [],
+    people = [],
+    ...file
+  }: FileContents,
   mail: string,
   locale: string,
 ): UnseenPart[] {
@@ -48,6 +61,8 @@ export function tellUnseen(
   const named = new Set(wordsIn(mail));
   const strangers = people.filter((name) => !wordsIn(name).every((word) => named.has(word)));
   const texts = [...strangers, ...properties];
+  const known = new Set(mailAddressesIn(mail));
+  const others = mailAddresses.filter((address) => !known.has(address)).length;
   const [canceled, planned] = [true, false].map((isWanted) =>
     firstNames(
       entries
@@ -58,6 +73,7 @@ export function tellUnseen(
   return [
     ...(planned ? told("FILE_ENTRIES", { entries: planned }) : []),
     ...(canceled ? told("FILE_ENTRIES_CANCELED", { entries: canceled }) : []),
+    ...(others >= FEWEST_LISTED ? told("FILE_ADDRESSES", { count: others }) : []),
     ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
     ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),
     ...(file.hasHiddenText ? told("FILE_HIDDEN_TEXT") : []),

@@ -17,6 +17,13 @@ export interface Comment {
   readonly isResolved?: boolean;
 }
 
+/** Of any kind of document. */
+export interface Noted {
+  readonly comments: readonly Comment[];
+  /** In which mail addresses may stand. */
+  readonly words: readonly string[];
+}
+
 /** Empty when no comment has a text. */
 export function commentList(heading: string, comments: readonly Comment[]): string {
   const lines = comments.flatMap(

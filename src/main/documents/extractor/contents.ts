@@ -1,10 +1,11 @@
+import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute } from "../../../shared/word-numbering/index.ts";
 import { readCalendarFile } from "../calendar-file.ts";
 import { documentFormatOf } from "../document-format.ts";
-import type { Comment } from "./comments.ts";
-import { readDelimited } from "./delimited.ts";
+import type { Noted } from "./comments.ts";
+import { readPlain } from "./delimited.ts";
 import { withFieldsTold } from "./fields.ts";
 import { withHiddenApart } from "./hidden-text.ts";
 import { withConverted } from "./libre-office.ts";
@@ -30,7 +31,7 @@ export async function readContents(filePath: string): Promise<FileContents | nul
   if (format === "office") return await readOffice(filePath);
   if (format === null) {
     const calendar = await readCalendarFile(filePath);
-    return calendar ? { entries: calendar.entries } : await readDelimited(filePath);
+    return calendar ? { entries: calendar.entries } : await readPlain(filePath);
   }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
@@ -43,14 +44,16 @@ async function compoundKind(filePath: string) {
 }
 
 async function readPdf(filePath: string): Promise<FileContents> {
-  const { pages, comments, beginning, ...about } = await (await import("./pdf.ts")).lookBesideText(filePath);
-  return { pages, ...tellComments(comments), ...tellProperties(about, beginning) };
+  const { pages, comments, words, beginning, ...about } = await (await import("./pdf.ts")).lookBesideText(
+    filePath,
+  );
+  return { pages, ...tellNoted({ comments, words }), ...tellProperties(about, beginning) };
 }
 
 const readOffice = (filePath: string): Promise<FileContents> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
-    const { comments, ...contents } = types.includes("worksheet")
+    const { comments, words, ...contents } = types.includes("worksheet")
       ? await workbookContents(office, mainPart)
       : types.includes("slideMaster") || types.includes("slide")
         ? await slideContents(office, mainPart)
@@ -72,7 +75,7 @@ const readOffice = (filePath: string): Promise<FileContents> =>
     ];
     const seen = texts.map(({ text }) => text).join("");
     const told = { title: title?.text ?? "", typed, people, program: program?.text ?? "" };
-    return { ...contents, ...tellComments(comments), ...tellProperties(told, seen) };
+    return { ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen) };
   });
 
 async function letterContents(office: OfficePackage, document: string) {
@@ -83,16 +86,21 @@ async function letterContents(office: OfficePackage, document: string) {
     body !== undefined && outermost(body, ...names).some((one) => textIn(one).trim());
   const comments = await office.relatedElements(document, "comments", "comment");
   return {
+    words: body ? [textIn(body)] : [],
     comments: comments.map((one) => ({ author: attribute(one, "author"), text: textIn(one) })),
     ...(hasAny(...CHANGES.keys()) && { hasChanges: true }),
     ...(hasAny(HIDDEN) && { hasHiddenText: true }),
   };
 }
 
-function tellComments(all: readonly Comment[]): Pick<FileContents, "comments"> {
-  const comments = all.filter(({ text }) => text.trim());
+function tellNoted({ words, ...all }: Noted): Pick<FileContents, "comments" | "mailAddresses"> {
+  const mailAddresses = mailAddressesIn(words.join("\n"));
+  const comments = all.comments.filter(({ text }) => text.trim());
   const authors = distinct(comments.flatMap(({ author }) => author || []));
-  return comments.length > 0 ? { comments: { count: comments.length, authors } } : {};
+  return {
+    ...(comments.length > 0 && { comments: { count: comments.length, authors } }),
+    ...(mailAddresses.length > 0 && { mailAddresses }),
+  };
 }
 
 interface Properties {
@@ -121,12 +129,17 @@ function tellProperties(
   return { ...(properties.length > 0 && { properties }), ...(names.length > 0 && { people: names }) };
 }
 
+/**
+ * What a library fills in where it was told nothing, as "untitled" or its own name, mostly has no capital, as people and firms
+ * do, and no number.
+ */
 const linesOf = (texts: readonly string[]): string[] =>
-  distinct(texts.map(oneLine).filter(Boolean)).map((text) => cutWithMark(text, MAX_PROPERTY));
+  distinct(texts.map(oneLine).filter((text) => /[\p{Lu}\p{Lo}\p{N}]/u.test(text))).map((text) =>
+    cutWithMark(text, MAX_PROPERTY),
+  );
 
-/** Without a user's name, a program writes its own or its maker's. That of a library often has no capital, as people and firms do. */
+/** Without a user's name, a program writes its own or its maker's. */
 function isOfProgram(name: string, program: string): boolean {
-  if (!/[\p{Lu}\p{Lo}]/u.test(name)) return true;
   const [words, own] = [wordsIn(name), wordsIn(program)];
   return words[0] === own[0] || words.every((word) => own.includes(word));
 }

@@ -1,6 +1,7 @@
-/* Tables as lines of text, as ticket shops and banks export them. */
-import { readFile } from "node:fs/promises";
-import type { FileContents } from "../../../shared/channels/index.ts";
+/* Plain texts, and tables as lines of text, as ticket shops and banks export them. */
+import { readFile, stat } from "node:fs/promises";
+import { mailAddressesIn } from "../../../shared/addresses/index.ts";
+import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
 import { belowHead, HEAD_ROWS } from "./workbook.ts";
 
@@ -8,12 +9,23 @@ import { belowHead, HEAD_ROWS } from "./workbook.ts";
 const TABLES = /\.(?:csv|tsv|tab|xlsx?)$/i;
 const SEPARATORS = [",", ";", "\t", "|"];
 const SAMPLED_ROWS = 50;
+/** Whoever attaches a film does not wait until it is read. */
+const MAX_OTHER_BYTES = 1024 * 1024;
 
-/** Null for a file that no such program opens as a table. */
-export async function readDelimited(filePath: string): Promise<FileContents | null> {
-  if (!TABLES.test(filePath)) return null;
+/** Null for a file of which there is nothing to tell. */
+export async function readPlain(filePath: string): Promise<FileContents | null> {
+  const isTable = TABLES.test(filePath);
+  if (!isTable && (await stat(filePath)).size > MAX_OTHER_BYTES) return null;
   const text = decodeText(await readFile(filePath)).replace(/^\uFEFF/, "");
   if (!isPlainText(text)) return null;
+  const sheets = isTable ? tableIn(text) : [];
+  const mailAddresses = mailAddressesIn(text);
+  return sheets.length + mailAddresses.length > 0
+    ? { ...(sheets.length > 0 && { sheets }), ...(mailAddresses.length > 0 && { mailAddresses }) }
+    : null;
+}
+
+function tableIn(text: string): SheetContents[] {
   const first: string[][] = [];
   let count = 0;
   for (const row of rowsOf(text, separatorOf(text))) {
@@ -22,7 +34,7 @@ export async function readDelimited(filePath: string): Promise<FileContents | nu
     if (first.length < HEAD_ROWS) first.push(row);
   }
   const { rows, columns } = belowHead(first, count);
-  return columns.length > 0 ? { sheets: [{ name: "", rows, columns }] } : null;
+  return columns.length > 0 ? [{ name: "", rows, columns }] : [];
 }
 
 /** The one that parts most rows alike: a price has a comma, too. */

@@ -57,26 +57,37 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
   return document;
 }
 
-/** Without the pages' own texts, which take longer. */
 /** Where what a document is called mostly stands. */
 const TITLE_PAGES = 3;
+/** Whoever sends a whole book doesn't wait until all of it is read. */
+const MAX_READ_PAGES = 100;
 
 export async function lookBesideText(filePath: string) {
   const document = await openPdf(filePath, { maxImageSize: 0 });
   const comments: Comment[] = [];
-  let beginning = "";
+  let [beginning, words] = ["", ""];
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     comments.push(...(await readAdditions(page, [])).comments);
-    if (number <= TITLE_PAGES)
-      for (const item of (await page.getTextContent()).items) if ("str" in item) beginning += item.str;
+    const items = number <= MAX_READ_PAGES ? (await page.getTextContent()).items : [];
+    for (const item of items) if ("str" in item) words += item.hasEOL ? `${item.str}\n` : item.str;
+    if (number <= TITLE_PAGES) beginning = words;
     page.cleanup();
   }
   const about = fieldsOf((await document.getMetadata()).info);
   const [title = "", author = "", program = "", ...typed] = [
     ...["Title", "Author", "Creator", "Subject", "Keywords"].map((name) => textOf(about[name])),
   ];
-  return { pages: document.numPages, comments, title, people: [author], program, typed, beginning };
+  return {
+    pages: document.numPages,
+    comments,
+    title,
+    people: [author],
+    program,
+    typed,
+    beginning,
+    words: [words],
+  };
 }
 
 export async function readPdf(filePath: string): Promise<Reading> {

@@ -1,5 +1,5 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
-import { type Comment, commentList } from "./comments.ts";
+import { type Comment, commentList, type Noted } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
@@ -35,15 +35,17 @@ export async function readSlides(office: OfficePackage, presentation: string): P
 export async function slideContents(
   office: OfficePackage,
   presentation: string,
-): Promise<Pick<FileContents, "slides" | "hiddenSlides" | "slidesWithNotes"> & { comments: Comment[] }> {
+): Promise<Pick<FileContents, "slides" | "hiddenSlides" | "slidesWithNotes"> & Noted> {
   const authors = await authorsOf(office, presentation);
   const relations = await office.relations(presentation);
   const slides = await office.elements(presentation, "sldId");
   const comments: Comment[] = [];
+  const words: string[] = [];
   let [hiddenSlides, slidesWithNotes] = [0, 0];
   for (const listed of slides) {
     const part = relations.find(({ id }) => id === relationId(listed))?.part ?? "";
     const [slide] = await office.elements(part, "sld");
+    if (slide) words.push(textIn(slide));
     if (["0", "false"].includes(attribute(slide, "show"))) hiddenSlides += 1;
     if ((await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes).length > 0)
       slidesWithNotes += 1;
@@ -51,7 +53,7 @@ export async function slideContents(
     comments.push(...written.flatMap((comment) => threadOf(comment, authors)));
   }
   return {
-    ...{ slides: slides.length, comments },
+    ...{ slides: slides.length, comments, words },
     ...(hiddenSlides > 0 && { hiddenSlides }),
     ...(slidesWithNotes > 0 && { slidesWithNotes }),
   };

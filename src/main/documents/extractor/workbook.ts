@@ -1,7 +1,7 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
-import { type Comment, commentList } from "./comments.ts";
+import { type Comment, commentList, type Noted } from "./comments.ts";
 import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
@@ -77,12 +77,13 @@ const MAX_HEADING = 40;
 export async function workbookContents(
   office: OfficePackage,
   workbook: string,
-): Promise<Pick<FileContents, "sheets" | "hiddenRows"> & { comments: Comment[] }> {
+): Promise<Pick<FileContents, "sheets" | "hiddenRows"> & Noted> {
   const context = await cellContext(office, workbook);
   const relations = await office.relations(workbook);
   const people = await office.relatedElements(workbook, "person", "person");
   const sheets: SheetContents[] = [];
   const comments: Comment[] = [];
+  const words: string[] = [];
   let hiddenRows = 0;
   for (const sheet of await office.elements(workbook, "sheet")) {
     const first: string[][] = [];
@@ -97,6 +98,7 @@ export async function workbookContents(
       const cells = cellsOf(element, context);
       if (!cells.some((cell) => cell?.trim())) return;
       count += 1;
+      words.push(...cells.filter((cell) => cell?.includes("@")));
       if (isTrue(attribute(element, "hidden"))) hiddenRows += 1;
       if (first.length < HEAD_ROWS) first.push(cells);
     });
@@ -108,7 +110,7 @@ export async function workbookContents(
     });
   }
   return {
-    ...{ sheets: sheets.filter(({ columns }) => columns.length > 0), comments },
+    ...{ sheets: sheets.filter(({ columns }) => columns.length > 0), comments, words },
     ...(hiddenRows > 0 && { hiddenRows }),
   };
 }

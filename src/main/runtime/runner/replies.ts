@@ -52,7 +52,7 @@ async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string):
     return `${JSON.stringify(name)} has ${kinds.join(", ")}`;
   });
   return told.length > 0
-    ? `The files hold more than one sees in them, which may be the reason: ${told.join("; ")}. Offer the user a copy without that, or one that is right.`
+    ? `The files hold what the user may not have thought of, which may be the reason: ${told.join("; ")}. Offer the user a copy without that, or one that is right.`
     : "";
 }
 

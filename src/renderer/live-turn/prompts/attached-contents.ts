@@ -7,7 +7,9 @@ import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
 /** Whoever has allowed a mail waits for it. */
 const LONGEST_WAIT_MS = 3000;
 /** They may be meant for colleagues only. */
-const GRAVE: ReadonlySet<string> = new Set(["FILE_COMMENTS", "FILE_COMMENTS_BY", "FILE_HIDDEN_TEXT"]);
+const GRAVE: ReadonlySet<string> = new Set([
+  ...["FILE_ADDRESSES", "FILE_COMMENTS", "FILE_COMMENTS_BY", "FILE_HIDDEN_TEXT"],
+]);
 /** Recipients go by their calendar, whatever the mail's text says. */
 const SEEN_FIRST: ReadonlySet<string> = new Set([...GRAVE, "FILE_ENTRIES", "FILE_ENTRIES_CANCELED"]);
 

@@ -177,7 +177,8 @@ test("one answer for several mails repeats what their cards warn of, and what ma
   const shownOn = (title: RegExp) => card(title).locator("p:visible").allTextContents();
   await change((base) => {
     globalThis.fakeMain.answer = (member) =>
-      member === "readFileContents" ? { ok: true, contents: { comments, sheets } } : undefined;
+      member === "readFileContents" ? { ok: true, contents: { comments, sheets, mailAddresses } } : undefined;
+    const mailAddresses = ["li@a.test", "wu@a.test", "eva@a.test", "rui@a.test"];
     const comments = { count: 2, authors: ["Ann"] };
     const sheets = [
       { name: "Prices", rows: 4, columns: [{ name: "Lamp" }] },
@@ -198,7 +199,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
       "wu@a.test: All recipients in “To” and “Cc” see each other’s addresses.",
       `wu@a.test, Li <LI@a.test>: ${changed}`,
-      "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · Comments: 2 (by Ann)",
+      "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
     "li@a.test · Dinner · offer.xlsx\nwu@a.test · Dinner\nLi <LI@a.test> · Dinner",
@@ -317,6 +318,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       { name: "Debts", rows: 9, columns: [{ name: "Customer" }], isHidden: true },
     ];
     // The mail names all but one.
+    // A letterhead's, beside the recipient's own.
+    const mailAddresses = ["li.hu@a.test", "office@b.test", "sale@b.test"];
     const people = ["Li Hu", "Riba & Sons", "Wu, Ann"];
     globalThis.fakeMain.answer = (member, [path]) => {
       if (member !== "readFileContents") return undefined;
@@ -326,7 +329,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         return { ok: true, contents: { entries: [entry] } };
       }
       if (path === "/guests.csv")
-        return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }] } };
+        return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }], mailAddresses } };
       return {
         ok: true,
         contents:
