@@ -95,7 +95,8 @@ test("what the user has taken back is news for the model also when only a card c
 
 test("a wish in any words gets the agent's card, which makes a task, and then follows it", async () => {
   const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
-  const input = { title: "Packing", prompt: "Send the packing list", schedule: { type: "once", at } };
+  const words = { title: "Packing", prompt: "Send the packing list", asksUser: false };
+  const input = { ...words, schedule: { type: "once", at } };
   const tool = "tovix_tool_broker_tovix_schedule_card";
   gateway.reply(
     [{ tool, input: { ...input, title: "Packing list" } }],
@@ -137,7 +138,12 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
 test("two cards stand below one answer, and one is taken back when the user no longer wants it", async () => {
   const tool = "tovix_tool_broker_tovix_schedule_card";
   const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
-  const inputs = ["Bread", "Milk"].map((title) => ({ title, prompt: title, schedule: { type: "once", at } }));
+  const inputs = ["Bread", "Milk"].map((title) => ({
+    title,
+    prompt: title,
+    reminds: true,
+    schedule: { type: "once", at },
+  }));
   const calls = inputs.map((input) => ({ tool, input }));
   gateway.reply(calls, "Please confirm both cards.");
   await app.say("In three days remind me of the bread and of the milk");
@@ -162,7 +168,7 @@ test("cards change only what was asked: the newer one takes in the older, and le
   });
   const taskId = created.ok ? created.task.id : "";
   const change = async (words: string, changes: object) => {
-    gateway.reply([{ tool, input: { taskId, ...changes } }], `Card for: ${words}`);
+    gateway.reply([{ tool, input: { taskId, asksUser: false, ...changes } }], `Card for: ${words}`);
     await app.say(words);
     await shown(`Card for: ${words}`);
     await untilQuiet(app, sessionId);

@@ -70,7 +70,7 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     note: expect.stringContaining("older value"),
   });
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
-  expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({
+  expect(await call("tovix_schedule_card", { ...ofOpenCard, asksUser: false })).toMatchObject({
     when: "Daily at 09:15",
     proposal: ofOpenCard,
   });
@@ -127,7 +127,17 @@ test("a task can run while its conversation is there and not archived", async ()
 
 test("a card that could not run, or may come too late, says so", async () => {
   const call = await setUp();
-  const card = (schedule: object) => call("tovix_schedule_card", { prompt: "Turn off the stove", schedule });
+  const card = (schedule: object, more: object = { reminds: true }) =>
+    call("tovix_schedule_card", { prompt: "Turn off the stove", schedule, ...more });
+  // Nobody would be asked about a mail at that time.
+  expect(await card(daily, {})).toMatchObject({ error: "ASKS_USER_MISSING" });
+  expect(await card(daily, { asksUser: true })).toMatchObject({
+    error: "TASK_ASKS_USER",
+    hint: expect.stringContaining("Offer a reminder"),
+  });
+  const ofReminder = { taskId: "sum", reminds: false, asksUser: true };
+  expect(await call("tovix_schedule_card", ofReminder)).toMatchObject({ error: "TASK_ASKS_USER" });
+  expect(await card(daily, { asksUser: false })).toMatchObject({ ok: true });
   expect(await card({ type: "once", at: "2020-01-01T07:00:00" })).toMatchObject({
     error: "TIME_HAS_PASSED",
     hint: expect.stringMatching(/^It is \d{4}-/),

@@ -30,6 +30,9 @@ const CARD_DESCRIPTION = [
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
+const ASKS_USER_HINT =
+  "Nobody could allow it when the task is due, so it would not be done. Offer a reminder instead, with all that is needed, and tell the user that you do it then on their word.";
+
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
   "If you have work left that may take until then, tell the user now, before you go on, that the card will come too late, and that the scheduled tasks button under the composer schedules it at once.";
@@ -98,6 +101,12 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .describe(
           "true for a reminder: when it is due, you only tell the user, who does it themselves. The card then says so. false when you are to look up, write or do anything for them",
         ),
+      asksUser: z
+        .boolean()
+        .optional()
+        .describe(
+          "needed with a prompt that is no reminder: whether doing it would send a mail or a message to somebody, pay, book, publish, or anything else that asks the user first",
+        ),
       schedule: z
         .looseObject({ type: z.string() })
         .optional()
@@ -116,7 +125,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .optional()
         .describe("takes back the card of taskId that the user has not pressed; changes no task"),
     },
-    async handler({ taskId, remove, withdraw, ...given }, context) {
+    async handler({ taskId, remove, withdraw, asksUser, ...given }, context) {
       if (withdraw) {
         if (!taskId) return refuse("TASK_ID_MISSING", "Say in taskId which card you mean.");
         const proposal: ScheduleProposal = { taskId, withdraws: true };
@@ -137,6 +146,13 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         return refuse("TIME_HAS_PASSED", `It is ${localTimeOf(Date.now())}. Give a later time.`);
       const [title, prompt] = [given.title?.trim(), given.prompt?.trim()];
       const { reminds } = given;
+      const isNewWork = !remove && !(reminds ?? task?.reminds) && (prompt || reminds === false);
+      if (isNewWork && asksUser === undefined)
+        return refuse(
+          "ASKS_USER_MISSING",
+          "Say in asksUser whether the task would do what asks the user first.",
+        );
+      if (isNewWork && asksUser) return refuse("TASK_ASKS_USER", ASKS_USER_HINT);
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
       let proposal: ScheduleProposal;
