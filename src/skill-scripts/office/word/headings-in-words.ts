@@ -6,7 +6,7 @@ import type { Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { inFigures, isInWords, isSameWord, numberIn, plain } from "./numbers-in-words.ts";
-import { countOn } from "./typed-numbers.ts";
+import { countOn, isInOrder } from "./typed-numbers.ts";
 
 const WORD = String.raw`[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*`;
 const SIGN = String.raw`(\s?[^\p{L}\p{N}\s,;]+(?=\s|$)|\s*$)`;
@@ -158,6 +158,18 @@ export function headingsToRenew({ before, now, counted }: CountedInWords): strin
     const isTwice = row.some(({ number }, place) => number > 1 && number <= (row[place - 1]?.number ?? 0));
     return isMiscounted || (isTwice && !isSame) ? row.map(({ line }) => line) : [];
   });
+}
+
+/** Those of rows that are in no order, where none has got another number. */
+export function wordsInNoOrder({ before, now, counted }: CountedInWords): Element[] {
+  const renewed = new Set(
+    [...now].flatMap(([one, { label, list }]) => (counted.get(one)?.label === label ? [] : list)),
+  );
+  const rows = new Map<string, number[]>();
+  for (const { list, number } of before.values()) rows.set(list, [...(rows.get(list) ?? []), number]);
+  return [...before].flatMap(([one, { list }]) =>
+    renewed.has(list) || isInOrder(rows.get(list) ?? []) ? [] : one,
+  );
 }
 
 /**

@@ -17,13 +17,13 @@ import { OfficePackage } from "../office-package.ts";
 import { linesOfParagraph, paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
 import { replaceText } from "../templates/replace-text.ts";
 
-/** "#" is a table, "^" the mark of a footnote, "*" a bold line, and "=" a heading. */
+/** "#" is a table with a cell on each side of "|", "^" the mark of a footnote, "*" a bold line, and "=" a heading. */
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
   const cwd = scratchFolder();
   const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
   const children = lines.map((line) =>
     line.startsWith("#")
-      ? new Table({ rows: [new TableRow({ children: [cell(line.slice(1))] })] })
+      ? new Table({ rows: [new TableRow({ children: line.slice(1).split("|").map(cell) })] })
       : new Paragraph({
           heading: line.startsWith("=") ? "Heading1" : undefined,
           children: line
@@ -505,6 +505,77 @@ test.each<[string, string[], Record<string, string>, string[]]>([
   expect((await change("a.docx b.docx", changes)).clausesNotCounted).toEqual(expected);
   expect(await change("a.docx b.docx", { "IIII~": "III~" })).not.toHaveProperty("clausesNotCounted");
 });
+
+test.each<[string, string[], Record<string, string>, string, string[]]>([
+  [
+    "has one twice",
+    ["Section 1. Use", "Section 2. Price", "Section 2. Place", "Section 3. Term", "Section 4. Law"],
+    { "Section 3. Term": "Section 3. Bond\nNone.\nSection 4. Term" },
+    "Section 2. Place | Section 3. Bond | Section 4. Term | Section 4. Law",
+    ["under clause 4."],
+  ],
+  [
+    "has one twice in words",
+    ["PRIMERA.- Use", "SEGUNDA.- Rent", "SEGUNDA.- Bond", "TERCERA.- Term", "CUARTA.- Law"],
+    { "TERCERA.- Term": "" },
+    "SEGUNDA.- Rent | SEGUNDA.- Bond | CUARTA.- Law",
+    ["under clause 4."],
+  ],
+  [
+    "has one between two",
+    [
+      "Cláusula 1ª.- Use",
+      "Cláusula 2ª.- Rent",
+      "Cláusula 2ª bis.- Bond",
+      "Cláusula 3ª.- Term",
+      "Cláusula 4ª.- Law",
+    ],
+    { "Cláusula 3ª.- Term": "" },
+    "Cláusula 2ª bis.- Bond | Cláusula 4ª.- Law",
+    ["under clause 4."],
+  ],
+  [
+    "stands in two columns",
+    [
+      "#1. Uso|1. Use",
+      "#2. Renta|2. Rent",
+      "#Según la cláusula 4.|As in clause 4.",
+      "#3. Obras|3. Works",
+      "#4. Ley|4. Law",
+    ],
+    { "2. Renta": "", "2. Rent": "" },
+    "1. Uso | 3. Obras | 4. Ley | 1. Use | 3. Works | 4. Law",
+    ["Según la cláusula 4.", "As in clause 4.", "under clause 4."],
+  ],
+  [
+    "has a column of its own",
+    ["#1.|Use", "#2.|Rent", "#3.|Works", "#4.|Law"],
+    { "2.": "", Rent: "" },
+    "1. Use | 3. Works | 4. Law",
+    ["under clause 4."],
+  ],
+  [
+    "is an own invention",
+    ["§§ A-1 Use", "§§ A-2 Rent", "§§ A-3 Works", "§§ A-4 Law", "§§ B-1 Costs"],
+    { "§§ A-2 Rent": "§§ A-2 Bond\nNone.\n§§ A-3 Rent" },
+    "§§ A-2 Bond | §§ A-3 Rent | §§ A-3 Works | §§ A-4 Law | §§ B-1 Costs",
+    ["see A-4"],
+  ],
+])(
+  "nobody can count on in a row that %s, so it is shown with what may name it",
+  async (_, row, changes, lines, named) => {
+    const { change } = await desk([...row, "It ends under clause 4.", "But see A-4.", "Pay within 90 days."]);
+    for (const option of ["", " --track Ann"]) {
+      const answer = await change(`a.docx b.docx${option}`, changes);
+      expect(answer.numberedLines).toContain(lines);
+      const shown = [...(answer.linesToCheck ?? []), answer.otherNumbers].join("\n");
+      for (const one of named) expect(shown).toContain(one);
+      expect(shown).not.toContain("90");
+      const reworded = { Use: "Purpose", "within 90 days.": "soon.\nNo later than in 3 weeks." };
+      expect(await change(`a.docx b.docx${option}`, reworded)).not.toHaveProperty("numberedLines");
+    }
+  },
+);
 
 test.each([
   ["headings without numbers", ["*Aims", "We ask.", "*Methods", "We dig.", "*Results", "Much."], "*Methods"],

@@ -9,6 +9,7 @@ import { shortList } from "../short-list.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import type { CountedInWords } from "./headings-in-words.ts";
+import { type Columns, numbersNotFollowed } from "./numbered-lines.ts";
 import {
   NUMBER,
   nameOf,
@@ -182,6 +183,8 @@ function phraseOf(line: Line, [from, to]: readonly [number, number], all: string
 export interface LinesToCheck {
   /** What may be clauses, too: only a reader can tell, and look for what names them. */
   readonly clausesNotCounted?: readonly string[];
+  /** Lines with their numbers, where nobody has counted on. */
+  readonly numberedLines?: string;
   /** Articles of which a text may count the paragraphs. */
   readonly paragraphsChangedIn?: readonly string[];
   /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
@@ -341,12 +344,16 @@ export function linesToCheck(
     written,
     typed,
     inWords,
+    columns,
+    inNoOrder,
     looks,
     isSettled,
   }: {
     written: Texts;
     typed: ClauseNumbers;
     inWords: CountedInWords;
+    columns: Columns;
+    inNoOrder: ReadonlySet<Element>;
     looks: Looks;
     isSettled: boolean;
   },
@@ -358,9 +365,16 @@ export function linesToCheck(
   const ofClauses = all.filter((one) => one.before !== before.captions);
   const areMoved = ofClauses.some(isMoved);
   const notCounted = clausesNotCounted(before, now, looks, areMoved);
-  const uncounted = notCounted.length ? { clausesNotCounted: shortList(notCounted) } : {};
-  if (!renumbered.length && !rearranged.length) return uncounted;
-  const read = reader(all, [...renumbered, ...rearranged], { before, now, typed });
+  const captions = new Set([...before.captions.keys()].map((one) => nearest(one, ["p"]) ?? one));
+  const isFollowed = (one: Element) => captions.has(one) || (before.clauses.has(one) && !inNoOrder.has(one));
+  const { rows, ends, numberedLines } = numbersNotFollowed(before, now, columns, isFollowed);
+  const uncounted = {
+    ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),
+    ...(numberedLines && { numberedLines }),
+  };
+  const sought = [...renumbered, ...rearranged, ...rows];
+  if (!sought.length) return uncounted;
+  const read = reader(all, sought, { before, now, typed });
   const [likely, fresh, short] = [new Set<string>(), new Set<string>(), new Set<string>()];
   const others: OtherNumber[] = [];
   for (const [paragraph, line] of now.texts) {
@@ -372,6 +386,7 @@ export function linesToCheck(
     const seen: Label[] = [];
     for (const match of matches) {
       const { start, end, isNamed } = match;
+      if (end <= (ends.get(paragraph) ?? 0)) continue;
       if (isSettled && added.slice(start, end).includes(ADDED)) continue;
       if (!isNamed) {
         unsaid.push(match);
@@ -397,11 +412,8 @@ export function linesToCheck(
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
-  const phrases = phrasesToCheck(areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [], {
-    before,
-    now,
-    inWords,
-  });
+  const ofWords = areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [];
+  const phrases = phrasesToCheck([...ofWords, ...rows], { before, now, inWords });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   return {
     ...uncounted,

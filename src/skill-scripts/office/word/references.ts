@@ -33,16 +33,17 @@ import { withMixedRows } from "./clause-rows.ts";
 import { withoutNewGaps } from "./closed-gaps.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { clausesInWords, headingsToRenew } from "./headings-in-words.ts";
+import { clausesInWords, headingsToRenew, wordsInNoOrder } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
+import { columnsOf } from "./numbered-lines.ts";
 import { brokenRows, nameIn, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
 import { subClausesDue } from "./sub-clauses.ts";
-import { asBefore, countedOn, type TypedClause, typedClausesIn } from "./typed-clauses.ts";
+import { asBefore, countedOn, inNoOrder, type TypedClause, typedClausesIn } from "./typed-clauses.ts";
 import { looksIn } from "./uncounted-clauses.ts";
 
 const MAX_LISTED = 30;
@@ -250,6 +251,7 @@ export async function watchReferences(
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
   const looks = looksIn(before.texts.keys());
+  const columns = columnsOf(before.texts.keys());
   const clausesTyped = await typedClausesIn(file, before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file, final);
@@ -354,6 +356,8 @@ export async function watchReferences(
             written: byFormer(after.texts),
             typed: captions.typed,
             inWords,
+            columns: { before: columns, now: () => byFormer(columnsOf(texts.keys())) },
+            inNoOrder: new Set([...inNoOrder(typedClauses), ...wordsInNoOrder(inWords)]),
             looks: { before: looks, now: () => byFormer(looksIn(texts.keys())) },
             isSettled: Boolean(first),
           },

@@ -12,6 +12,7 @@ import {
   arabicOf,
   countOn,
   HAN_NUMBER,
+  isInOrder,
   ORDINAL_SIGN,
   ROMAN_NUMBER,
   romanOf,
@@ -261,6 +262,14 @@ function rowsIn(clauses: ReadonlyMap<Element, TypedClause>): Map<Element | undef
   }
   return rows;
 }
+
+/** Those that keep their numbers whatever comes or goes, since their row is in no order. */
+export const inNoOrder = (clauses: ReadonlyMap<Element, TypedClause>): ReadonlySet<Element> =>
+  new Set(
+    [...rowsIn(clauses).values()]
+      .flatMap((rows) => [...rows.values()])
+      .flatMap((row) => (isInOrder(row.map(([, { number }]) => number)) ? [] : row.map(([one]) => one))),
+  );
 
 /** What they should be called `now` that others stand before them, or don't any more, unless somebody has renumbered them. */
 export function countedOn(

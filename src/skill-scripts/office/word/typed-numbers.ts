@@ -76,8 +76,12 @@ function listsIn<T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): [InR
 export const countOn = <T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): Map<T, number> =>
   new Map(listsIn(old, now).flatMap((list) => countList(...list)));
 
+/** Nobody can count on in a row that has a number twice. It may begin anew at "1". */
+export const isInOrder = (counts: readonly number[]): boolean =>
+  counts.every((count, index) => index === 0 || count === 1 || count > (counts[index - 1] ?? 0));
+
 function countList<T>(old: readonly InRow<T>[], now: readonly NowInRow<T>[]): [T, number][] {
-  if (old.some(({ count }, index) => index > 0 && count <= (old[index - 1]?.count ?? 0))) return [];
+  if (!isInOrder(old.map(({ count }) => count))) return [];
   const [known, standing] = [old, now].map((row) => new Set(row.map(({ mark }) => mark))) as [Set<T>, Set<T>];
   let gone = 0;
   const free = old.flatMap(({ mark, count }) => {

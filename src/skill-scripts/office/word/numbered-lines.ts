@@ -1,0 +1,195 @@
+/*
+ * People number their clauses in more ways than can be counted on here. So where a numbered line came, went or moved in a row that
+ * nothing else has followed, whoever changes the text gets the lines with their numbers, and decides.
+ */
+import type { Element } from "@xmldom/xmldom";
+import { shortList } from "../short-list.ts";
+import { childrenOf, nearest } from "../templates/paragraphs.ts";
+import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
+import type { State } from "./numbers-in-lines.ts";
+import { inFigures, isInWords } from "./numbers-in-words.ts";
+import { JOINT_SIGN } from "./typed-numbers.ts";
+
+const ABOUT =
+  "Something numbered came, went or moved, and these numbers were not followed: see which have to change, and what names them.";
+const MOST_LISTED = 60;
+const JOINT = " | ";
+/** Of a line that its text goes on behind. */
+const LONGEST = 40;
+/** A number stands behind two words at most. */
+const LONGEST_START = 80;
+const LEAD = /^[^\p{L}\p{N}]*(?:[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2}$/u;
+const IS_JOINT = new RegExp(String.raw`^\s?${JOINT_SIGN}\s?$`, "u");
+/** One number may follow another by chance. */
+const LEAST = 2;
+
+/** For each paragraph the column of the table that it stands in, and 0 outside. One that has gone can't tell any more. */
+export function columnsOf(paragraphs: Iterable<Element>): ReadonlyMap<Element, number> {
+  const columnOf = (one: Element) => {
+    const cell = nearest(one, ["tc"]);
+    const row = cell && nearest(cell, ["tr"]);
+    const cells = row ? childrenOf(row).filter(({ localName }) => localName === "tc") : [];
+    return cell ? 1 + cells.indexOf(cell) : 0;
+  };
+  return new Map(Array.from(paragraphs, (one) => [one, columnOf(one)]));
+}
+
+export interface Columns {
+  readonly before: ReadonlyMap<Element, number>;
+  readonly now: () => ReadonlyMap<Element, number>;
+}
+
+interface NumberedLine {
+  readonly paragraph: Element;
+  readonly column: number;
+  readonly words: string;
+  readonly label: string;
+  /** "A" and "2" of "§§ A-2". */
+  readonly numbers: readonly string[];
+  /** What lines of one row share. */
+  readonly row: string;
+  readonly end: number;
+}
+
+function readNumber(shown: string): Pick<NumberedLine, "label" | "numbers" | "row" | "end"> | null {
+  const text = inFigures(shown.slice(0, LONGEST_START));
+  const found = [...text.matchAll(NUMBER)];
+  const [first] = found;
+  const lead = text.slice(0, first?.index);
+  if (!first || !LEAD.test(lead)) return null;
+  const endOf = ({ 0: written, index }: RegExpExecArray) => index + written.length;
+  const parted = found.findIndex(
+    (one, place) => place > 0 && !IS_JOINT.test(text.slice(endOf(found[place - 1] ?? one), one.index)),
+  );
+  const own = found.slice(0, parted < 0 ? undefined : parted);
+  const end = endOf(own.at(-1) ?? first);
+  // "A" begins many a sentence.
+  if (/^\p{L}$/u.test(text.slice(0, end).trim()) && /^\s/.test(text.slice(end))) return null;
+  const numbers = own.map(([written]) => arabicText(written));
+  const kinds = own.map(([one]) => (isInWords(one) ? "one" : Number(arabicText(one)) ? "1" : "a"));
+  return { label: shown.slice(0, end), numbers, row: `${lead.trim().toLowerCase()} ${kinds.join(".")}`, end };
+}
+
+function linesIn({ texts }: State, columns: ReadonlyMap<Element, number>): NumberedLine[] {
+  const lines = [...texts].filter(([, { shown }]) => shown.trim());
+  return lines.flatMap(([paragraph, { shown }], place) => {
+    const number = readNumber(shown);
+    if (!number) return [];
+    // One that stands alone, or in a cell of its own, belongs to what follows.
+    const isAlone = !/[\p{L}\p{N}]/u.test(shown.slice(number.end));
+    const words = isAlone ? `${shown.trim()} ${lines[place + 1]?.[1].shown ?? ""}` : shown;
+    return { ...number, paragraph, words: words.trim(), column: columns.get(paragraph) ?? 0 };
+  });
+}
+
+const countOf = (number = ""): number => Number(number) || number.toLowerCase().charCodeAt(0) - 96;
+
+/** "A-3" goes on with "A-4" or "B-1". */
+function isNext({ numbers: old }: NumberedLine, { numbers }: NumberedLine): boolean {
+  const level = numbers.findIndex((one, place) => one !== old[place]);
+  return (
+    countOf(numbers[level]) === countOf(old[level]) + 1 &&
+    numbers.slice(level + 1).every((one) => countOf(one) === 1)
+  );
+}
+
+/** Whether these mostly count on from one, as years and sums don't. A second language may have each number again. */
+function countsOn(row: readonly NumberedLine[]): boolean {
+  const others = row.filter(({ numbers }, place) => numbers.join() !== row[place - 1]?.numbers.join());
+  const steps = others.slice(1).filter((line, place) => isNext(others[place] ?? line, line)).length;
+  const hasFirst = row.some(({ numbers }) => countOf(numbers.at(-1)) === 1);
+  return hasFirst && steps >= LEAST && 2 * steps >= others.length;
+}
+
+/** What `old` lines of a row stand behind something that came, went or moved there, from the first on. */
+function behindChange(
+  old: readonly NumberedLine[],
+  row: readonly NumberedLine[],
+  { before, now }: { before: State; now: State },
+): readonly NumberedLine[] {
+  const isIn = ({ texts }: State, one: Element) => Boolean(texts.get(one)?.shown.trim());
+  const [was, are] = [old, row].map((lines) => new Set(lines.map(({ paragraph }) => paragraph)));
+  const stayed = old.filter(({ paragraph }) => are?.has(paragraph));
+  const order = row.filter(({ paragraph }) => was?.has(paragraph));
+  const moved = stayed.filter(({ paragraph }, place) => order[place]?.paragraph !== paragraph);
+  const pushed = row.filter((_, place) => {
+    const above = row[place - 1];
+    return above && !isIn(before, above.paragraph);
+  });
+  const changed = new Set([...moved, ...pushed].map(({ paragraph }) => paragraph));
+  const first = old.findIndex(({ paragraph }) => changed.has(paragraph) || !isIn(now, paragraph));
+  return first < 0 ? [] : old.slice(first);
+}
+
+/** Those numbers that the text may name, with all in their row. */
+function rowOf(old: readonly NumberedLine[], behind: readonly NumberedLine[]): Row {
+  const [{ label = "", numbers = [] } = {}] = behind;
+  const chapter = numbers.slice(0, -1);
+  const countsOf = (lines: readonly NumberedLine[]) =>
+    new Set(
+      lines.flatMap((one) =>
+        one.numbers.slice(0, -1).join() === chapter.join() ? one.numbers.slice(-1) : [],
+      ),
+    );
+  return {
+    ...{ word: wordOf(label), chapter, article: undefined, written: label.trim() },
+    ...{ counts: countsOf(behind), all: countsOf(old) },
+  };
+}
+
+function rowsIn(lines: readonly NumberedLine[]): Map<string, NumberedLine[]> {
+  const rows = new Map<string, NumberedLine[]>();
+  for (const line of lines) {
+    const id = `${line.column} ${line.row}`;
+    const row = rows.get(id) ?? [];
+    rows.set(id, row);
+    row.push(line);
+  }
+  return rows;
+}
+
+function written(lines: readonly NumberedLine[], changed: ReadonlySet<Element>): string {
+  const first = lines.findIndex(({ paragraph }) => changed.has(paragraph));
+  // Of too many, those above the change tell least.
+  const near = lines.length > MOST_LISTED ? lines.slice(Math.max(0, first - 1)) : lines;
+  const words = near.map((line) => line.words.slice(0, LONGEST));
+  return [ABOUT, ...shortList(words, MOST_LISTED, `${lines.length}`)].join(JOINT);
+}
+
+export interface NotFollowed {
+  /** The numbers that may have to change, which the text may name. */
+  readonly rows: readonly Row[];
+  /** Where the own numbers of the lines end. */
+  readonly ends: ReadonlyMap<Element, number>;
+  readonly numberedLines?: string;
+}
+
+export function numbersNotFollowed(
+  before: State,
+  now: State,
+  columns: Columns,
+  isFollowed: (paragraph: Element) => boolean,
+): NotFollowed {
+  const lines = linesIn(now, new Map([...columns.now(), ...columns.before]));
+  const rows = rowsIn(lines);
+  const changed = [...rowsIn(linesIn(before, columns.before))].flatMap(([id, old]) => {
+    const row = rows.get(id) ?? [];
+    const followed = old.filter(({ paragraph }) => isFollowed(paragraph));
+    if (2 * followed.length > old.length || !(countsOn(old) || countsOn(row))) return [];
+    const behind = behindChange(old, row, { before, now });
+    return behind.length ? [{ old, row, behind }] : [];
+  });
+  if (!changed.length) return { rows: [], ends: new Map() };
+  const beside = new Set(changed.flatMap(({ old }) => old.map(({ column }) => column)));
+  const shown = lines
+    .filter(({ column }) => beside.has(column))
+    .sort((one, other) => one.column - other.column);
+  return {
+    rows: changed.map(({ old, behind }) => rowOf(old, behind)),
+    ends: new Map(changed.flatMap(({ row }) => row.map(({ paragraph, end }) => [paragraph, end] as const))),
+    numberedLines: written(
+      shown,
+      new Set(changed.flatMap(({ behind }) => behind.map(({ paragraph }) => paragraph))),
+    ),
+  };
+}
