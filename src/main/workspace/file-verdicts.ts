@@ -136,9 +136,11 @@ function describe(verdict: FileVerdict): string {
     return (
       `Your turn ended while open work in ${named} lay in a git stash. The user knows that, and sees these files without it. ` +
       "Look whether it is back. If not, bring it back with `git stash pop --index` " +
-      (operation
-        ? `as soon as \`git ${operation}\` is finished or cancelled, since git refuses that before`
-        : "before you go on") +
+      (branch
+        ? `after \`${verdict.wayBack}\`, since it may not fit any other commit`
+        : operation
+          ? `as soon as \`git ${operation}\` is finished or cancelled, since git refuses that before`
+          : "before you go on") +
       ", unless they want it aside, and tell them."
     );
   if (kind === "in_conflict")

@@ -35,11 +35,12 @@ function start() {
   changes = recordChanges(folder, versions);
 }
 
-/** A turn with one command after the other. */
+/** A turn with one command after the other. Answers what the model gets beside the results. */
 async function turn(turnId: string, ...commands: (() => void)[]) {
   const baseline = await versions.captureBaseline(folder);
   const turnStartedAt = Date.now();
   const calls = [];
+  const told = [];
   for (const [index, work] of commands.entries()) {
     const id = `${turnId}-${index}`;
     const startedAt = Date.now();
@@ -51,10 +52,11 @@ async function turn(turnId: string, ...commands: (() => void)[]) {
       input: {},
     });
     work();
-    await letGo();
+    told.push(await letGo());
     calls.push({ id, startedAt, endedAt: Date.now() });
   }
   await changes.takeFolderChanges("s1", { turnId, calls, baseline: () => baseline, names: () => true });
+  return told.join("\n");
 }
 
 /** Rejects all. Answers the files of which something stays staged, as the question has foretold it. */
@@ -594,6 +596,9 @@ describe("a commit that takes in the user's work", () => {
     git("show", "--first-parent", "--format=%s", "--name-only").split("\n").filter(Boolean);
 
   it("is told once of what they had staged, with the way back", async () => {
+    git("update-index", "--chmod=+x", "gone.ts");
+    git("commit", "-qm", "a program");
+    git("rm", "-qf", "gone.ts");
     put("mine.ts", "half done\n");
     git("add", "mine.ts");
     put("mine.ts", "half done\nand more\n");
@@ -603,10 +608,10 @@ describe("a commit that takes in the user's work", () => {
       git("add", "price.ts");
       git("commit", "-qm", "Raise the price");
     });
-    expect(told).toContain('took in what the user had staged before: "mine.ts". ');
+    expect(told).toContain('took in what the user had staged before: "gone.ts", "mine.ts". ');
     expect(await run(takeOut(told))).toBe("");
     expect(committed()).toEqual(["Raise the price", "price.ts"]);
-    expect([staged(), git("show", ":mine.ts")]).toEqual([["M\tmine.ts"], "half done\n"]);
+    expect([staged(), git("show", ":mine.ts")]).toEqual([["D\tgone.ts", "M\tmine.ts"], "half done\n"]);
     // What commands have staged themselves is theirs.
     git("reset", "-q");
     await run(() => {
@@ -614,6 +619,20 @@ describe("a commit that takes in the user's work", () => {
       git("add", "later.ts");
     });
     expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
+  });
+
+  it("is told of the first commit, too", async () => {
+    rmSync(at(".git"), { recursive: true });
+    git("init", "-q", "-b", "main");
+    git("add", "mine.ts");
+    await begin();
+    const told = await run(() => {
+      git("add", "price.ts");
+      git("commit", "-qm", "Prices");
+    });
+    expect(told).toContain('had staged before: "mine.ts". ');
+    await run(takeOut(told));
+    expect([committed(), staged()]).toEqual([["Prices", "price.ts"], ["A\tmine.ts"]]);
   });
 
   it("is told of what they had changed and not staged, but not of the conversation's own work", async () => {
@@ -640,6 +659,54 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(takeOut(told), "t2")).toBe("");
     expect(git("status", "--porcelain")).toBe(" M mine.ts\n?? draft.ts\n");
     expect(git("show", "HEAD:mine.ts")).toBe("// prices\nmine.ts 12\n");
+  });
+
+  it.each([
+    [
+      "from a commit without their file",
+      () => {
+        git("stash", "-q");
+        git("checkout", "-q", "before");
+      },
+      () => {
+        git("checkout", "-q", "main");
+        git("stash", "pop", "-q", "--index");
+      },
+    ],
+    [
+      "by a merge that has changed their file too",
+      () => undefined,
+      () => {
+        git("stash", "-q");
+        git("merge", "-q", "topic");
+        git("stash", "pop", "-q", "--index");
+      },
+    ],
+  ])("is told when the branch has come there %s, and keeps what that has", async (_, leave, come) => {
+    const fares = (...[day, night]: number[]) => `day ${day}\n${"\n".repeat(8)}night ${night}\n`;
+    git("tag", "before");
+    put("fares.ts", fares(32, 12));
+    git("add", ".");
+    git("commit", "-qm", "Fares");
+    git("checkout", "-qb", "topic");
+    put("fares.ts", fares(36, 12));
+    git("commit", "-qam", "The day");
+    git("checkout", "-q", "main");
+    put("fares.ts", fares(32, 15));
+    git("add", ".");
+    leave();
+    await begin();
+    await run(come);
+    const [theirs, former] = [git("diff", "--cached"), git("show", "HEAD:fares.ts")];
+    const told = await run(() => {
+      put("price.ts", "14\n");
+      git("add", "price.ts");
+      git("commit", "-qm", "Raise the price");
+    });
+    expect(told).toContain('took in what the user had staged before: "fares.ts". ');
+    expect(await run(takeOut(told))).toBe("");
+    expect([committed(), git("show", "HEAD:fares.ts")]).toEqual([["Raise the price", "price.ts"], former]);
+    expect(git("diff", "--cached")).toBe(theirs);
   });
 
   const readme = (first: string, ...more: string[]) =>
@@ -693,6 +760,12 @@ describe("a commit that takes in the user's work", () => {
     expect(told).toContain(
       `Of the commits, the oldest first, ${first?.slice(0, 12)} has "mine.ts"; ${last?.slice(0, 12)} has "draft.ts".`,
     );
+    const pick = () => {
+      git("checkout", "-qb", "release", "main~3");
+      git("cherry-pick", "main~3..main");
+    };
+    // By now it is in git.
+    expect(await run(pick)).toBe("");
   });
 
   it.each([
@@ -921,6 +994,26 @@ it("tells the model when a command has taken an old stash of the user's into the
     );
     expect([git("status", "--porcelain"), git("stash", "list")]).toEqual([before, stashes]);
   }
+});
+
+it("tells the model to leave a bisect before it brings back a stash, whose files are not taken for deleted", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  git("commit", "-q", "--allow-empty", "-m", "older");
+  put("money.ts", "12\n");
+  git("add", ".");
+  git("commit", "-qm", "newer");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  put("money.ts", "12\nhalf done\n");
+  git("add", ".");
+  const told = await turn("t1", () => {
+    git("stash", "-qu");
+    git("bisect", "start", "main", "main~2");
+  });
+  expect(changes.openChanges("s1")).toEqual([]);
+  expect(told).toContain('holds open work in "money.ts"');
+  const [, back = "", pop = ""] = /first with `(.+?)`, and then .+? `(.+?)`/.exec(told) ?? [];
+  execFileSync("/bin/sh", ["-c", `${back} && ${pop}`], { cwd: folder, stdio: "pipe" });
+  expect(git("status", "--porcelain")).toBe("M  money.ts\n");
 });
 
 it("tells the model beside the command which work a stash still holds", async () => {

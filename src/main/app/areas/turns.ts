@@ -159,8 +159,8 @@ export function wireTurns(app: Needs): TurnsArea {
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
         const left = await workspaceVersionService.findStashed(folder, since);
-        const { aside: stashed, inConflict, until: operation } = left;
-        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed], operation });
+        const { aside: stashed, inConflict, until } = left;
+        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed], ...until });
         app.fileVerdicts.add({ kind: "in_conflict", sessionId, folder, files: [...inConflict] });
         return { stashed, inConflict, unfinished };
       },

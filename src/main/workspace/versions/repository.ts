@@ -259,9 +259,10 @@ export class RepositoryCopies {
     return { operation, aside, wayBack: `${operation} --abort` };
   }
 
-  /** What git has begun and not finished, as in `git merge`. */
-  async openOperation(): Promise<string | undefined> {
-    return (await findUnfinished(this.#live))?.operation;
+  /** What has to be over before a stash from then on can come back: what git has open, or a look at another commit. */
+  async openBeforeStash(since: number): Promise<Omit<UnfinishedWork, "project" | "aside"> | null> {
+    const { operation } = (await findUnfinished(this.#live)) ?? {};
+    return operation ? { operation, wayBack: `${operation} --abort` } : this.#leftBranchSince(since);
   }
 
   /** A bisect, or whoever tries out an older state, leaves the branch. */
@@ -315,6 +316,9 @@ export class RepositoryCopies {
     aside: ReadonlyMap<string, readonly Made[]>,
     conflicts: ReadonlyMap<string, Conflict> = new Map(),
   ): Promise<MissingContent[]> {
+    const names = [...aside.keys()];
+    const ids = await this.idsAt(names.map((file) => `HEAD:${file}`));
+    const committed = new Set(names.filter((_, index) => ids[index]));
     const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
       const conflict = conflicts.get(file);
       if (after && conflict?.sides.includes(after))
@@ -323,6 +327,9 @@ export class RepositoryCopies {
       const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
       if ((await idsOf(present)).includes(before))
         return { file, read: async () => (after ? this.#contentOf(after) : null) };
+      // The commit that is checked out may not have the file.
+      if (present === null && after && !committed.has(file))
+        return { file, read: () => this.#contentOf(after) };
       if (!present || !before || !after) return [];
       const whole = mergeTexts(await this.#contentOf(before), present, await this.#contentOf(after));
       return whole && !whole.equals(present) ? { file, read: async () => whole } : [];
@@ -508,7 +515,8 @@ export class RepositoryCopies {
   async committedHere(former: string): Promise<{
     readonly files: ReadonlySet<string>;
     readonly last: string;
-    readonly made: readonly string[];
+    /** Each with the commit that was the last one then; empty for none. */
+    readonly made: ReadonlyMap<string, string>;
   }> {
     const tips = await this.#tips();
     const latest = former
@@ -521,7 +529,13 @@ export class RepositoryCopies {
         )
       : tips;
     const made = madeHereSince(latest, 0);
-    return { files: await this.#touchedBy(made), last: made[0] ?? "", made };
+    // Of a commit that was the last one several times, the earliest time counts.
+    const parents = new Map(tips.map(({ id }, index) => [id, tips[index + 1]?.id ?? ""]));
+    return {
+      files: await this.#touchedBy(made),
+      last: made[0] ?? "",
+      made: new Map(made.map((id) => [id, parents.get(id) ?? ""])),
+    };
   }
 
   /** Those of the commits that have changed some of these files, each with those. */

@@ -14,7 +14,7 @@ import {
 } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { COPIES, idsOf, type ReturnedStash } from "./repository.ts";
+import { COPIES, idsOf, type Made, type ReturnedStash } from "./repository.ts";
 import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
@@ -88,8 +88,8 @@ export interface Committed {
   readonly former: string;
   /** What the commit has ended, as in `git merge`. */
   readonly open: OpenMerge | null;
-  /** The ids of what others had staged, by its place in the workspace. */
-  readonly staged: ReadonlyMap<string, string>;
+  /** What others had staged, by its place in the workspace. */
+  readonly staged: ReadonlyMap<string, Made>;
 }
 
 /** What others had staged in a file before a command. */
@@ -200,9 +200,9 @@ export class StagedFiles {
 
   /**
    * After `note`: the repositories that have another last commit now than before the command, with what others had staged there
-   * and is staged no more. `former` is the commit before.
+   * and is staged no more. `former` is the commit before, and `begun` is how the turn has found them.
    */
-  async findCommitted(earlier: Indexes): Promise<readonly Committed[]> {
+  async findCommitted(earlier: Indexes, begun: Indexes): Promise<readonly Committed[]> {
     const all = await this.#recall();
     const found = await mapFew([...earlier], async ([folder, known]) => {
       if (!known) return [];
@@ -210,10 +210,14 @@ export class StagedFiles {
       if (!now || now.commit === known.commit) return [];
       // A merge has to be committed with all that is staged.
       const mayBeTheirs = known.open ? [] : [...known.staged];
-      const staged = mayBeTheirs.flatMap(([file, state]): [string, string][] => {
-        const isOpen = state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state);
-        const id = idIn(state.index);
-        return isOfCommand(all, file, id) || isOpen ? [] : [[file, id]];
+      const staged = mayBeTheirs.flatMap(([file, state]): [string, Made][] => {
+        if (state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state)) return [];
+        // Where a command has merged into that, they had staged it as the turn began.
+        const states = [state, begun.get(folder)?.staged.get(file) ?? state];
+        const theirs = states.find(
+          ({ index }) => index !== ANNOUNCED && !isOfCommand(all, file, idIn(index)),
+        );
+        return theirs ? [[file, [idIn(theirs.head), idIn(theirs.index)]]] : [];
       });
       return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
     });
@@ -595,11 +599,17 @@ export class StagedFiles {
     };
     try {
       await run(["read-tree", commit]);
+      // The commit may lack a file that comes back.
+      const listed = await mapFew([`${commit}~`, commit], (one) =>
+        this.#run(folder, ["ls-tree", "-r", "-z", one]),
+      );
       const modes = new Map(
-        (await run(["ls-files", "--stage", "-z"])).split("\0").map((entry) => {
-          const [mode = "", name = ""] = entry.split(/ .*?\t/s);
-          return [name, mode] as const;
-        }),
+        listed.flatMap(({ output }) =>
+          output.split("\0").map((entry) => {
+            const [mode = "", name = ""] = entry.split(/ .*?\t/s);
+            return [name, mode] as const;
+          }),
+        ),
       );
       const entries = await mapFew([...contents], async ([name, content]) => {
         if (!content) return `0 ${"0".repeat(commit.length)}\t${name}\0`;

@@ -8,7 +8,7 @@ import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
-import { wordInShell } from "./unfinished.ts";
+import { type OpenBeforeStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
 const NAMED_LETTERS = 12;
@@ -70,6 +70,8 @@ export interface PoppedStash extends ReturnedStash {
 interface Commit extends Committed {
   /** The last commit as the turn began. */
   readonly begun: string;
+  /** The last commit as this one was made. A command may have changed to it, or amended it. */
+  readonly parent: string;
   /** As its repository names them. */
   readonly files: ReadonlySet<string>;
   /** Its id: something else may have been checked out since. */
@@ -85,17 +87,26 @@ interface Found {
   readonly saved: readonly SavedBeside[];
 }
 
-/** What the user has made of a file, and of which of these. None where nobody knows. */
+/** What the user has made of a file, and of what. Null where nobody knows. */
 interface Step {
   readonly made: string;
-  readonly from: readonly string[];
+  readonly from: string | null;
+}
+
+/** The ids of a file's contents. */
+interface Changed {
+  readonly now: string;
+  /** In the last commit as this one was made, and as the command began. */
+  readonly before: string;
+  readonly earlier: string;
+  readonly steps: readonly Step[];
 }
 
 /** Those of a commit's files that have work of the user's with it that the commit before had not. */
 export async function findTakenIn(
   found: Found | null,
   repository: RepositoryCopies,
-  { folder, former, begun, open: merge, files, last, staged }: Commit,
+  { folder, former, begun, parent, open: merge, files, last, staged }: Commit,
 ): Promise<TakenIn[]> {
   const { stored = new Map(), inHistory = "" } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
@@ -105,8 +116,11 @@ export async function findTakenIn(
     const file = path.posix.join(folder, name);
     return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
   });
-  const trees = [last, former, ...distinct([merge?.merged, begun, former]).filter(Boolean)];
-  const ids = await repository.idsAt(named.flatMap(({ name }) => trees.map((tree) => `${tree}:${name}`)));
+  const trees = [last, parent, former, merge?.merged || begun || former];
+  // Without a commit, git would take the name for one in the index.
+  const ids = await repository.idsAt(
+    named.flatMap(({ name }) => trees.map((tree) => (tree ? `${tree}:${name}` : ""))),
+  );
   const contents = new Map<string, Buffer>([["", Buffer.alloc(0)]]);
   const idOf = async (content: Buffer) => {
     const [id = ""] = await idsOf(content);
@@ -115,46 +129,49 @@ export async function findTakenIn(
   };
   const standing = named.flatMap(({ file }, index) => {
     const own = ids.slice(trees.length * index, trees.length * (index + 1));
-    const [now = "", before = "", ...committed] = own;
+    const [now = "", before = "", earlier = "", committed = ""] = own;
     const digest: string = stored.get(file)?.digest ?? "";
     // What the user has only deleted, and not staged, is in no version.
-    return now || staged.has(file) ? { file, now, before, committed, digest } : [];
+    return now || staged.has(file) ? { file, now, before, earlier, committed, digest } : [];
   });
-  const open = standing.filter(({ committed, digest }) => digest && !committed.includes(digest));
+  const open = standing.filter(({ committed, digest }) => digest && committed !== digest);
   const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
-  const changed: { file: string; now: string; before: string; steps: Step[] }[] = [];
+  const changed: (Changed & { readonly file: string })[] = [];
   for (const one of standing) {
-    const { file, now, before, committed, digest } = one;
+    const { file, committed, digest } = one;
     const beside = saved.get(file);
     const indexed = staged.get(file);
-    const from = beside?.from ? [await idOf(beside.from)] : beside?.from === null ? [] : [digest];
+    const from = beside?.from ? await idOf(beside.from) : beside?.from === null ? null : digest;
     const steps = [
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
-      ...(indexed === undefined ? [] : [{ made: indexed, from: committed }]),
+      ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
       ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
-    ].filter(({ made, from }) => !from.includes(made));
-    if (steps.length > 0) changed.push({ file, now, before, steps });
+    ].filter(({ made, from }) => made !== from);
+    if (steps.length > 0) changed.push({ ...one, steps });
   }
   const asked = distinct(
-    changed.flatMap(({ now, before, steps }) => [
-      now,
-      before,
-      ...steps.flatMap(({ made, from }) => [made, ...from]),
+    changed.flatMap(({ now, before, earlier, steps }) => [
+      ...[now, before, earlier],
+      ...steps.flatMap(({ made, from }) => [made, from ?? ""]),
     ]),
   ).filter((id) => !contents.has(id));
   const [committed, versioned] = await Promise.all([repository.read(asked), found?.read(asked)]);
   for (const [id, content] of [...(versioned ?? []), ...committed]) contents.set(id, content);
   const taken: TakenIn[] = [];
-  for (const { file, now, before, steps } of changed) {
+  for (const one of changed) {
     // To compare the lines of a thousand files would hold up the main process.
     await nextRound();
+    const { file } = one;
     const indexed = staged.get(file);
-    const wasStaged = indexed !== undefined;
-    const without = takeOut(contents, { now, before, steps });
+    const without = takeOut(contents, one);
     // Of a project of its own, which may be staged as well, there is no content here.
-    if (without === "nothing" && (!wasStaged || contents.has(indexed))) continue;
-    const isNew = !before && Buffer.isBuffer(without) && without.length === 0;
-    taken.push({ file, wasStaged, without: isNew ? null : Buffer.isBuffer(without) ? without : undefined });
+    if (without === "nothing" && (!indexed || contents.has(indexed[1]))) continue;
+    const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
+    taken.push({
+      file,
+      wasStaged: indexed !== undefined,
+      without: isNew ? null : Buffer.isBuffer(without) ? without : undefined,
+    });
   }
   return taken;
 }
@@ -193,11 +210,11 @@ export async function findUnstaged(
 }
 
 /** What the user had done to a file since it stood as a commit had it, the latest first. */
-function openSteps(past: readonly FoundContent[], found: string, committed: readonly string[]): Step[] {
+function openSteps(past: readonly FoundContent[], found: string, committed: string): Step[] {
   const latest = past.findIndex(({ digest }) => digest === found);
   // The history has only what stood there as a turn began or ended: this was written since.
   const since = latest < 0 ? [{ digest: found, isUsers: true }, ...past] : past.slice(latest);
-  const end = since.findIndex(({ digest }) => committed.includes(digest));
+  const end = since.findIndex(({ digest }) => digest === committed);
   // Git may have it with other line ends.
   if (end < 0) {
     const users = since.find(({ isUsers }) => isUsers);
@@ -206,7 +223,7 @@ function openSteps(past: readonly FoundContent[], found: string, committed: read
   return since.slice(0, end).flatMap(({ digest, isUsers }, index) => {
     const earlier = since[index + 1]?.digest;
     return isUsers && earlier !== undefined
-      ? [{ made: digest, from: index + 1 < end ? [earlier] : committed }]
+      ? [{ made: digest, from: index + 1 < end ? earlier : committed }]
       : [];
   });
 }
@@ -214,30 +231,43 @@ function openSteps(past: readonly FoundContent[], found: string, committed: read
 /** The content without what these steps have brought. */
 function takeOut(
   contents: ReadonlyMap<string, Buffer>,
-  { now, before, steps }: { readonly now: string; readonly before: string; readonly steps: readonly Step[] },
+  { now, before, earlier, steps }: Changed,
 ): Buffer | "nothing" | "unclear" {
-  const [whole, former] = [contents.get(now), contents.get(before)];
-  if (!whole || !former) return "nothing";
+  const [whole, parent, former] = [now, before, earlier].map((id) => contents.get(id));
+  if (!whole || !parent || !former) return "nothing";
   let rest = whole;
   let isUnclear = false;
   for (const { made, from } of steps) {
     const content = contents.get(made);
-    const earlier = from.flatMap((id) => contents.get(id) ?? []);
-    if (!content || earlier.length < from.length) continue;
-    const without = (text: Buffer) => {
-      const results = earlier.map((one) => (text.equals(content) ? one : mergeTexts(content, text, one)));
-      return results.find((one) => one?.equals(text)) ?? results.find((one) => one !== null);
-    };
+    const base = from === null ? null : contents.get(from);
+    if (!content || base === undefined) continue;
+    const without = (text: Buffer) => base && (text.equals(content) ? base : mergeTexts(content, text, base));
     const next = without(rest);
-    const wasIn = !(without(former) ?? former).equals(former);
+    // A rebase makes commits anew that were there before the command.
+    const wasIn = distinct([parent, former]).some((text) => !(without(text) ?? text).equals(text));
     if (next && !wasIn) rest = next;
     if (next) continue;
-    const known = linesOfAll([...earlier, former]);
+    const known = linesOfAll([...(base ? [base] : []), parent, former]);
     const lines = linesOfAll([rest]);
     isUnclear ||= [...linesOfAll([content]).keys()].some((line) => !known.has(line) && lines.has(line));
   }
-  if (!rest.equals(whole)) return rest;
+  if (!rest.equals(whole)) return isBetween(rest, parent, whole) ? rest : "unclear";
   return isUnclear ? "unclear" : "nothing";
+}
+
+/** Whether a text has each line as often as one of two others, or between that: it is the one with changes of the other alone. */
+function isBetween(text: Buffer, one: Buffer, other: Buffer): boolean {
+  const counts = [text, one, other].map(countLines);
+  return distinct(counts.flatMap((lines) => [...lines.keys()])).every((line) => {
+    const [count = 0, ...ends] = counts.map((lines) => lines.get(line) ?? 0);
+    return Math.min(...ends) <= count && count <= Math.max(...ends);
+  });
+}
+
+function countLines(text: Buffer): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const line of text.toString("latin1").split(/\r?\n/)) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return counts;
 }
 
 /** For the model, which knows whether the user has asked for that. */
@@ -250,7 +280,7 @@ export function describeDisplaced(
     unstaged,
   }: {
     readonly commits: readonly Displaced[];
-    readonly stashed: { readonly aside: readonly string[]; readonly until?: string | undefined };
+    readonly stashed: { readonly aside: readonly string[]; readonly until?: OpenBeforeStash | undefined };
     readonly popped: readonly PoppedStash[];
     readonly unstaged: readonly Unstaged[];
   },
@@ -260,6 +290,7 @@ export function describeDisplaced(
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed.aside));
   const { until } = stashed;
+  const broughtBack = "and then bring it back with `git stash pop --index`";
   const told = commits.map(({ folder, files, last, instead, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
@@ -302,11 +333,14 @@ export function describeDisplaced(
   const inStash =
     aside &&
     `[Tovix: a stash that was made while this command ran holds open work in ${aside}, and these files stand without it. ` +
-      (until
-        ? `Git is in the middle of \`git ${until}\`, and takes nothing out of a stash before that is over. Unless the user wants it ` +
-          `aside, finish that first, or cancel it with \`git ${until} --abort\`, and then bring it back with \`git stash pop --index\`.]`
-        : "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has " +
-          "failed in between.]");
+      (until?.branch
+        ? `That work belongs to the branch ${JSON.stringify(until.branch)}, and another commit is checked out. Unless the user wants it ` +
+          `aside, go back first with \`${until.wayBack}\`, ${broughtBack} before you answer.]`
+        : until
+          ? `Git is in the middle of \`git ${until.operation}\`, and takes nothing out of a stash before that is over. Unless the user ` +
+            `wants it aside, finish that first, or cancel it with \`${until.wayBack}\`, ${broughtBack}.]`
+          : "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has " +
+            "failed in between.]");
   const replaced = unstaged.map(({ folder, tree, files }) => {
     const named = new Set(others(files.map(({ file }) => file)));
     if (named.size === 0) return "";

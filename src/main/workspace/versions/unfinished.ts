@@ -25,6 +25,9 @@ export interface UnfinishedWork {
   readonly aside: readonly string[];
 }
 
+/** Until then, a stash would come onto the wrong commit, or not at all. */
+export type OpenBeforeStash = Pick<UnfinishedWork, "operation" | "branch" | "wayBack">;
+
 interface Unfinished {
   /** As in `git merge`. */
   readonly operation: string;
@@ -42,6 +45,10 @@ export interface Conflict {
 /** In a command that the user copies. */
 export const wordInShell = (word: string): string =>
   /^[\w./-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
+
+/** The command for the repository in that place of the workspace. */
+export const gitIn = (project: string, command: string): string =>
+  project ? `git -C ${wordInShell(project)} ${command}` : `git ${command}`;
 
 export async function findUnfinished(store: string): Promise<Unfinished | null> {
   for (const [mark, operation] of Object.entries(MARKS)) {

@@ -111,7 +111,7 @@ import {
   type SavedBeside,
   type Unstaged,
 } from "./taken-in.ts";
-import { type UnfinishedWork, wordInShell } from "./unfinished.ts";
+import { gitIn, type OpenBeforeStash, type UnfinishedWork } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
 interface EndedTurn {
@@ -180,8 +180,8 @@ interface FoundAt {
 interface Stashed {
   /** The files that lack it. */
   readonly aside: readonly string[];
-  /** What git has open there, as in `git merge`. It takes nothing out of a stash before that is over. */
-  readonly until?: string | undefined;
+  /** What has to be over before that can come back. */
+  readonly until?: OpenBeforeStash | undefined;
   /** Those that have it back, between the marks of a conflict that nobody has settled. */
   readonly inConflict: readonly string[];
 }
@@ -712,16 +712,17 @@ export class WorkspaceVersionService {
       readonly saved: readonly SavedBeside[];
     },
   ): Promise<readonly Displaced[]> {
-    const commits = (await staged.findCommitted(before)).map((commit) => {
+    const commits = (await staged.findCommitted(before, begun)).map((commit) => {
       return { commit, file: path.posix.join(commit.folder, REPOSITORY) };
     });
     const found: Displaced[] = [];
     await this.#askRepositories(root, commits, async (repository, own) => {
       for (const { commit } of own.map(({ given }) => given)) {
-        const made = await repository.committedHere(commit.former);
-        if (!made.last) continue;
+        const { files: changed, last, made } = await repository.committedHere(commit.former);
+        if (!last) continue;
         const { folder } = commit;
-        const asked = { ...commit, ...made, begun: begun.get(folder)?.commit ?? "" };
+        const parent = [...made.values()].at(-1) ?? "";
+        const asked = { ...commit, files: changed, last, parent, begun: begun.get(folder)?.commit ?? "" };
         const findIn = (one: typeof asked) => {
           if (!revision) return findTakenIn(null, repository, one);
           return this.#read(root, async (store) => {
@@ -732,19 +733,21 @@ export class WorkspaceVersionService {
         };
         const files = await findIn(asked);
         if (files.length === 0) continue;
-        const isOnly = made.made.length === 1;
+        const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
-        const changing = isOnly ? [] : await repository.changing(made.made.slice(0, MOST_COMMITS), names);
+        const changing = isOnly
+          ? []
+          : await repository.changing([...made.keys()].slice(0, MOST_COMMITS), names);
         const parts = await mapFew(changing.reverse(), async ({ id, files: own }) => {
-          const taken = await findIn({ ...asked, former: `${id}~`, last: id, files: own });
+          const taken = await findIn({ ...asked, parent: made.get(id) ?? "", last: id, files: own });
           return { id, files: taken.map(({ file }) => file) };
         });
         const contents = files.flatMap(({ file, without: content }) =>
           content === undefined ? [] : [[path.posix.relative(folder, file), content] as const],
         );
         const instead =
-          isOnly && contents.length > 0 ? await staged.commitWith(folder, made.last, new Map(contents)) : "";
-        found.push({ folder, files, last: made.last, instead, parts });
+          isOnly && contents.length > 0 ? await staged.commitWith(folder, last, new Map(contents)) : "";
+        found.push({ folder, files, last, instead, parts });
       }
       return [];
     });
@@ -1133,7 +1136,7 @@ export class WorkspaceVersionService {
   async #findStashed({ root, staged }: Workspace, since: number): Promise<Stashed> {
     const aside: string[] = [];
     const inConflict: string[] = [];
-    let until: string | undefined;
+    let until: OpenBeforeStash | undefined;
     await this.#askEach(root, async (repository, project) => {
       const stashed = await repository.stashedSince(since, () => staged.findConflicts(project));
       for (const { file, conflict } of stashed) {
@@ -1142,7 +1145,9 @@ export class WorkspaceVersionService {
         if (!conflict) aside.push(place);
         else if (conflict.isOpen) inConflict.push(place);
       }
-      if (stashed.some(({ conflict }) => !conflict)) until ??= await repository.openOperation();
+      if (until || stashed.every(({ conflict }) => conflict)) return;
+      const open = await repository.openBeforeStash(since);
+      if (open) until = { ...open, wayBack: gitIn(project, open.wayBack) };
     });
     return { aside, inConflict, until };
   }
@@ -1168,9 +1173,7 @@ export class WorkspaceVersionService {
           const work = await tree.repository.unfinishedSince(since);
           if (!work) continue;
           const aside = work.aside.map((file) => path.posix.join(tree.place, file));
-          const wayBack = ["git", ...(tree.place ? ["-C", wordInShell(tree.place)] : []), work.wayBack].join(
-            " ",
-          );
+          const wayBack = gitIn(tree.place, work.wayBack);
           found.push({ ...work, aside, wayBack, project: tree.place });
         }
       }),
