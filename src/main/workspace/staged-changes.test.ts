@@ -554,12 +554,16 @@ describe("what the user had saved while a script wrote over it", () => {
     ["at once, with a sign in a line that the script has changed too", false, withOwn.replace(">", ">=")],
     ["in a later turn", true, withOwn],
   ])("stays when the assistant has put it back %s, and all is rejected", async (_, isLater, saved) => {
+    // Git's log knows only seconds.
+    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
     put("price.ts", rules);
     git("commit", "-qam", "rules");
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
     const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
     const script = await command("t1", "node rename.js price.ts", async () => {
       put("price.ts", saved);
-      await expect.poll(() => reading.mock.settledResults[0]?.type, { timeout: 5000 }).toBe("fulfilled");
+      const hasRead = () => reading.mock.settledResults.some(({ value }) => value?.length);
+      await expect.poll(hasRead, { timeout: 5000 }).toBe(true);
       put("price.ts", rules.replaceAll("find", "load"));
     });
     reading.mockRestore();

@@ -16,6 +16,7 @@ import {
 } from "./lost-files.ts";
 import { isPassedOver, piecesOf } from "./passed-over.ts";
 import type { PastContent } from "./past-contents.ts";
+import { CLOCK_STEP_MS } from "./policy.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
@@ -61,7 +62,7 @@ export class SavedMeanwhile {
   /** Null where none has run since the last look at what was lost. */
   #areJobsAtWork: (() => boolean) | null = null;
   #found: FoundFolder | null = null;
-  #watchers: FSWatcher[] = [];
+  #watchers = new Map<string, FSWatcher>();
   #timer: NodeJS.Timeout | undefined;
   #heldBytes = 0;
   #isFull = false;
@@ -90,9 +91,7 @@ export class SavedMeanwhile {
   ): Promise<void> {
     this.#found = found;
     // Beside a job that runs all day, the next command would find no room.
-    if (this.#isFull) this.forget();
-    if (this.#watchers.length > 0) return;
-    this.forget();
+    if (this.#isFull || this.#watchers.size === 0) this.forget();
     const settle = async () => {
       const files = [...this.#changed];
       this.#changed.clear();
@@ -107,13 +106,17 @@ export class SavedMeanwhile {
       this.#changed.add(path.posix.join(folder, name));
       this.#timer ??= setTimeout(settle, REST_MS).unref();
     };
-    const watchers: FSWatcher[] = [];
-    this.#watchers = watchers;
-    await eachInRounds([...found.folders.keys()].slice(0, MOST_FOLDERS), (folder) => {
-      if (this.#watchers !== watchers) return;
+    const watchers = this.#watchers;
+    // Beside a job that runs all day, folders come and go.
+    await eachInRounds([...found.folders.keys()], (folder) => {
+      if (this.#watchers !== watchers || watchers.has(folder) || watchers.size === MOST_FOLDERS) return;
       try {
         const watcher = watch(path.join(root, folder), { persistent: false }, note(folder));
-        watchers.push(watcher.on("error", () => watcher.close()));
+        watchers.set(folder, watcher);
+        watcher.on("error", () => {
+          watcher.close();
+          watchers.delete(folder);
+        });
       } catch (error) {
         getLogger("workspace-version").info("%s is not watched: %s", folder, errorMessage(error));
       }
@@ -215,7 +218,7 @@ export class SavedMeanwhile {
     if (!now) return -1;
     const texts = await mapFew(states, ({ content }) => asText(content, COMPARED_BYTES));
     const begun = Math.max(
-      states.findLastIndex(({ changedAt }) => changedAt < since),
+      states.findLastIndex(({ changedAt }) => changedAt < since - CLOCK_STEP_MS),
       0,
     );
     const pieces = texts.map((text) => text && piecesOf(text));
@@ -245,8 +248,8 @@ export class SavedMeanwhile {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     const watchers = this.#watchers;
-    this.#watchers = [];
-    void eachInRounds(watchers, (watcher) => watcher.close());
+    this.#watchers = new Map();
+    void eachInRounds([...watchers.values()], (watcher) => watcher.close());
   }
 }
 

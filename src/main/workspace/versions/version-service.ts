@@ -799,7 +799,9 @@ export class WorkspaceVersionService {
       const texts = baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>();
       await saved.follow(root, { id, stored, folders, texts }, save);
       const present = await examineFiles(root, await store.touchedSince(id));
-      return present.flatMap(({ relative, changedAt }) => (changedAt >= since ? relative : []));
+      return present.flatMap(({ relative, changedAt }) =>
+        changedAt >= since - CLOCK_STEP_MS ? relative : [],
+      );
     });
     const changed = await following.catch(without([]));
     if (changed.length > 0) await saved.read(root, changed);

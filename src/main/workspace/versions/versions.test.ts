@@ -882,16 +882,24 @@ test("git: what the user saves while a background job runs is kept, and told whe
   await endCommand();
   let isAtWork = true;
   let looks = 0;
-  await service.saveBesideJobs(root, () => {
+  const areAtWork = () => {
     looks += 1;
     return isAtWork;
-  });
+  };
+  await service.saveBesideJobs(root, areAtWork);
   const latest = () => readFileSync(at(`${VAULT}/refs/beside/latest`), "utf8");
   const save = async (name: string, content: string) => {
     const before = existsSync(at(`${VAULT}/refs/beside/latest`)) && latest();
     write(name, content);
     await expect.poll(() => existsSync(at(`${VAULT}/refs/beside/latest`)) && latest()).not.toBe(before);
   };
+  // The folder has come since the job began.
+  write("shifts/may.md", "Niamh has the early one.\n");
+  const later = await service.captureBaseline(root);
+  const turn = { turnId: "later", turnStartedAt: later.capturedAt };
+  await (await service.holdUnkept(root, [], turn))();
+  await service.saveBesideJobs(root, areAtWork);
+  await save("shifts/may.md", "Niamh has the early one, and Cormac the late one.\n");
   const mine = `${made}Ring Aoife when the tide gauge is dead, her number is on the door.\n`;
   await save("docs/on-call.md", mine);
   await save("plan.md", "one\nAsk Niamh for the holiday list of the second crane.\n");
@@ -964,7 +972,7 @@ test("git: what is saved while a command runs is kept, and told where the comman
   const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
   await pause(20);
   for (const [name, [, saved]] of entries) write(name, saved);
-  await expect.poll(() => reading.mock.settledResults[0]?.type).toBe("fulfilled");
+  await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
   for (const [name, [, , written]] of entries) write(name, written);
   const telling = service.describeLossSince(root, since, new Set(), "t");
   await end();
