@@ -37,8 +37,7 @@ const changesCount = ({ type }: RuntimeEventBatch["events"][number]): boolean =>
 function receiveBatch(batch: RuntimeEventBatch): void {
   const { events } = batch;
   handleMemoryProposalEvents(events);
-  // The words name no conversation, so anybody takes them for the one on screen.
-  if (batch.sessionId === store.get("activeSessionId")) handleSelfHealRetryEvents(events);
+  handleSelfHealRetryEvents(events);
   runtimeStore.applyRuntimeBatch(batch);
   // A text that changes in its place is no part of how the conversation looks as a whole.
   if (events.some(({ type }) => type === "assistant.checked") && hasSessionView(batch.sessionId))

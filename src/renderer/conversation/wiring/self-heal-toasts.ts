@@ -15,7 +15,7 @@ const RETRY_TEXTS: Readonly<Record<string, string>> = {
   runner_start_retry: "toast.runnerStartRetry",
 };
 
-/** Tells of turns that were started again without the person's doing. */
+/** Tells of turns that were started again without the person's doing, also in conversations out of sight. */
 export function handleSelfHealRetryEvents(events: readonly RuntimeEvent[]): void {
   for (const { type, payload } of events) {
     if (type === "turn.self_heal_retry")
