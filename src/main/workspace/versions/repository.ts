@@ -184,6 +184,10 @@ export interface RewrittenContent {
   readonly before: string;
 }
 
+export interface SavedContent extends Pick<RewrittenContent, "file" | "before"> {
+  readonly changedAt: number;
+}
+
 /** A file, named as its own repository names it. */
 export type Asked<Given> = Given & { readonly given: Given };
 
@@ -794,6 +798,21 @@ export class RepositoryCopies {
       const names = open().map(({ file }) => `${tip}:${file}`);
       for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
     }
+    return files.filter(({ before }) => held.has(before));
+  }
+
+  /**
+   * Those of the contents that git has had since they were saved: in a commit, in a stash, or since it checked them out itself.
+   * That an older commit has one too says nothing: whoever deletes what came later has it again.
+   */
+  async hadSince<Saved extends SavedContent>(files: readonly Saved[]): Promise<Saved[]> {
+    if (files.length === 0) return [];
+    const since = Math.floor(Math.min(...files.map(({ changedAt }) => changedAt)) / 1000);
+    const made = await this.#recentContents(["--reflog", `--since=${since}`, ...(await this.#autostashes())]);
+    const held = idsIn(made);
+    const tips = distinct((await this.#tips()).flatMap(({ id, at }) => (at >= since ? id : [])));
+    const names = tips.slice(0, LATEST_TIPS).flatMap((tip) => files.map(({ file }) => `${tip}:${file}`));
+    for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
     return files.filter(({ before }) => held.has(before));
   }
 

@@ -32,6 +32,11 @@ interface SavedFile {
   readonly states: SavedState[];
 }
 
+/** What has been written over, with when it was saved. */
+export interface LostContent extends PastContent {
+  readonly changedAt: number;
+}
+
 /** How the folder stood before anything was saved in it. */
 export interface FoundFolder extends Pick<StoredFiles, "stored">, Pick<VersionListing, "folders"> {
   readonly id: string;
@@ -157,8 +162,9 @@ export class SavedMeanwhile {
    * The files that a command which began at `since`, or a job, has written without what had been saved there, with a version that
    * has that. Each once: whether a program has done it or the user, its command tells.
    */
-  async takeLost(store: VersionStore, root: string, since: number): Promise<readonly PastContent[]> {
-    const lost = this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, Buffer>();
+  async takeLost(store: VersionStore, root: string, since: number): Promise<readonly LostContent[]> {
+    const lost =
+      this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, SavedState>();
     for (const file of lost.keys()) this.#files.delete(file);
     const { id } = this.#found ?? {};
     if (!this.isNeeded()) {
@@ -170,10 +176,10 @@ export class SavedMeanwhile {
     const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
     try {
       const entries = [...lost];
-      await mapFew(entries, ([file, content]) => writeBelow(scratch, file, content));
+      await mapFew(entries, ([file, { content }]) => writeBelow(scratch, file, content));
       const version = await store.saveBeside?.(id, [...lost.keys()], NAME, scratch);
-      const kept = await mapFew(entries, async ([file, content]) => {
-        return version ? { file, version, before: await blobIdOf(content) } : [];
+      const kept = await mapFew(entries, async ([file, { content, changedAt }]) => {
+        return version ? { file, version, before: await blobIdOf(content), changedAt } : [];
       });
       return kept.flat();
     } finally {
@@ -181,7 +187,11 @@ export class SavedMeanwhile {
     }
   }
 
-  async #findLost(store: VersionStore, root: string, since: number): Promise<ReadonlyMap<string, Buffer>> {
+  async #findLost(
+    store: VersionStore,
+    root: string,
+    since: number,
+  ): Promise<ReadonlyMap<string, SavedState>> {
     const present = await examineFiles(root, [...this.#files.keys()]);
     // A program has mostly written them once, and nobody else.
     const rewritten = present.flatMap(({ relative: file, absolute, changedAt }) => {
@@ -201,8 +211,8 @@ export class SavedMeanwhile {
         const found = before ?? stored.get(file)?.content;
         const all = found ? [{ content: found, changedAt: 0 }, ...states] : [];
         const index = await this.#findPassedOver(all, await contentOf(absolute), { since, asText });
-        const content = all[index]?.content;
-        return content ? ([[file, content]] as const) : [];
+        const state = all[index];
+        return state ? ([[file, state]] as const) : [];
       });
       return new Map(lost.flat());
     });

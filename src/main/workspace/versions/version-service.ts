@@ -439,8 +439,7 @@ export class WorkspaceVersionService {
         )
         .catch(without(""));
       const back = await workspace.saved.takeLost(store, root, since).catch(without([]));
-      // Nothing is lost that went into a commit or a stash.
-      const aside = await this.#askRepositories(root, back, (project, own) => project.committedBefore(own));
+      const aside = await this.#askRepositories(root, back, (project, own) => project.hadSince(own));
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
       await notePast(store, "passedOver", passedOver);
@@ -798,7 +797,9 @@ export class WorkspaceVersionService {
       const { folders } = await listOnce(workspace, store, newest.id);
       const texts = baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>();
       await saved.follow(root, { id, stored, folders, texts }, save);
-      const present = await examineFiles(root, await store.touchedSince(id));
+      // One that the user has put back to that version meanwhile differs only from what the command has found.
+      const touched = distinct([...(await store.touchedSince(id)), ...texts.keys()]);
+      const present = await examineFiles(root, touched);
       return present.flatMap(({ relative, changedAt }) =>
         changedAt >= since - CLOCK_STEP_MS ? relative : [],
       );

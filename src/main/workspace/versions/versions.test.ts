@@ -937,6 +937,7 @@ test("git: what is saved while a command runs is kept, and told where the comman
   const renamed = notes.replaceAll("ferry", "harbour");
   const code = "if (n > 50) find('quay')\n";
   const shifts = ["Weber, night", "Beck, early"];
+  const again = "# Quay\n- the ferry office\n- the crane\n";
   /** As the command finds each file, as somebody saves it meanwhile, and what the command then makes of it. */
   const cases: Record<
     string,
@@ -945,6 +946,11 @@ test("git: what is saved while a command runs is kept, and told where the comman
     "lost.md": [notes, `${notes}- EF: Sunday ferry\n`, renamed],
     "word.md": [notes, notes.replace("paint", "measure"), renamed],
     "deleted.md": [notes, notes.replace("- AB: ask the ferry office\n", ""), renamed],
+    "again.md": [
+      `${again}- an old remark\n- another one\n`,
+      again,
+      `${again.replace("ferry", "harbour")}- an old remark\n- another one\n`,
+    ],
     "sign.js": [code, code.replace(">", ">="), code.replace("find", "load")],
     // Who has seen the new name uses it too.
     "both.md": [notes, `# Harbour quay\n${notes}- EF: harbour at nine\n`, `${renamed}- by the script\n`],
@@ -965,6 +971,15 @@ test("git: what is saved while a command runs is kept, and told where the comman
     "git",
     Object.fromEntries(entries.map(([name]) => [name, "as before the turn\n"])),
   );
+  const git = (command: string, env = {}) =>
+    execFileSync("/bin/sh", ["-c", `git -c user.name=me -c user.email=me@example.com ${command}`], {
+      cwd: root,
+      env: { PATH: SEARCH_PATH, ...env },
+    });
+  // Without its last lines, this file is again as it was once committed.
+  write("again.md", again);
+  for (const command of ["init -q", "add again.md", "commit -qm 1"])
+    git(command, { GIT_COMMITTER_DATE: "2020-01-01T00:00:00" });
   const { capturedAt } = await service.captureBaseline(root);
   for (const [name, [found]] of entries) write(name, found);
   const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
@@ -979,12 +994,27 @@ test("git: what is saved while a command runs is kept, and told where the comman
   const told = await telling;
   const [, named = ""] = /had been saved there since: (.+?)\. /.exec(told) ?? [];
   expect(named.split(", ").toSorted()).toEqual(
-    ["both.md", "deleted.md", "lost.md", "sign.js", "staff.xlsx", "word.md"].map((name) => `"${name}"`),
+    ["again.md", "both.md", "deleted.md", "lost.md", "sign.js", "staff.xlsx", "word.md"].map(
+      (name) => `"${name}"`,
+    ),
   );
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/lost.md`), "utf8")).toBe(cases["lost.md"]?.[1]);
   expect(await service.describeLossSince(root, since, new Set(), "t")).toBe("");
+
+  // What git checks out for a while is nobody's work.
+  const endStash = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
+  const stashedAt = Date.now();
+  await pause(20);
+  reading.mockClear();
+  git("stash -q");
+  expect(readFileSync(at("again.md"), "utf8")).toBe(again);
+  await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
+  git("stash pop -q");
+  const toldOfStash = service.describeLossSince(root, stashedAt, new Set(), "t");
+  await endStash();
+  expect(await toldOfStash).toBe("");
 });
 
 test("git: the model learns by name that a command has written over settings which git ignores, not of what is built anew", async () => {
