@@ -7,7 +7,7 @@ const MINUTE_MS = 60_000;
 const changesOf = (kind: string, count: number): MarkedChange[] =>
   Array.from({ length: count }, (_, index) => ({
     ...{ location: `${kind} ${index}`, changedAt: index * MINUTE_MS, marks: [kind] },
-    ...{ hasWords: false, isNew: kind.startsWith("new") },
+    ...{ hasWords: false, isNew: kind.startsWith("new"), isTold: false },
   }));
 
 it.each([
@@ -15,6 +15,11 @@ it.each([
   ["one new file", changesOf("new *.pdf", 1), "unclear"],
   ["many that were there", changesOf("changed *.pdf", 6), "perhaps"],
   ["a few that were there, as somebody saves them by hand", changesOf("changed *.xlsx", 2), "unclear"],
+  [
+    "one text, changed as the command says",
+    changesOf("changed *.txt", 1).map((one) => ({ ...one, hasWords: true, isTold: true })),
+    "perhaps",
+  ],
 ] as const)("tells whose a slow program's files are by what they are: %s", (_, changes, part) => {
   const others = changesOf("new *.csv", 1);
   const parts = findUsersParts([...changes, ...others]);

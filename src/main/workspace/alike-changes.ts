@@ -1,7 +1,8 @@
 import path from "node:path";
 import type { FileChange } from "../../shared/records/index.ts";
-import { decodeText, isPlainText } from "../base/index.ts";
-import { lastChangeOf } from "./changing-call.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
+import { decodeText, isInsideFolder, isPlainText } from "../base/index.ts";
+import { type ChangingCall, lastChangeOf, namesFolderOf, readCommand } from "./changing-call.ts";
 import type { FileContent } from "./file-content.ts";
 import { MOMENT_MS } from "./versions/index.ts";
 
@@ -13,6 +14,15 @@ export interface MarkedChange {
   readonly marks: readonly string[];
   readonly hasWords: boolean;
   readonly isNew: boolean;
+  /** The call that ran then speaks of it, and of its place. */
+  readonly isTold: boolean;
+}
+
+/** What a call was given, with the scripts that it runs. */
+interface Order {
+  readonly input: readonly unknown[];
+  readonly folder: string;
+  readonly words: ReadonlySet<string>;
 }
 
 /** Chinese has no spaces between its words. */
@@ -20,18 +30,54 @@ const WORD = /\p{Ideographic}|(?:(?!\p{Ideographic})[\p{L}\p{M}\p{N}_])+|\S/gu;
 /** Enough to tell, and a thousand files may have been written anew. */
 const MOST_WORDS = 50;
 
+const orders = new WeakMap<object, Order>();
+
+function orderOf(call: ChangingCall, folder: string): Order {
+  const known = orders.get(call);
+  if (known) return known;
+  const input = [call.input, ...readCommand(fieldsOf(call.input), folder).input];
+  const texts: string[] = [];
+  JSON.stringify(input, (_, value) => {
+    if (typeof value === "string") texts.push(value);
+    return value;
+  });
+  // In a pattern, the letter of `\b` is no part of the word behind it.
+  const words = texts.flatMap((text) => text.replaceAll(/\\\w/g, " ").match(WORD) ?? []);
+  const order = { input, folder, words: new Set(words) };
+  orders.set(call, order);
+  return order;
+}
+
+/**
+ * Whether it speaks of all that has come and gone in a file, and of a folder around it. Every command works in the workspace
+ * itself: of what lies there, it has to speak of that kind, as in `*.csv`.
+ */
+function tellsOf(order: Order, location: string, marks: readonly string[]): boolean {
+  const namesFolderAround = (place: string): boolean =>
+    isInsideFolder(order.folder, path.dirname(place)) &&
+    (namesFolderOf(order, place) || namesFolderAround(path.dirname(place)));
+  const isPlaceTold =
+    path.dirname(location) === order.folder
+      ? order.words.has(path.extname(location).slice(1))
+      : namesFolderAround(location);
+  return isPlaceTold && marks.every((mark) => order.words.has(mark.slice(1)));
+}
+
 /** Without both contents only the kind of the file counts. */
 export function markChange(
   location: string,
   before: FileContent | undefined,
   after: FileContent | undefined,
+  { call, folder }: { readonly call: ChangingCall; readonly folder: string },
 ): MarkedChange {
   const texts = before && after ? [before, after].map(decodeText) : [];
-  const words = texts.every(isPlainText) ? changedWords(texts).slice(0, MOST_WORDS) : [];
+  const words = texts.every(isPlainText) ? changedWords(texts) : [];
   const isNew = before === null;
   const kind = `${isNew ? "new" : "changed"} ${path.dirname(location)}/*${path.extname(location)}`;
   const hasWords = words.length > 0;
-  return { location, changedAt: lastChangeOf(location), marks: hasWords ? words : [kind], hasWords, isNew };
+  const isTold = hasWords && tellsOf(orderOf(call, folder), location, words);
+  const marks = hasWords ? words.slice(0, MOST_WORDS) : [kind];
+  return { location, changedAt: lastChangeOf(location), marks, hasWords, isNew, isTold };
 }
 
 function changedWords([before = "", after = ""]: readonly string[]): string[] {
@@ -59,7 +105,8 @@ const MOST_SAVED_BY_HAND = 5;
 /**
  * What these files may hold of the user's, who could have saved them while a program worked on the others. A program does the same
  * to all of them, or goes through many. Whoever saves a few leaves something in each that none of the others got in that moment.
- * New files of one kind in one folder are one piece of work, however long each takes.
+ * New files of one kind in one folder are one piece of work, however long each takes. A change of which the command speaks is the
+ * command's, though the user may have made the same one there.
  */
 export function findUsersParts(
   changes: readonly MarkedChange[],
@@ -81,6 +128,7 @@ export function findUsersParts(
   const unlike = new Set(changes.filter((one) => !one.marks.every((mark) => isLikeOthers(one, mark))));
   const partIn = (one: MarkedChange) => {
     if (!unlike.has(one)) return one.hasWords ? undefined : "perhaps";
+    if (one.isTold) return "perhaps";
     const savedAtOnce = [...unlike].filter((other) => isNear(one, other));
     return savedAtOnce.length > MOST_SAVED_BY_HAND ? "perhaps" : "unclear";
   };

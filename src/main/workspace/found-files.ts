@@ -237,7 +237,7 @@ export async function findChangedFiles(
       !isNamed(location, call) &&
       (usersPartIn(call, location, false) || mostOfJobs(location) !== undefined),
   );
-  const marked = await markChanges(unnamed.slice(0, NAMED_FILES), readEarlier);
+  const marked = await markChanges(folder, unnamed.slice(0, NAMED_FILES), readEarlier);
   const usersParts = findUsersParts(marked);
   const isAlike = (location: string) => usersParts.has(location) && !usersParts.get(location);
   const written = new Map(marked.map((one) => [one.location, one.written]));
@@ -371,7 +371,8 @@ const isShort = (content: FileContent | undefined): boolean =>
 
 /** Reads no more at once than the memory holds. */
 async function markChanges(
-  files: readonly (TouchedFile & Pick<FoundFile, "location">)[],
+  folder: string,
+  files: readonly (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[],
   readEarlier: (files: readonly string[]) => Promise<ReadonlyMap<string, EarlierFile>>,
 ): Promise<readonly (MarkedChange & { readonly written: number })[]> {
   const marked: (MarkedChange & { readonly written: number })[] = [];
@@ -379,11 +380,11 @@ async function markChanges(
     const some = files.slice(at, at + COMPARED_FILES);
     const kept = some.flatMap((file) => (file.isKept && !file.copy ? file.path : []));
     const earlier = await readEarlier(kept);
-    for (const { path: relative, location, wasThere } of some) {
+    for (const { path: relative, location, wasThere, call } of some) {
       await nextRound();
       const before = wasThere ? earlier.get(relative)?.content : null;
       const after = isShort(before) ? contentIfReadable(location) : undefined;
-      const change = markChange(location, before, isShort(after) ? after : undefined);
+      const change = markChange(location, before, isShort(after) ? after : undefined, { call, folder });
       marked.push({ ...change, written: bytesWritten(location, before, after) });
     }
   }
