@@ -51,7 +51,7 @@ export const isEditedMove = ({ entry, originalDigest }: Change): boolean =>
 export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepted && !isSettled;
 
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
-  Pick<FileDiffEntry, "turnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {
+  Pick<FileDiffEntry, "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
     /** Undefined for a file that is too large to be read. */
@@ -122,10 +122,10 @@ export const endsConflict = ({ diff }: Pick<Left, "diff">): boolean =>
 /** What stays the same when more is known of a change. */
 export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
   const { location, original, originalDigest, rewritten } = change;
-  const { turnId, toolId } = entry;
+  const { turnId, firstTurnId, toolId } = entry;
   const accepted = rewritten ?? change.accepted;
   const userWork = rewritten ? "between" : entry.userWork;
-  const named = { turnId, toolId, ...(userWork && { userWork }) };
+  const named = { turnId, ...(firstTurnId && { firstTurnId }), toolId, ...(userWork && { userWork }) };
   return { ...named, location, original, originalDigest, accepted };
 }
 

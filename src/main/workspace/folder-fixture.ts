@@ -32,6 +32,7 @@ export const numberedLines = (count: number, tail = ""): string =>
 export function recordChanges(folder: string, versions: WorkspaceVersionService): TurnFileChanges {
   const changes = new TurnFileChanges({
     workspaceFolder: () => folder,
+    firstAttemptOf: (turnId) => turnId,
     push: () => undefined,
     versions,
     ownFiles: new OwnFiles(() => []),

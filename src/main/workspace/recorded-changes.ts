@@ -61,6 +61,8 @@ export interface StoredChanges {
 export interface RecordedChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
   workspaceFolder(sessionId: string): string | null;
+  /** The turn in which the request of this one was first made. */
+  firstAttemptOf(turnId: string): string;
   push(change: FileDiff): void;
 }
 
@@ -95,6 +97,12 @@ export class RecordedChanges {
 
   folderOf(sessionId: string): string | null {
     return this.#options.workspaceFolder(sessionId);
+  }
+
+  /** Nothing for a turn whose messages are gone: its changes know it already. */
+  #firstAttemptAt(turnId: string): Pick<FileDiffEntry, "firstTurnId"> {
+    const firstTurnId = this.#options.firstAttemptOf(turnId);
+    return firstTurnId === turnId ? {} : { firstTurnId };
   }
 
   /** Tells the page. */
@@ -187,9 +195,8 @@ export class RecordedChanges {
     const { isAccepted, isSettled = false } = like;
     const { changes, knownTurns, mixed } = this.of(sessionId);
     const isMixed = mixed.get(facts.location) === facts.turnId;
-    const change = Object.assign(createChange({ ...facts, ...(isMixed && { userWork: "between" }) }), {
-      ...{ isAccepted, isSettled },
-    });
+    const more = { ...this.#firstAttemptAt(facts.turnId), ...(isMixed && { userWork: "between" as const }) };
+    const change = Object.assign(createChange({ ...facts, ...more }), { isAccepted, isSettled });
     const index = changes.findIndex((other) => isSameFile(other, change));
     const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
     if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
@@ -218,7 +225,8 @@ export class RecordedChanges {
   }
 
   #recorded(sessionId: string, entry: FileDiffEntry): Change {
-    return recordedChange(entry, this.locate(sessionId, entry.filePath) ?? entry.filePath);
+    const location = this.locate(sessionId, entry.filePath) ?? entry.filePath;
+    return recordedChange({ ...entry, ...this.#firstAttemptAt(entry.turnId) }, location);
   }
 
   ofTurn(sessionId: string, turnId: string): Change[] {

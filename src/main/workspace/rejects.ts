@@ -74,8 +74,9 @@ export class Rejects {
   }
 
   /**
-   * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only to before
-   * that turn. A file that cannot go back all the way stays as it is. The page is told of each change that is gone.
+   * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only what was
+   * done for that turn's request, by all attempts at it. A file that cannot go back all the way stays as it is. The page is told of
+   * each change that is gone.
    */
   async reject(
     sessionId: string,
@@ -185,7 +186,10 @@ export class Rejects {
   ): Promise<RevertedFile[]> {
     const isTrial = options.trial !== undefined;
     const { changes, mixed } = this.#parts.records.of(sessionId);
-    const open = changes.filter((change) => isOpen(change) && (!turnId || change.entry.turnId === turnId));
+    const requestOf = ({ entry }: Change) => entry.firstTurnId ?? entry.turnId;
+    const named = changes.find(({ entry }) => entry.turnId === turnId);
+    const isMeant = (change: Change) => !turnId || (named && requestOf(change) === requestOf(named));
+    const open = changes.filter((change) => isOpen(change) && isMeant(change));
     /** Where the files stand, and through where they were moved. */
     const places = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
     const errors = new Map<string, string>();

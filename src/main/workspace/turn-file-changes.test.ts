@@ -69,6 +69,7 @@ let longestWritingMs = 0;
 const start = () => {
   const made = new TurnFileChanges({
     workspaceFolder: () => folder,
+    firstAttemptOf: (turnId) => turnId.replace(/ again$/, ""),
     push: (change) => pushed.push(change),
     versions,
     ownFiles,
@@ -579,6 +580,22 @@ it("has after a restart still up for review what turns have changed and nobody h
   const options = { ...anywhere, recorded: () => ({ changes: record }) };
   await changes.revertTurnChanges("s1", "t2", options);
   expect(read("b.txt")).toBe("old");
+});
+
+it("takes back together what all attempts at a request have done, also after a restart, and nothing else", async () => {
+  const names = ["adams.txt", "baker.txt", "clark.txt", "notes.txt"];
+  for (const name of names) put(name, "one\n\ntwo\n\nthree\n");
+  for (const name of ["baker.txt", "notes.txt"]) write("t0", name, "1\n\ntwo\n\nthree\n");
+  for (const name of ["adams.txt", "baker.txt"]) write("t1", name, `${read(name)}`.replace("two", "2"));
+  changes.openChanges("s1");
+  changes.close();
+  changes = start();
+  for (const name of ["baker.txt", "clark.txt"])
+    write("t1 again", name, `${read(name)}`.replace("three", "3"));
+  expect(diffOf("clark.txt")?.firstTurnId).toBe("t1");
+  await changes.rejectChanges("s1", names.map(at), { ...anywhere, turnId: "t1 again" });
+  const [old, ofEarlier] = ["one\n\ntwo\n\nthree\n", "1\n\ntwo\n\nthree\n"];
+  expect(names.map(read)).toEqual([old, ofEarlier, old, ofEarlier]);
 });
 
 it("goes back after a restart too to what the user has accepted or written during the turn", async () => {
@@ -2725,28 +2742,43 @@ it("names as perhaps the user's too what a command has changed late enough for t
 
 it("leaves to the user what they may have saved while a command ran that does not speak of it, unless they mean that file", async () => {
   for (const name of ["plan.xlsx", "report.xlsx"]) put(name, "old");
+  const rent = "The rent is 10 a day.\n";
+  for (const place of ["Memos", "Contracts"]) {
+    mkdirSync(at(place));
+    for (const name of ["a", "b", "c", "d"]) put(`${place}/${name}.txt`, rent);
+  }
   const baseline = await versions.captureBaseline(folder);
   await pause(20);
-  for (const names of [
-    ["plan.xlsx", "report.xlsx", "cover.png"],
-    ["budget.csv"],
-    ["Letter to Ada.txt", "Letter to Bo.txt"],
+  const [raised, weekly] = [rent.replace("10", "12"), rent.replace("day", "week")];
+  for (const files of [
+    { "plan.xlsx": "new", "report.xlsx": "new", "cover.png": "new", "Memos/a.txt": raised },
+    { "budget.csv": "new", "Memos/b.txt": raised, "Memos/c.txt": weekly },
+    { "Letter to Ada.txt": "new", "Letter to Bo.txt": "new", "Contracts/a.txt": raised },
+    { "Memos/d.txt": weekly, "Contracts/b.txt": raised },
   ]) {
-    for (const name of names) put(name, "new");
+    for (const [name, text] of Object.entries(files)) put(name, text);
     await pause(1100);
   }
   const command = {
     ...{ id: "bash", name: "bash", startedAt: Date.now() - 60_000, endedAt: Date.now() + 10 },
-    input: { command: "node recalculate.js report.xlsx" },
+    input: {
+      command: String.raw`for file in Memos/*; do sed -i 's/\b10\b/12/' $file; done; node recalculate.js report.xlsx`,
+    },
     result: `budget.csv\n${generatedMediaBlock("image", "", [{ path: at("cover.png"), bytes: 3 }])}`,
   };
   const calls = changingCalls([command]);
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
-  const listed = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
+  const listed = changes
+    .openChanges("s1")
+    .map(({ filePath, userWork }) => [path.relative(folder, filePath), userWork]);
   expect(Object.fromEntries(listed)).toEqual({
     ...{ "plan.xlsx": "unclear", "budget.csv": "unclear" },
     ...{ "report.xlsx": "perhaps", "cover.png": undefined },
     ...{ "Letter to Ada.txt": undefined, "Letter to Bo.txt": undefined },
+    // The command speaks of this change and of the folder, and not of both elsewhere.
+    ...{ "Memos/a.txt": "perhaps", "Memos/b.txt": "perhaps" },
+    ...{ "Memos/c.txt": "unclear", "Memos/d.txt": "unclear" },
+    ...{ "Contracts/a.txt": "unclear", "Contracts/b.txt": "unclear" },
   });
   await changes.revertTurnChanges("s1", "t1", anywhere);
   const present = () => ["plan.xlsx", "budget.csv", "report.xlsx", "cover.png", "Letter to Bo.txt"].map(read);

@@ -253,8 +253,8 @@ export class TurnFileChanges {
   }
 
   /**
-   * Brings the file back to what the user has accepted or written last during this turn, else to before the latest turn
-   * that changed it. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
+   * Brings the file back to what the user has accepted or written last during this turn, else to before the latest request
+   * for which it was changed. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
    */
   async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
     const turnId = this.#records.findOpen(sessionId, filePath)?.entry.turnId;

@@ -68,7 +68,7 @@ export const fileTreeMembers = {
   >("filetree:reject-change").as((sessionId, filePath, content, status) => [
     { sessionId, filePath, content, status },
   ]),
-  /** Brings files back to before all that waits for the user's word; with a turn only to before that one. */
+  /** Brings files back to before all that waits for the user's word; with a turn only to before its request. */
   rejectChanges: callPacked<
     [sessionId: string, filePaths: readonly string[], turnId: string | null],
     { ok: boolean; results: RevertedFile[] }

@@ -69,6 +69,8 @@ export type ContentBlock = { blockType: string; mediaType: string; data: unknown
 /** What a turn did to one file. */
 export type FileChange = {
   turnId: string;
+  /** The turn that the same request had first, where this one repeats it or goes on with it. */
+  firstTurnId?: string;
   toolId: string;
   filePath: string;
   fileName: string;

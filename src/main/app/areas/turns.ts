@@ -89,6 +89,7 @@ export function wireTurns(app: Needs): TurnsArea {
   const ownFiles = new OwnFiles(() => findMakingJobs(longTaskDbPath()));
   const fileChanges = new TurnFileChanges({
     workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
+    firstAttemptOf: (turnId) => sessions.turns.firstAttemptOf(turnId),
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
     versions: workspaceVersionService,
     ownFiles,

@@ -181,7 +181,8 @@ function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement
   button.addEventListener("click", async () => {
     const messages = messagesOf(sessionId);
     const gone = messages.slice(messages.findIndex((message) => turnToRewind(message) === turnId));
-    const canReject = isUpForReview(sessionId, gone.map(turnToRewind));
+    const turnIds = gone.flatMap((message) => turnToRewind(message) ?? []);
+    const canReject = isUpForReview(sessionId, turnIds);
     const isConfirmed = await confirmDialog({
       title: t("message.rewindTitle"),
       message: [t("message.rewindConfirm"), ...(canReject ? [" ", t("message.rewindFiles")] : [])],

@@ -31,8 +31,13 @@ export interface ChangeList {
   /** A later change of the same file in the same turn takes the earlier one's place. */
   add(diff: FileDiff): void;
   ofTurn(sessionId: string, turnId?: string | null): FileDiff[];
-  /** What waits for the person. A file that several turns have changed is there several times, the latest change last. */
+  /**
+   * What waits for the person, with a turn all that was done for its request. A file that several turns have changed is there
+   * several times, the latest change last.
+   */
   open(sessionId: string, turnId?: string | null): FileDiff[];
+  /** As `requestOf` names it. */
+  requestOfTurn(sessionId: string, turnId: string): string;
   inlineDiffs(sessionId: string, turnId?: string | null): InlineDiff[];
   /** The file stays as it is now, whichever turns have written it. False when nothing waited. */
   accept(sessionId: string, filePath: string): boolean;
@@ -42,6 +47,10 @@ export interface ChangeList {
   clear(sessionId: string): void;
 }
 
+/** The turn in which a change was first asked for. To the person, all attempts at one request are one task. */
+export const requestOf = ({ turnId, firstTurnId }: Pick<FileDiff, "turnId" | "firstTurnId">): string =>
+  firstTurnId ?? turnId;
+
 export function createChangeList(): ChangeList {
   const sessions = new Map<string, Change[]>();
   const changesOf = (sessionId: string, turnId?: string | null): Change[] => {
@@ -49,7 +58,13 @@ export function createChangeList(): ChangeList {
     return turnId ? changes.filter(({ entry }) => entry.turnId === turnId) : changes;
   };
 
+  const requestOfTurn = (sessionId: string, turnId: string) => {
+    const [change] = changesOf(sessionId, turnId);
+    return change ? requestOf(change.entry) : turnId;
+  };
+
   return {
+    requestOfTurn,
     add(entry) {
       const { sessionId, turnId, toolId, filePath } = entry;
       const changes = changesOf(sessionId);
@@ -61,8 +76,11 @@ export function createChangeList(): ChangeList {
       else sessions.set(sessionId, [...changes, { entry, isOpen: true, calls }]);
     },
     ofTurn: (sessionId, turnId) => changesOf(sessionId, turnId).map(({ entry }) => entry),
-    open: (sessionId, turnId) =>
-      changesOf(sessionId, turnId).flatMap(({ entry, isOpen }) => (isOpen ? entry : [])),
+    open(sessionId, turnId) {
+      const open = changesOf(sessionId).flatMap(({ entry, isOpen }) => (isOpen ? entry : []));
+      const request = turnId && requestOfTurn(sessionId, turnId);
+      return request ? open.filter((entry) => requestOf(entry) === request) : open;
+    },
     inlineDiffs: (sessionId, turnId) =>
       changesOf(sessionId, turnId).flatMap(({ calls }) => [...calls.values()]),
     accept(sessionId, filePath) {

@@ -103,8 +103,13 @@ test("a file that a later turn moved on or deleted stands nowhere that it has le
   ]);
 });
 
-test("a task that was answered again keeps its name, and what began by itself gets none", async () => {
-  for (const turnId of ["woken", "again"]) await change(`${turnId}.xlsx`, { turnId, status: "added" });
+test("a task that was tried again is one, goes back as one and keeps its name, and what began by itself gets none", async () => {
+  await change("first.xlsx", { status: "added" });
+  for (const turnId of ["woken", "again"])
+    await change(`${turnId}.xlsx`, {
+      ...{ turnId, status: "added" },
+      ...(turnId === "again" && { firstTurnId: "t1" }),
+    });
   await inPage(({ pushEvents, runtimeStore }) => {
     pushEvents("a", "t1", ["turn.completed"]);
     runtimeStore.getRuntimeSession("a").committedMessages = [
@@ -124,8 +129,13 @@ test("a task that was answered again keeps its name, and what began by itself ge
     });
   });
   await press("Reject all");
-  // It may have been the same request, answered once more and stopped.
-  await expect.poll(question).toContain("created in these changes:");
+  await expect.poll(question).toContain("created in these changes:\nwoken.xlsx");
+  expect(await question()).toContain("created in “make a table”:\nfirst.xlsx, again.xlsx");
+  await press("Cancel");
+  await press("Reject these");
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  const both = ["/ws/first.xlsx", "/ws/again.xlsx"];
+  await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", both, "t1"]]);
 });
 
 test("one task's work goes back without that of others, and what it moved into a folder is one line", async () => {

@@ -7,7 +7,8 @@ import { createChangeList, type ShownDiff } from "./change-list.ts";
 export const changeList = createChangeList();
 
 /** A file that a turn has changed. */
-export interface ChangedFile extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom"> {
+export interface ChangedFile
+  extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom" | "firstTurnId"> {
   isDeleted: boolean;
 }
 
@@ -15,7 +16,7 @@ export interface ChangedFile extends Pick<FileChange, "filePath" | "fileName" | 
 export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileDiff[] =>
   changeList.ofTurn(sessionId, turnId);
 
-/** What is up for review, each file once: of the running turn while one runs, else all that is left. */
+/** What is up for review, each file once: of the running turn's request while one runs, else all that is left. */
 export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
   const open = changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
   const latest = new Map(open.map((file) => [file.filePath, file]));
@@ -27,8 +28,12 @@ export const mayBeYours = ({ sessionId, filePath }: Pick<FileDiff, "sessionId" |
   changeList.open(sessionId).some((change) => change.filePath === filePath && change.userWork === "unclear");
 
 /** Whether something that these turns have changed waits for the user's word. */
-export const isUpForReview = (sessionId: string, turnIds: readonly unknown[]): boolean =>
-  changeList.open(sessionId).some(({ turnId }) => turnIds.includes(turnId));
+export const isUpForReview = (sessionId: string, turnIds: readonly string[]): boolean =>
+  turnIds.some((turnId) => changeList.open(sessionId, turnId).length > 0);
+
+/** What waits for the user's word of other attempts at the request that a turn answers. */
+export const leftByOtherAttempts = (sessionId: string, turnId: string): FileDiff[] =>
+  changeList.open(sessionId, turnId).filter((change) => change.turnId !== turnId);
 
 /** Says of each moved file where it stands now: a later turn may have moved it on, or deleted it. */
 function followMoves(latest: ReadonlyMap<string, FileDiff>): FileDiff[] {
@@ -63,14 +68,17 @@ export function resolveTurnDiffEntries(
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
   const all = [...fileChanges, ...seen];
   const files = new Map(oncePerMove(all, all).map((file) => [file.filePath, file]));
-  return [...files.values()].map(({ filePath, fileName, status, movedTo, movedFrom, userWork }) => ({
-    // One that has left the workspace has no entry of its own there.
-    filePath: movedTo ?? filePath,
-    fileName: movedTo?.split(/[\\/]/).at(-1) ?? fileName,
-    isDeleted: status === "deleted" && !movedTo,
-    ...(userWork && { userWork }),
-    ...(movedFrom && { movedFrom }),
-  }));
+  return [...files.values()].map(
+    ({ filePath, fileName, status, movedTo, movedFrom, userWork, firstTurnId }) => ({
+      // One that has left the workspace has no entry of its own there.
+      filePath: movedTo ?? filePath,
+      fileName: movedTo?.split(/[\\/]/).at(-1) ?? fileName,
+      isDeleted: status === "deleted" && !movedTo,
+      ...(userWork && { userWork }),
+      ...(movedFrom && { movedFrom }),
+      ...(firstTurnId && { firstTurnId }),
+    }),
+  );
 }
 
 /** What a turn of an earlier start did to each file last, as its record tells it. */

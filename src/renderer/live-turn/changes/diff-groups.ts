@@ -4,6 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, isolatedPath, t } from "../../base/index.ts";
+import { requestOf } from "./change-list.ts";
 import { mayBeYours } from "./changes.ts";
 import type { DiffCard } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
@@ -11,7 +12,8 @@ import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts"
 
 /**
  * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
- * without the others. What may be the user's own stands apart. Many files that a task has moved into one folder are one line.
+ * without the others. One that was tried again is one task. What may be the user's own stands apart. Many files that a task has
+ * moved into one folder are one line.
  */
 export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[]) => HTMLElement[] {
   const unfolded = new Set<string>();
@@ -60,15 +62,15 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
   };
 
   return (cards) => {
-    const turns = distinct(cards.map(({ entry }) => entry.turnId));
+    const requests = distinct(cards.map(({ entry }) => requestOf(entry)).reverse());
     const yours = new Set(cards.filter(({ entry }) => mayBeYours(entry)));
-    if (turns.length < 2 && yours.size === 0) return linesOf(cards);
-    return turns.reverse().flatMap((turnId) => {
-      const ofTurn = cards.filter(({ entry }) => entry.turnId === turnId);
-      const own = ofTurn.filter((card) => !yours.has(card));
-      const perhapsYours = ofTurn.filter((card) => yours.has(card));
+    if (requests.length < 2 && yours.size === 0) return linesOf(cards);
+    return requests.flatMap((request) => {
+      const ofTask = cards.filter(({ entry }) => requestOf(entry) === request);
+      const own = ofTask.filter((card) => !yours.has(card));
+      const perhapsYours = ofTask.filter((card) => yours.has(card));
       return [
-        ...groupOf(nameTask(turnId), own, perhapsYours),
+        ...groupOf(nameTask(request), own, perhapsYours),
         ...groupOf(t("diff.perhapsYours"), perhapsYours, own),
       ];
     });

@@ -2,7 +2,7 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import { changeList, getActiveTurnDiffEntries, mayBeYours, onDiffEntriesChange } from "./changes.ts";
+import { getActiveTurnDiffEntries, mayBeYours, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { createDiffGroups } from "./diff-groups.ts";
 import {
@@ -148,8 +148,7 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[], versions: Vers
     const latest = turnId ?? latestAnswered(sessionId);
     acceptAll.disabled = true;
     rejectAll.disabled = true;
-    const changes = changeList.open(sessionId, turnId);
-    await rejectFileChanges(entries, { turnId, changes, latest, staying, versions });
+    await rejectFileChanges(entries, { turnId, latest, staying, versions });
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

@@ -6,6 +6,7 @@ export {
   getActiveTurnDiffEntries,
   getSessionDiffEntries,
   isUpForReview,
+  leftByOtherAttempts,
   onDiffEntriesChange,
   resolveTurnDiffEntries,
 } from "./changes.ts";

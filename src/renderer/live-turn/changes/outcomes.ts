@@ -1,11 +1,12 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { isSteering, ownText, requestIn } from "../../../shared/conversation/index.ts";
+import { ownText, requestIn } from "../../../shared/conversation/index.ts";
 import { distinct, shorten } from "../../../shared/values/index.ts";
 import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
+import { requestOf } from "./change-list.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
-  Partial<Pick<FileDiff, "turnId">>;
+  Partial<Pick<FileDiff, "turnId" | "firstTurnId">>;
 
 /** What becomes of a file when all goes that was done to it since a task began. */
 const FATES = {
@@ -56,6 +57,8 @@ export function putTogether<Item>(
     return { folder: there.length >= MANY_MOVED ? folder : "", there };
   });
 }
+
+const taskOf = ({ turnId = "", firstTurnId }: NamedFile): string => requestOf({ turnId, firstTurnId });
 
 /** With its folder: a copy often has the name of what it was made from, and a moved file is looked for. */
 function nameOf({ filePath, fileName, movedFrom }: NamedFile): string {
@@ -129,24 +132,14 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
   return histories;
 }
 
-/** A repeated turn answers that of its first attempt, whose own answer has gone. */
-function requestOf(turnId: string) {
-  const messages =
-    runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "")?.committedMessages ?? [];
-  const own = messages.find((message) => message.role === "user" && message.turnId === turnId);
-  const answer = messages.findIndex((message) => message.turnId === turnId);
-  const asked = messages
-    .slice(0, answer < 0 ? undefined : answer)
-    .findLast((message) => message.role === "user" && !isSteering(message));
-  const isAnswered = messages.some(
-    (message) => message.role === "assistant" && message.turnId === asked?.turnId,
-  );
-  return own ?? (isAnswered ? undefined : asked);
-}
-
-/** A task is called by the user's own words, by which it is known again. `unnamed` is the text for one without any. */
-export function nameTask(turnId: string | undefined, unnamed = "diff.otherTask"): string {
-  const request = turnId && requestOf(turnId);
+/**
+ * A task is called by the user's own words, by which it is known again: those of the turn in which it was first asked for.
+ * `unnamed` is the text for one without any.
+ */
+export function nameTask(firstTurnId: string | undefined, unnamed = "diff.otherTask"): string {
+  const request = runtimeStore
+    .peekRuntimeSession(store.get("activeSessionId") ?? "")
+    ?.committedMessages.find(({ role, turnId }) => role === "user" && turnId && turnId === firstTurnId);
   const words = request && shorten(requestIn(ownText(request)), TASK_LENGTH).replace(CUT_WORD, "…");
   return words ? t("diff.task", { words }) : t(unnamed);
 }
@@ -165,8 +158,7 @@ function fateOf(
   const fate = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
   const text = first?.userWork === "between" ? "diff.fateBetween" : fate;
   return [
-    // It may be the same request, answered again and stopped.
-    t(text, { task: nameTask(first?.turnId, "diff.theseChanges") }),
+    t(text, { task: nameTask(first && taskOf(first), "diff.theseChanges") }),
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
     ...(became !== "removed" && going.some(mayHoldYours) ? [t("diff.fateYours")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
@@ -231,11 +223,11 @@ export function foretell(
   const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
   const tasksOf = (isGoing: boolean) =>
     foreseen.flatMap(({ filePath, ok }) =>
-      ok === isGoing ? (histories.get(filePath) ?? []).map(({ turnId }) => turnId) : [],
+      ok === isGoing ? (histories.get(filePath) ?? []).map(taskOf) : [],
     );
   // Of a program, half of a change would stay that only works as a whole.
-  const staying = new Set([...tasksOf(false), ...left.map(({ turnId }) => turnId)]);
-  const isHalf = tasksOf(true).some((turnId) => staying.has(turnId));
+  const staying = new Set([...tasksOf(false), ...left.map(taskOf)]);
+  const isHalf = tasksOf(true).some((task) => staying.has(task));
   const beside = stagedBeside(foreseen);
   const inGit = [
     ...unfinishedIn(foreseen),

@@ -2,6 +2,7 @@ import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showActionToast, showToast, store, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
+import { requestOf } from "./change-list.ts";
 import { announceDiffEntries, changeList, mayBeYours } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
 import { drawNote, drawStaying, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
@@ -79,10 +80,8 @@ export interface Versions {
 
 interface Rejection {
   versions: Versions;
-  /** Takes back only what this turn did. */
+  /** Takes back only what was done for this turn's request. */
   turnId: string | null;
-  /** Those that would be taken back. Several turns may have changed a file. */
-  changes?: readonly FileDiff[];
   /** What the same button leaves as it is, although the same task may have changed it. */
   staying?: readonly FileDiff[];
   /** The turn that the user regrets. */
@@ -100,14 +99,15 @@ export async function rejectFileChanges(
   {
     versions,
     turnId,
-    changes = entries,
     staying = [],
-    latest = changes.at(-1)?.turnId,
+    latest = turnId ?? undefined,
     name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject"),
   }: Rejection,
 ): Promise<void> {
   const sessionId = entries[0]?.sessionId ?? "";
   const filePaths = entries.map(({ filePath }) => filePath);
+  // Several turns may have changed a file.
+  const changes = changeList.open(sessionId, turnId);
   const resultsOf = async (answering: ReturnType<typeof client.rejectChanges>) => {
     const answer = await answering.catch(failed);
     return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
@@ -139,15 +139,18 @@ async function confirmReject(
     staying,
     unclear,
     name,
-  }: Required<Pick<Rejection, "changes" | "staying" | "name">> & {
+  }: Required<Pick<Rejection, "staying" | "name">> & {
+    changes: readonly FileDiff[];
     latest: string | undefined;
     unclear: number;
   },
 ): Promise<boolean> {
-  const open = changeList.open(entries[0]?.sessionId ?? "");
+  const sessionId = entries[0]?.sessionId ?? "";
+  const open = changeList.open(sessionId);
   const { details, hasMore } = foretell(entries, foreseen, changes, open, staying);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
-  const isOfLatest = changes.every(({ turnId }) => turnId === latest);
+  const latestRequest = latest && changeList.requestOfTurn(sessionId, latest);
+  const isOfLatest = changes.every((change) => requestOf(change) === latestRequest);
   // Of a new document nothing would be left, and it may be all that the task was for.
   const isWhole = foreseen.some(({ became }) => became === "removed");
   const isAlone = entries.length === 1 && staying.length === 0;

@@ -6,6 +6,7 @@ import {
   drawStaying,
   endTurnReview,
   foretell,
+  leftByOtherAttempts,
   listFiles,
   outcomesOf,
   tellLeftInGit,
@@ -60,7 +61,8 @@ async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise
   const changes = files
     .filter((file) => !yours.includes(file))
     .map((file) => ({ ...file, turnId: turn.turnId }));
-  const { details } = foretell(changes, foreseen.results);
+  const left = leftByOtherAttempts(turn.sessionId, turn.turnId);
+  const { details } = foretell(changes, foreseen.results, changes, changes, left);
   const count = t("timeline.revertTurnConfirmMessage", { count: changes.length });
   return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
