@@ -14,7 +14,14 @@ import {
   privateNamesIn,
   privatePlacesFor,
 } from "../shared/engine-plugins/index.ts";
-import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
+import {
+  fieldsOf,
+  isPlainRecord,
+  type LooseRecord,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
 import { addMember, appendNote, resultText, withoutFoundIn } from "./tool-result.ts";
 import { WORK_FOLDER } from "./work-folder.ts";
@@ -167,22 +174,35 @@ export const listsFolder = (result: unknown): boolean => LISTED_FOLDER.test(resu
  * A search for certain names, such as "*.txt", takes files of these names whatever `.ignore` says, a folder is shown whole, and an
  * index may be older than what stands there. The names alone may tell something.
  */
-export function leaveOutPrivateFiles(directory: string, result: LooseRecord, reader?: Reader): void {
+export function leaveOutPrivateFiles(directory: string, result: LooseRecord, reader?: Reader): boolean {
   const isPrivate = privateFilesIn(directory, reader);
   const { matches } = fieldsOf(parseJson(resultText(result) ?? ""));
   if (Array.isArray(matches)) {
-    const shownMatches = recordsOf(matches).filter(({ sourcePath }) => !isPrivate(textOf(sourcePath)));
-    if (shownMatches.length === matches.length) return;
-    addMember(result, "matches", shownMatches);
-    addMember(result, "leftOut", LEFT_OUT);
-    return;
+    const shown = recordsOf(matches).filter(({ sourcePath }) => !isPrivate(textOf(sourcePath)));
+    if (shown.length === matches.length) return false;
+    addMember(result, "matches", shown);
+    return true;
   }
   const found = textOf(result.output);
   const folder = LISTED_FOLDER.exec(found)?.[1] ?? "";
   const shown = withoutFoundIn(found, (file) => isPrivate(path.resolve(folder, file)));
-  if (shown === found) return;
-  result.output = shown.trimEnd();
-  appendNote(result, LEFT_OUT);
+  if (shown === found) return false;
+  result.output = shown;
+  return true;
+}
+
+/** A search says so wherever it could have found something private. Said only where it has, that would confirm a guess. */
+export function holdsPrivateFiles(directory: string, searched: string, reader?: Reader): boolean {
+  const { places, data } = placesClosedTo(directory, reader);
+  const folders = files.pathsOf(path.resolve(directory, searched));
+  return [...places, ...(data?.folders ?? [])].some((place) =>
+    folders.some((folder) => isPathIn(folder, place)),
+  );
+}
+
+export function tellLeftOut(result: LooseRecord): void {
+  if (isPlainRecord(parseJson(resultText(result) ?? ""))) addMember(result, "leftOut", LEFT_OUT);
+  else appendNote(result, LEFT_OUT);
 }
 
 /** Those of the private places that aren't there, as one text to compare. */
@@ -204,19 +224,20 @@ const files: FileReader = {
   pathsOf: (place) => [path.resolve(place), placeOf(place)],
 };
 
-export function privateFilesIn(
-  directory: string,
-  { messages = [], sessionId }: Reader = {},
-): (file: string) => boolean {
+export function privateFilesIn(directory: string, reader?: Reader): (file: string) => boolean {
+  const { places, data } = placesClosedTo(directory, reader);
+  return (file) =>
+    files
+      .pathsOf(path.resolve(directory, file))
+      .some((name) => isInClosedData(data, name) || places.some((place) => isPathIn(place, name)));
+}
+
+function placesClosedTo(directory: string, { messages = [], sessionId }: Reader = {}) {
   const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files, sessionId);
   // A link may lead to the workspace.
   const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));
   const attached = all.copies.filter((copy) =>
     messages.some((text) => text.includes(copy) || text.includes(inWorkspace(copy))),
   );
-  const places = all.places.filter((place) => !attached.includes(place));
-  return (file) =>
-    files
-      .pathsOf(path.resolve(directory, file))
-      .some((name) => isInClosedData(all.data, name) || places.some((place) => isPathIn(place, name)));
+  return { places: all.places.filter((place) => !attached.includes(place)), data: all.data };
 }

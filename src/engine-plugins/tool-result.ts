@@ -34,7 +34,10 @@ export function hasFailed(result: unknown): boolean {
   return Boolean(error || isError) || textOf(status).toLowerCase() === "error";
 }
 
-/** What the engine's search has found, without what stands in some of the files. */
+/** As the engine says it. */
+export const NOTHING_FOUND = "No files found";
+
+/** What the engine's search has found, without what stands in some of the files. Counts as though they weren't there. */
 export function withoutFoundIn(output: string, isLeftOut: (file: string) => boolean): string {
   let isOut = false;
   const shown = output.split("\n").filter((line) => {
@@ -42,5 +45,18 @@ export function withoutFoundIn(output: string, isLeftOut: (file: string) => bool
     if (/^\S/.test(line)) isOut = isLeftOut(line.replace(/:$/, ""));
     return !isOut;
   });
-  return shown.join("\n");
+  if (shown.length === output.split("\n").length) return output;
+  const [heading = "", ...others] = shown;
+  const left = shown.join("\n").trimEnd();
+  return /^Found \d+ matches/.test(heading)
+    ? withCount(others.join("\n").trim(), heading.includes("more matches"))
+    : left || NOTHING_FOUND;
+}
+
+/** The matches of a search, below the engine's heading. */
+export function withCount(matches: string, hasMore: boolean): string {
+  const count = matches.match(/^ {2}Line \d+:/gm)?.length ?? 0;
+  return count > 0 || hasMore
+    ? `Found ${count} matches${hasMore ? " (more matches available)" : ""}\n${matches}`
+    : NOTHING_FOUND;
 }

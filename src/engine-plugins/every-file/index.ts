@@ -3,19 +3,13 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { ownToolOf } from "../../shared/turn/index.ts";
-import { isPlainRecord, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, isPlainRecord, textOf } from "../../shared/values/index.ts";
 import { liveConversation } from "../live-identity.ts";
-import { leaveOutPrivateFiles, listsFolder } from "../private-files.ts";
+import { holdsPrivateFiles, leaveOutPrivateFiles, listsFolder, tellLeftOut } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { appendNote } from "../tool-result.ts";
+import { appendNote, NOTHING_FOUND } from "../tool-result.ts";
 import { decodeRead } from "./decoded-read.ts";
-import {
-  addDecoded,
-  describeUnread,
-  findOtherEncodings,
-  inIntactLines,
-  NOTHING_FOUND,
-} from "./unread-files.ts";
+import { addDecoded, describeUnread, findOtherEncodings, inIntactLines } from "./unread-files.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
 const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
@@ -109,18 +103,19 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         result.title = others.pattern;
         result.output = await addDecoded(result.output, others);
       }
+      const given = isPlainRecord(args) ? asked.get(args) : undefined;
+      const reader = { messages: ofUser.use(sessionID).texts, sessionId: liveConversation(sessionID) };
+      const searches = tool === "grep" || tool === "glob" || ownToolOf(tool)?.tool === "query_index";
       // Here, since the next plug-in saves a long result as it is.
-      const showsNames = tool === "grep" || tool === "glob" || (tool === "read" && listsFolder(result));
-      if (showsNames || ownToolOf(tool)?.tool === "query_index")
-        leaveOutPrivateFiles(directory, result, {
-          messages: ofUser.use(sessionID).texts,
-          sessionId: liveConversation(sessionID),
-        });
+      const leavesOut =
+        (searches || (tool === "read" && listsFolder(result))) &&
+        leaveOutPrivateFiles(directory, result, reader);
       if (tool === "grep" && isPlainRecord(args) && result.output === NOTHING_FOUND) {
         const note = await describeUnread(path.resolve(directory, textOf(args.path)), textOf(args.include));
         if (note) appendNote(result, note);
       }
-      const given = isPlainRecord(args) ? asked.get(args) : undefined;
+      const searched = textOf(fieldsOf(given ?? args).path);
+      if (searches ? holdsPrivateFiles(directory, searched, reader) : leavesOut) tellLeftOut(result);
       if (!given) return;
       for (const name of Object.keys(args)) delete args[name];
       Object.assign(args, given);

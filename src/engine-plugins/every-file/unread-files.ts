@@ -2,10 +2,8 @@ import { execFile } from "node:child_process";
 import { open } from "node:fs/promises";
 import path from "node:path";
 import { encodingOf } from "../../shared/charsets/index.ts";
-import { withoutFoundIn } from "../tool-result.ts";
+import { withCount, withoutFoundIn } from "../tool-result.ts";
 
-/** As the engine says it. */
-export const NOTHING_FOUND = "No files found";
 /** The engine shows no more either. */
 const MOST_MATCHES = 100;
 const MOST_SIGNS = 2000;
@@ -56,12 +54,8 @@ export async function addDecoded(
     ...(file === found[index - 1]?.file ? [] : ["", `${file}:`]),
     `  Line ${line}`,
   ]);
-  const all = [...others, ...lines].join("\n").trim();
-  const count = all.match(/^ {2}Line \d+:/gm)?.length ?? 0;
   const hasMore = heading.includes("more matches") || found.length === MOST_MATCHES;
-  return count > 0
-    ? `Found ${count} matches${hasMore ? " (more matches available)" : ""}\n${all}`
-    : NOTHING_FOUND;
+  return withCount([...others, ...lines].join("\n").trim(), hasMore);
 }
 
 async function searchDecoded(folder: string, pattern: string, files: readonly string[]) {
