@@ -488,6 +488,11 @@ describe.skipIf(process.platform !== "linux").each([
     expect(readdirSync(path.join(place.workspace, "2026/10")).sort()).toEqual(["1.txt", "pay.pdf"]);
     await run(`mv ${copy} copy.txt`, place, "confined", {}, { reach, onlyMoves: true });
     expect(existsSync(path.join(place.workspace, "copy.txt"))).toBe(false);
+    place.write("wages/2.txt", SECRET);
+    place.write(".tovix-work/new.txt", "corrected");
+    const bring = "mv .tovix-work/new.txt wages/2.txt";
+    expect(await run(bring, place, "confined", {}, { reach, onlyMoves: true })).toMatchObject({ output: "" });
+    expect(readFileSync(path.join(place.workspace, "wages/2.txt"), "utf8")).toBe("corrected");
   });
 
   it("opens nothing that the user saves or makes in private places while it runs", async () => {

@@ -99,24 +99,25 @@ function onlyMoves(input: Input, { calls }: CommandReading): boolean {
 
 /**
  * Whether a command does nothing but move files about in the workspace, which shows nothing of what they hold. What is private stays so
- * wherever it goes, but for folders in which nobody looks for it.
+ * wherever it goes, but for folders in which nobody looks for it. From these a file may come: what is private there stays covered.
  */
 export function onlyMovesWithin(input: Input, cwd: string): boolean {
   const command = readCall(input, cwd, homedir());
-  const places = command?.calls.flatMap(movedBy) ?? [];
+  const isWithin = (place: string) => !place.includes(UNKNOWN) && !leavesWorkspace(place, cwd);
   const isSeen = (place: string) =>
-    !place.includes(UNKNOWN) &&
-    !leavesWorkspace(place, cwd) &&
     !path
       .relative(cwd, place)
       .split(path.sep)
       .some((name) => SKIPPED_NAMES.includes(name));
+  const staysSeen = (call: ProgramCall) => {
+    const taken = takenAwayBy(call);
+    return movedBy(call).every((place) => isWithin(place) && (taken.includes(place) || isSeen(place)));
+  };
   return (
     command !== null &&
     onlyMoves(input, command) &&
-    command.calls.every(({ program }) => program === "mv" || program === "mkdir") &&
-    places.length > 0 &&
-    places.every(isSeen)
+    command.calls.some(({ program }) => program === "mv") &&
+    command.calls.every((call) => ["mv", "mkdir"].includes(call.program) && staysSeen(call))
   );
 }
 

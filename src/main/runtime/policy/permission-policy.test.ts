@@ -484,7 +484,8 @@ it.each([
   // Nobody looks for private files there.
   ["mv Inbox/1.pdf .tovix-work/1.pdf", false],
   ["mv Inbox/1.pdf /tmp/", false],
-  ["mv .tovix-work/version-ignored/1/pay.pdf .", false],
+  ["mv .tovix-work/new.xlsx Wages/list.xlsx", true],
+  ["mv Wages/list.xlsx .tovix-work/a && mv .tovix-work/a list.xlsx", false],
 ])("a command only moves files about in the workspace: %s %s", (command, isMove) => {
   expect(onlyMovesWithin({ command }, "/folder/app")).toBe(isMove);
 });
