@@ -237,12 +237,12 @@ test("a private workbook that the user lets the assistant read is shown as text,
   const [book, list] = ["pay.xlsx", ".ignore"].map((name) => path.join(workspace, name)) as [string, string];
   writeFileSync(book, await workbookFile((made) => made.addWorksheet("Pay").addRow(["Helen Marsh", 3190])));
   writeFileSync(list, "# private\npay.xlsx\n");
-  const change = `node -e 'const b = new (require("exceljs").Workbook)(); b.xlsx.readFile(process.argv[1]).then(() => { b.worksheets[0].getCell("C1").value = "Leeds"; return b.xlsx.writeFile("new.xlsx"); })' .tovix-work/given/*-pay.xlsx`;
+  const change = `node -e 'const b = new (require("exceljs").Workbook)(); b.xlsx.readFile(process.argv[1]).then(() => { b.worksheets[0].getCell("C1").value = "Leeds"; return b.xlsx.writeFile(".tovix-work/new.xlsx"); })' .tovix-work/given/*-pay.xlsx`;
   const steps = [
     [read(book)],
     [read(book)],
     [bash(change)],
-    [bash("mv new.xlsx pay.xlsx")],
+    [bash("mv .tovix-work/new.xlsx pay.xlsx")],
     [bash("cat pay.xlsx")],
   ];
   gateway.reply(...steps, "The town is in it.");
@@ -258,6 +258,17 @@ test("a private workbook that the user lets the assistant read is shown as text,
   const changed = await new ExcelJS.Workbook().xlsx.readFile(book);
   expect(changed.worksheets[0]?.getRow(1).values).toEqual([undefined, "Helen Marsh", 3190, "Leeds"]);
   expect(readFileSync(list, "utf8")).toBe("# private\npay.xlsx\n");
+
+  // It knows what it has put there, and nothing that the user has written since.
+  gateway.reply([read(book)], "She lives in Leeds.");
+  await app.say("Where does she live?");
+  await answeredWith("She lives in Leeds.");
+  expect(toolAnswers()).toEqual([expect.stringMatching(/Helen Marsh.*3190.*Leeds/)]);
+  writeFileSync(book, await workbookFile((made) => made.addWorksheet("Pay").addRow(["Ben Orr", 2109])));
+  gateway.reply([read(book)], "I leave it closed.");
+  await app.say("And now?");
+  await answeredWith("I leave it closed.");
+  expect(toolAnswers()).toEqual([expect.stringContaining("If the user has said that you may read")]);
   for (const file of [book, list]) rmSync(file);
 });
 

@@ -21,6 +21,7 @@ import {
   type ShownJob,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
+  type WantedFile,
 } from "../../shared/engine-plugins/index.ts";
 import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { isFileWritingTool, readToolInput } from "../../shared/turn/index.ts";
@@ -166,21 +167,29 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const closed = find();
     if (closed === undefined) return;
     const place = path.resolve(directory, closed);
+    const mayBeGiven = call.tool === "read" && isUsers(place);
+    const give = ({ copy, copyText }: GateVerdict) => {
+      if (!copy) return false;
+      if (isPlainRecord(call.args)) call.args.filePath = copyText ?? copy;
+      Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });
+      return true;
+    };
+    const wanted = { directory, wantedFile: place, sessionId: reader.sessionId };
+    if (mayBeGiven && give(await askHost(wanted))) return;
     const wasRefused = refused.use(conversation).delete(place);
-    if (!wasRefused || call.tool !== "read" || !isUsers(place)) {
+    if (!wasRefused || !mayBeGiven) {
       refused.use(conversation).add(place);
       throw new Error(refusalOfPrivate(directory, closed, reader));
     }
     const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
-    const { allow, message, copy, copyText, names } = await putToHost(asked);
+    const verdict = await putToHost(asked);
+    const { allow, message, names } = verdict;
     if (names) {
       // They are asked about one of these as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
       throw new Error(describePrivateFolder(closed, names));
     }
-    if (!copy) throw new Error(allow ? message : refusalText(message));
-    if (isPlainRecord(call.args)) call.args.filePath = copyText ?? copy;
-    Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });
+    if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
   }
 
   function endOfRun(sessionID: string): AbortSignal {
@@ -410,7 +419,7 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
 }
 
 async function askHost(
-  call: GatedCall | EndedCall | ShownJob | LeftPlaces | ReadExcerpt,
+  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | ReadExcerpt,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

@@ -72,6 +72,10 @@ export function writtenCopies(): readonly CopiedFile[] {
   return files.filter(({ copy, sessionId }) => sessionId && made.has(copy));
 }
 
+/** The files of which a conversation has a copy. */
+export const filesGivenTo = (sessionId: string): readonly string[] =>
+  distinct(notedSoFar().flatMap((file) => (file.sessionId === sessionId ? file.originals : [])));
+
 /** For those that were moved: another file may have their name. */
 export function dropCopies(copies: readonly string[]): void {
   latest = notedSoFar().filter(({ copy }) => !copies.includes(copy));

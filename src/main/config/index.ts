@@ -3,6 +3,7 @@ export * from "./bundles.ts";
 export {
   copiesMade,
   dropCopies,
+  filesGivenTo,
   forgetCopies,
   keepCopiesPrivate,
   noteCopies,

@@ -5,11 +5,12 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { WORK_FOLDER } from "../base/index.ts";
-import { noteCopies, noteCopy } from "../config/index.ts";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
+import { filesGivenTo, noteCopies, noteCopy } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
-import { forgetContents, type NamedPlace, readContents } from "./private-contents.ts";
+import { forgetContents, type NamedPlace, Reader, readContents } from "./private-contents.ts";
 import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { marksOfFile } from "./secret-marks.ts";
@@ -85,6 +86,13 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
   return similar.filter((file) => !left.has(placeOf(file)));
 }
 
+interface GivenCopy {
+  readonly copy: string;
+  readonly copyText?: string;
+}
+
+type ReadDocument = (copy: string) => Promise<string>;
+
 /**
  * Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is, and the text of
  * it if `readDocument` finds one.
@@ -93,24 +101,78 @@ export async function copyForConversation(
   workspace: string,
   file: string,
   sessionId = "",
-  readDocument: (copy: string) => Promise<string> = async () => "",
-): Promise<{ readonly copy: string; readonly copyText?: string }> {
+  readDocument: ReadDocument = async () => "",
+): Promise<GivenCopy> {
   const folder = path.join(workspace, WORK_FOLDER, GIVEN_FOLDER);
-  const copy = path.join(folder, `${randomUUID().slice(0, 8)}-${path.basename(file)}`);
-  await mkdir(folder, { recursive: true });
   const keep = async (place: string) => {
     // Before it holds anything: other conversations are at work.
     await writeFile(place, "");
     noteCopy(place, [file], sessionId);
   };
-  await keep(copy);
-  await copyFile(file, copy);
+  const known = await findKnownCopy(workspace, file, sessionId);
+  const isGiven = isPathIn(realPathOf(folder), known);
+  const name = isGiven
+    ? path.relative(realPathOf(folder), known)
+    : `${randomUUID().slice(0, 8)}-${path.basename(file)}`;
+  const copy = path.join(folder, name);
+  if (!isGiven) {
+    await mkdir(folder, { recursive: true });
+    await keep(copy);
+    await copyFile(file, copy);
+  }
   const text = await readDocument(copy);
   if (!text) return { copy };
   const copyText = `${copy}.txt`;
   await keep(copyText);
   await writeFile(copyText, text);
   return { copy, copyText };
+}
+
+/** The same without a question. Null for what the conversation doesn't know: the user may have changed the file since they let it read that. */
+export const copyIfKnown = async (
+  workspace: string,
+  file: string,
+  sessionId: string,
+  readDocument: ReadDocument,
+): Promise<GivenCopy | null> =>
+  (await findKnownCopy(workspace, file, sessionId))
+    ? copyForConversation(workspace, file, sessionId, readDocument)
+    : null;
+
+/** What the conversation may read, and holds the same as the file. Empty if there is none. */
+async function findKnownCopy(workspace: string, file: string, sessionId: string): Promise<string> {
+  const content = sessionId && (await contentAt(file));
+  if (!content) return "";
+  const size = statOrNull(file)?.size;
+  for (const copy of findPrivatePlaces(workspace, sessionId).ownCopies)
+    if (statOrNull(copy)?.size === size && (await contentAt(copy)) === content) return copy;
+  return "";
+}
+
+/** Empty for what is no file, or can't be read. */
+async function contentAt(place: string): Promise<string> {
+  const stats = await lstat(place).catch(() => null);
+  return stats?.isFile() ? new Reader().digestOf(place, stats) : "";
+}
+
+/**
+ * To be called before a command moves these files. What a conversation could read before, and has put in the place of a file that the user
+ * lets it read, it may read there too: the answer sees to that afterwards.
+ */
+export async function beforeMove(
+  workspace: string,
+  files: readonly string[],
+  sessionId = "",
+): Promise<() => Promise<void>> {
+  const { places } = findPrivatePlaces(workspace, sessionId);
+  const open = files.filter((file) => !places.some((place) => isPathIn(place, realPathOf(file))));
+  const contents = sessionId ? await Promise.all(open.map(contentAt)) : [];
+  return async () => {
+    for (const file of contents.some(Boolean) ? filesGivenTo(sessionId) : []) {
+      const content = await contentAt(file);
+      if (content && contents.includes(content)) await copyForConversation(workspace, file, sessionId);
+    }
+  };
 }
 
 /** Of each file that the user has attached to the conversation, or opened to all. */

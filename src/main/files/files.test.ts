@@ -22,8 +22,10 @@ import { forgetCopies, noteCopy } from "../config/index.ts";
 import {
   askForJobs,
   askForWork,
+  beforeMove,
   closeCopiesElsewhere,
   copyForConversation,
+  copyIfKnown,
   type EndedWork,
   emptyStagingFolder,
   FileStagingManager,
@@ -817,6 +819,32 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect([closedTo("here", ...away), closedTo("elsewhere", ...away)]).toEqual([[], away]);
   forgetCopies((sessionId) => sessionId === "here");
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
+});
+
+it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const pay = at("pay.csv");
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["pay", "Ben", "corrected"]) writeFileSync(at(`${name}.csv`), `the pay of ${name}`);
+  writeFileSync(at(".ignore"), "# private\npay.csv\nBen.csv\n");
+  const read = async (sessionId: string) => {
+    const known = await copyIfKnown(folder, pay, sessionId, async () => "");
+    return known && readFileSync(known.copy, "utf8");
+  };
+  expect(await read("here")).toBeNull();
+  const { copy } = await copyForConversation(folder, pay, "here");
+  expect([await read("here"), await read("elsewhere")]).toEqual(["the pay of pay", null]);
+  expect(await copyForConversation(folder, pay, "here")).toEqual({ copy });
+  for (const [name, known] of [
+    ["corrected", "the pay of corrected"],
+    ["Ben", null],
+  ] as const) {
+    const afterMove = await beforeMove(folder, [at(`${name}.csv`), pay], "here");
+    renameSync(at(`${name}.csv`), pay);
+    await afterMove();
+    expect([await read("here"), await read("elsewhere")], name).toEqual([known, null]);
+  }
 });
 
 it("guards a bookkeeper's payslips, and leaves her invoices, letters and contracts open", async () => {

@@ -3,8 +3,10 @@ export { lookBesideJobs } from "./arrivals.ts";
 export { findBlackened } from "./blackened-copies.ts";
 export {
   askForWork,
+  beforeMove,
   type ConversationsWork,
   copyForConversation,
+  copyIfKnown,
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
@@ -21,6 +23,7 @@ export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { PlaceWatch } from "./place-watch.ts";
 export {
+  closeAgain,
   closeCopiesElsewhere,
   type EndedWork,
   followPrivatePlaces,

@@ -87,6 +87,10 @@ export function writeContents(now: Contents): void {
 export const keepAsGone = (place: string): void =>
   changeContents(place, (content) => [{ ...content, isGone: true }]);
 
+/** Of what is on the list again. */
+export const keepAsBack = (place: string): void =>
+  changeContents(place, (content) => [{ ...content, isGone: undefined }]);
+
 /** Of what leaves the list because it was nothing private. */
 export const forgetContents = (place: string): void => changeContents(place, () => []);
 
@@ -284,8 +288,10 @@ export class Reader {
   #left = MOST_READ_BYTES;
 
   /** Empty for what can't be read now. */
-  digestOf(place: string, { size, mtimeMs }: FileStats): Promise<string> {
-    return this.#once(`${size}:${mtimeMs}:${place}`, async () => {
+  digestOf(place: string, stats: FileStats): Promise<string> {
+    const { size, mtimeMs } = stats;
+    // Files out of one archive may have the same size and date, and one may take the other's place.
+    return this.#once(`${identityIn(stats)}:${size}:${mtimeMs}:${place}`, async () => {
       const file = await open(place);
       const block = Buffer.alloc(BLOCK_BYTES);
       try {

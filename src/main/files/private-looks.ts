@@ -16,6 +16,7 @@ import {
   closedPlaces,
   forgetContents,
   forgetGone,
+  keepAsBack,
   type NamedPlace,
   noteLikePrivate,
   originalOf,
@@ -138,6 +139,20 @@ export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   } catch (error) {
     getLogger("files").warn("copies of private files elsewhere were not looked for: %s", errorMessage(error));
   }
+}
+
+/** Before files get back what they held while they were private, by their names in the workspace: somebody may have opened them since. */
+export async function closeAgain(workspace: string, names: readonly string[]): Promise<void> {
+  const folder = realPathOf(workspace);
+  await inOrder(false, async () => {
+    const { places } = findPrivatePlaces(folder);
+    for (const name of names) {
+      const place = path.join(folder, name);
+      if (places.some((one) => isPathIn(one, realPathOf(place))) || !addToList(folder, name)) continue;
+      keepAsBack(place);
+      tellClosed(name);
+    }
+  });
 }
 
 async function closeCopies(workspace: string, ended: readonly EndedWork[] = []): Promise<void> {

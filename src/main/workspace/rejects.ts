@@ -3,7 +3,7 @@ import path from "node:path";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, createChange, factsOf, isOpen, nameIn, textLeft } from "./file-change.ts";
+import { type Change, createChange, factsOf, isEditedMove, isOpen, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { findLosses } from "./last-look.ts";
@@ -24,7 +24,7 @@ import {
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import { placesOf } from "./undone-changes.ts";
-import { isCopyOfIgnored, readPlace } from "./versions/index.ts";
+import { closeAsThen, isCopyOfIgnored, readPlace } from "./versions/index.ts";
 
 /** With `isTrial` nothing changes: the answer says what would. */
 interface Trial {
@@ -161,22 +161,44 @@ export class Rejects {
     return places;
   }
 
-  /** The version that a turn has found, where its changes name one, and the time in which it has made them. */
+  /** The version that a turn has found, and the time in which it has made its changes. */
   #beforeTurn(sessionId: string, turnId: string, trial: TrialFiles) {
-    const changes = this.#parts.records.ofTurn(sessionId, turnId);
-    const revision = changes
-      .flatMap(({ original }) => (original && "revision" in original ? original.revision : []))
-      .find((one) => !isCopyOfIgnored(one));
-    const times = changes.flatMap((change) =>
-      trial.taken.has(change) ? change.changedAt || Date.now() : [],
-    );
+    const times = this.#parts.records
+      .ofTurn(sessionId, turnId)
+      .flatMap((change) => (trial.taken.has(change) ? change.changedAt || Date.now() : []));
     return {
-      revision: revision
-        ? readPlace(revision).version
-        : this.#parts.versions.baselineOf(this.#parts.records.folderOf(sessionId) ?? "", turnId)?.revisionId,
+      revision: this.#versionBefore(sessionId, turnId),
       since: this.#parts.records.foldersOf(sessionId, turnId).workedSince ?? Math.min(...times),
       until: Math.max(...times),
     };
+  }
+
+  /** Its changes mostly name it. */
+  #versionBefore(sessionId: string, turnId: string): string | null | undefined {
+    const revision = this.#parts.records
+      .ofTurn(sessionId, turnId)
+      .flatMap(({ original }) => (original && "revision" in original ? original.revision : []))
+      .find((one) => !isCopyOfIgnored(one));
+    return revision
+      ? readPlace(revision).version
+      : this.#parts.versions.baselineOf(this.#parts.records.folderOf(sessionId) ?? "", turnId)?.revisionId;
+  }
+
+  /** What only goes back to its place is followed there. */
+  async #closeAsBefore(sessionId: string, turnId: string, changes: readonly Change[]): Promise<void> {
+    const folder = this.#parts.records.folderOf(sessionId);
+    const version = this.#versionBefore(sessionId, turnId);
+    const files = changes.flatMap((change) => {
+      const { status, movedTo, movedFrom } = change.entry;
+      if (status === "added" || movedTo || (movedFrom && !isEditedMove(change))) return [];
+      return folder ? nameIn(folder, { location: movedFrom ?? change.location }) : [];
+    });
+    if (!folder || !version || files.length === 0) return;
+    await closeAsThen(
+      folder,
+      files,
+      async (file) => (await this.#parts.versions.readFiles(folder, version, [file])).get(file)?.content,
+    );
   }
 
   async #takeTurnsBack(
@@ -372,6 +394,7 @@ export class Rejects {
       for (const change of held) originals.set(change, HELD);
       return originals;
     };
+    if (!trial) await this.#closeAsBefore(sessionId, turnId, changes);
     const taken = await takeBack(changes, {
       ...{ ...options, originalsOf, earlierOf },
       files: trial ?? onDisk,

@@ -25,6 +25,7 @@ import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
+import { findPrivatePlaces, lookForPrivatePlaces } from "../files/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
@@ -428,6 +429,31 @@ describe("taking back", () => {
     expect(readFileSync(at("a.txt"))).toEqual(LATIN1);
     expect(statSync(at("a.txt")).mode & 0o777).toBe(0o750);
     await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("NO_DIFF_RECORD");
+  });
+
+  it("closes again what goes back to what it held while it was private, before it is there", async () => {
+    const [bills, wage] = ["Tulips 372\nRoses 81\nIvy 7\n", "Owen Pratt 1654\n"];
+    const names = ["book.csv", "post.csv", "prices.csv"];
+    for (const name of names) put(name, (name === "prices.csv" ? "" : wage) + bills);
+    put(".ignore", "# private\nbook.csv\npost.csv\n");
+    await lookForPrivatePlaces(folder);
+    await runTurn("t1", () => {
+      for (const name of names) put(name, bills);
+      put("prices.csv", `${bills}Lilies 12\n`);
+      put(".ignore", "");
+    });
+    await lookForPrivatePlaces(folder);
+    // A job goes on with its list.
+    put("book.csv", `${bills}Ferns 54\n`);
+    await changes.rejectChanges("s1", [at("prices.csv")], anywhere);
+    expect(read(".ignore")).toBe("");
+    await changes.rejectChanges("s1", [at("book.csv"), at("post.csv")], anywhere);
+    expect([read("book.csv"), read("post.csv")]).toEqual([`${wage}${bills}Ferns 54\n`, wage + bills]);
+    const closed = ["book.csv", "post.csv"];
+    for (const told of [closed, []]) {
+      expect((await lookForPrivatePlaces(folder)).closed.toSorted()).toEqual(told);
+      expect(findPrivatePlaces(folder).places).toEqual(expect.arrayContaining(closed.map(at)));
+    }
   });
 
   it("keeps an accepted change for the turn's record and its revert, but not for a reject", async () => {

@@ -85,6 +85,13 @@ export interface LeftPlaces {
   readonly leftIn: string;
 }
 
+/** A private file that a conversation is to read. It gets a copy without a question if it knows already what the file holds. */
+export interface WantedFile {
+  readonly directory: string;
+  readonly wantedFile: string;
+  readonly sessionId: string;
+}
+
 /**
  * What a call has read, with marks in the place of values that could be passwords or keys. The answer's `secretMarks` says
  * which are.
@@ -102,7 +109,7 @@ export interface GateVerdict {
   readonly launch?: CommandLaunch;
   /** For the model: why not, or what a command has brought about. */
   readonly message?: string;
-  /** Of a private file that the user lets the conversation read. */
+  /** Of a private file that the conversation may read. */
   readonly copy?: string;
   /** What it says, for a document that the engine's `read` can't show. */
   readonly copyText?: string;

@@ -23,7 +23,9 @@ import {
 } from "../../base/index.ts";
 import { documentFormatOf, extractFileText } from "../../documents/index.ts";
 import {
+  beforeMove,
   copyForConversation,
+  copyIfKnown,
   findPrivatePlaces,
   followPrivatePlaces,
   lookForPrivateCopies,
@@ -31,6 +33,7 @@ import {
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
   answersByExitCode,
+  filesReadBy,
   keysForCommand,
   LISTS_PRIVATE,
   onlyMovesWithin,
@@ -115,6 +118,14 @@ export async function openToolGate(
       void answerWith(
         followPrivatePlaces(body.leftIn).then(() => ""),
         response,
+      );
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.wantedFile === "string") {
+      const { directory, wantedFile, sessionId } = body;
+      void copyIfKnown(textOf(directory), wantedFile, textOf(sessionId), textOfDocument).then(
+        (copy) => sendJson(response, { allow: copy !== null, ...copy } satisfies GateVerdict),
+        () => sendJson(response, { allow: false } satisfies GateVerdict),
       );
       return;
     }
@@ -215,15 +226,23 @@ export async function openToolGate(
     const { directory } = call;
     const movesPrivate =
       findPrivatePlaces(directory).lists.length > 0 && onlyMovesWithin(call.request.metadata, directory);
+    let afterMove: (() => Promise<void>) | undefined;
     afterwards.set(call.request.tool?.callID ?? "", async () => {
       // Before anything else can read them in their new places.
       if (movesPrivate) await lookForPrivateCopies(directory);
+      await afterMove?.();
       const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(directory)]);
       return told.filter(Boolean).join("\n");
     });
     for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
     // Since the turn began, the user may have renamed or moved what they keep private.
     void followPrivatePlaces(directory).then(async () => {
+      if (movesPrivate)
+        afterMove = await beforeMove(
+          directory,
+          filesReadBy(call.request.metadata, directory),
+          terms.sessionId,
+        );
       const start = launchOf(call, movesPrivate, terms);
       await launches.ready();
       reply(start);

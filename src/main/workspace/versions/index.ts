@@ -5,6 +5,7 @@ export { isCopyOfIgnored } from "./ignored-files.ts";
 export { linesOfAll } from "./lost-files.ts";
 export { placeIn, readPlace } from "./moved-folders.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES, MOMENT_MS } from "./policy.ts";
+export { closeAsThen } from "./private-then.ts";
 export type { LastLook, Standing } from "./repository.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";

@@ -71,6 +71,7 @@ import {
   MAX_FILES,
   MOMENT_MS,
 } from "./policy.ts";
+import { closeAsThen } from "./private-then.ts";
 import {
   type Asked,
   type AskRepositories,
@@ -1511,6 +1512,8 @@ export class WorkspaceVersionService {
       const restorePoint = (await store.save("restore", { restoring: id })).id;
       const repository = file && file !== REPOSITORY ? null : await this.#repositoryOf(root);
       return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored, inUse }) => {
+        const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
+        await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
         workspace.newest = await store.save("restored", { restoring: id });
         workspace.restoredAt = Date.now();
         workspace.saved.forget();

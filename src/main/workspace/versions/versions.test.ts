@@ -395,24 +395,26 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     ]);
   });
 
-  test("what became private since a version was saved stays so when that version is brought back", async () => {
+  test("what is private or was so when a version was saved is so when that version is brought back", async () => {
     const { root, at, write, service, save } = setUp(mode, {
-      "notes.txt": "1",
+      ...{ "notes.txt": "1", "list.txt": "a bill, a wage", ".ignore": "# private\nlist.txt" },
       "pay/.ignore": "old.txt",
       "gone/.ignore": "# private\nletters.txt",
     });
     const first = await save();
     rmSync(at("gone"), { recursive: true });
     write("notes.txt", "2");
+    write("list.txt", "a bill");
     for (const list of [".ignore", "pay/.ignore"]) write(list, "# private\nsalaries.txt");
     const { files } = fields(await service.previewRestore(root, first));
-    expect(files.map((file) => file.path).sort()).toEqual(["gone/.ignore", "notes.txt"]);
+    expect(files.map((file) => file.path).sort()).toEqual(["gone/.ignore", "list.txt", "notes.txt"]);
     await service.restore(root, first);
     expect(existsSync(at("gone/.ignore"))).toBe(true);
     const lists = [".ignore", "pay/.ignore"].map((list) => readFileSync(at(list), "utf8"));
     expect([readFileSync(at("notes.txt"), "utf8"), ...lists]).toEqual([
       "1",
-      ...lists.map(() => "# private\nsalaries.txt"),
+      "# private\nsalaries.txt\nlist.txt\n",
+      "# private\nsalaries.txt",
     ]);
     // The versions hold what is private too, so the model is told of no command that reads them.
     const { capturedAt } = await service.captureBaseline(root);
