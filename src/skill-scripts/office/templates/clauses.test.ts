@@ -100,6 +100,9 @@ test.each([
   ["|It is *1800|, and due now.", "No works are done, either.", "|No works are done, either."],
   ["*2. Law. |Spanish law.", "2. Secrecy. Both keep it secret.", "*2. Secrecy. |Both keep it secret."],
   ["*2. Law. |Spanish law.", "2. Both keep it secret.", "*2. |Both keep it secret."],
+  ["*CUARTA.- Fianza. |Son 1800 euros.", "CUARTA.- No se harán obras.", "*CUARTA.-| No se harán obras."],
+  ["*CUARTA|.- Fin.", "CUARTA.- No se harán obras.", "*CUARTA|.- No se harán obras."],
+  ["*Fees, costs. |They are due at once.", "Each party, if late, pays.", "|Each party, if late, pays."],
   ["*2.\tLaw. |Spanish law.", "2.\tSecrecy. Both keep it secret.", "*2.Secrecy. |Both keep it secret."],
   [
     "*第二条 法律。|适用中国法律。",
@@ -110,6 +113,37 @@ test.each([
   const words = next.replace(/[*_|]/g, "");
   const lines = await changed(["|Lease", next], { [words]: `${text}\n${words}` });
   expect(lines).toEqual(["|Lease", expected, next]);
+});
+
+const SURVIVES = "|This clause survives.";
+const DEED = [
+  ...["|1. Price", "|It is 900 euros.", SURVIVES, "|2. Secrecy", "|Ann Lee keeps it.", SURVIVES],
+  ...["|3. Signed", "|Ann Lee", "|Tenant", "|Ann Lee"],
+];
+
+test.each<[string, string[], number[], string[]]>([
+  [
+    "of a clause that goes",
+    ["2. Secrecy", "Ann Lee keeps it.", "This clause survives."],
+    [3, 4, 5],
+    ["[This"],
+  ],
+  [
+    "that is named above its clause",
+    ["This clause survives.", "1. Price", "It is 900 euros."],
+    [0, 1, 2],
+    ["[This"],
+  ],
+  ["that goes alone", ["This clause survives."], [2, 5], []],
+])("a line %s leaves another with the same words only there", async (_, gone, places, left) => {
+  const { texts, answer } = await changedWith(DEED, Object.fromEntries(gone.map((line) => [line, ""])));
+  expect(texts).toEqual(DEED.filter((_line, place) => !places.includes(place)));
+  expect(answer.stillIn?.text ?? []).toEqual(left.map((words) => expect.stringContaining(words)));
+});
+
+test("a name that is taken out goes everywhere, also beside a line that goes", async () => {
+  const texts = await changed(DEED, { Tenant: "", "Ann Lee": "" });
+  expect(texts.join()).not.toContain("Ann Lee");
 });
 
 test("a heading between two sentences of a paragraph is one of its own, and an address stays in its paragraph", async () => {

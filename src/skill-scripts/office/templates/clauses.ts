@@ -261,6 +261,24 @@ const endsIn = (text: string, sign: string): number[] =>
     .map(({ 0: found, index }) => index + found.length);
 
 /**
+ * How far a title like that of another line goes in a new one: up to the same sign, which may be the first that stands behind
+ * the title. A line without a title may only have a number like the other's.
+ */
+function endOfTitle(line: string, title: string, next: string): number {
+  const [blank = ""] = /\s*$/u.exec(title) ?? [];
+  const [behind = ""] = (!blank && /^\p{P}+/u.exec(next)) || [];
+  const whole = `${title.trimEnd()}${behind} `;
+  const sign = /\p{P}(?= $)/u.exec(whole)?.[0];
+  if (!sign) return 0;
+  const ends = endsIn(line, sign).filter((at) => at <= MAX_TITLE && line.slice(at).trim());
+  const end = ends[endsIn(whole, sign).length - 1] ?? ends.at(-1);
+  if (end) return end - behind.length + blank.length;
+  const [first = 0, own = 0] = [whole, line].map((text) => endsIn(text, "")[0]);
+  const isNumber = whole.charAt(first - 1) === line.charAt(own - 1) && !/[,;，；]/.test(line.charAt(own - 1));
+  return isNumber && line.slice(own).trim() ? own : 0;
+}
+
+/**
  * Where a clause begins with a title in bold, such as "Liability." or "2. Law.", or "QUINTA.-" and one below a line, the new one
  * does too.
  */
@@ -281,15 +299,13 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
   const parts: [string, Element | undefined][] = [];
   let rest = text;
   const usual = usualIn(groups.length > 1 ? groups.slice(1).flatMap((group) => group.pieces) : pieces);
-  for (const { look, pieces: own } of groups.slice(0, -1)) {
-    // Between its pieces there may be a tab.
-    const title = own.map((one) => one.textContent).join(" ");
-    const [, sign = "", blank = ""] = /(\p{P})(\s*)$/u.exec(title) ?? [];
-    const ends = endsIn(rest, sign).filter((at) => at <= MAX_TITLE && rest.slice(at).trim());
-    const end = ends[endsIn(`${title} `, sign).length - 1] ?? ends.at(-1);
-    if (!sign || !end || String(look) === String(usual)) break;
-    parts.push([rest.slice(0, end + blank.length), look]);
-    rest = rest.slice(end + blank.length);
+  // Between its pieces there may be a tab.
+  const textOf = (some: readonly Element[]) => some.map((one) => one.textContent).join(" ");
+  for (const [place, { look, pieces: own }] of groups.slice(0, -1).entries()) {
+    const end = endOfTitle(rest, textOf(own), textOf(groups[place + 1]?.pieces ?? []));
+    if (!end || String(look) === String(usual)) break;
+    parts.push([rest.slice(0, end), look]);
+    rest = rest.slice(end);
   }
   return [...parts, [rest, parts.length ? usual : usualIn(pieces)]];
 }
@@ -415,31 +431,37 @@ function isInMovingChapter(clause: Element, rank: string, { figureOf, isGoing, c
 const wordsAlone = (text: string) => text.replace(/[\s\p{Co}]+/gu, "");
 
 /**
- * Takes out of the moving clauses those that only have the same words as one that moves, such as the summary of another chapter:
- * as many move as come in, and they stand beside others that do.
+ * Whoever takes a clause out names its lines one by one, and another clause may have a line with the same words, such as "This
+ * survives the contract." The one is meant that stands right below another line that goes, or else right above one. Nothing
+ * tells of a line that has no such place: all of them go.
  */
-function takeTwins(moving: Map<Element, string>, incoming: readonly string[]): Set<Element> {
-  const staying = new Set<Element>();
-  const clauses = new Map<string, Element[]>();
-  for (const [clause, phrase] of moving) clauses.set(phrase, [...(clauses.get(phrase) ?? []), clause]);
-  const isAlone = (clause: Element | null) =>
-    clause !== null && clauses.get(moving.get(clause) ?? "")?.length === 1;
-  for (const [phrase, twins] of clauses) {
-    const count = incoming.filter((line) => wordsAlone(line) === wordsAlone(phrase)).length;
-    if (twins.length <= count) continue;
-    const meant = twins.filter((one) =>
-      (["previousSibling", "nextSibling"] as const).some((side) => isAlone(paragraphBeside(one, side))),
-    );
-    if (meant.length === count) for (const one of twins) if (!meant.includes(one)) staying.add(one);
+function linesOfOthers(going: ReadonlyMap<Element, string>): Set<Element> {
+  const lines = new Map<string, Element[]>();
+  for (const [one, phrase] of going) lines.set(phrase, [...(lines.get(phrase) ?? []), one]);
+  const meant = new Set([...lines.values()].flatMap((same) => (same.length === 1 ? same : [])));
+  const unclear = new Map([...lines].filter(([, same]) => same.length > 1));
+  const others = new Set<Element>();
+  for (const [side, order] of [
+    ["previousSibling", [...going.keys()]],
+    ["nextSibling", [...going.keys()].toReversed()],
+  ] as const) {
+    for (const one of order) {
+      const beside = unclear.has(going.get(one) ?? "") && paragraphBeside(one, side);
+      if (beside && meant.has(beside)) meant.add(one);
+    }
+    for (const [phrase, same] of unclear) {
+      if (!same.some((one) => meant.has(one))) continue;
+      for (const one of same) if (!meant.has(one)) others.add(one);
+      unclear.delete(phrase);
+    }
   }
-  for (const one of staying) moving.delete(one);
-  return staying;
+  return others;
 }
 
 interface Moving {
   /** With their phrases. */
   readonly moving: Map<Element, string>;
-  /** Others with the same words. */
+  /** Others with the same words as one of these, or as one that goes. */
   readonly staying: ReadonlySet<Element>;
 }
 
@@ -447,27 +469,34 @@ interface Moving {
 export function clausesThatMove(
   paragraphs: readonly Element[],
   changes: ReadonlyMap<string, string>,
-  { named, clauses }: Pick<Leaving, "named" | "clauses">,
+  { named, clauses, isEverywhere }: Pick<Leaving, "named" | "clauses"> & { readonly isEverywhere: boolean },
 ): Moving {
   const lines = [...changes.values()]
     .filter((text) => text.includes("\n"))
     .flatMap((text) => text.split("\n"));
   const comingIn = new Set(lines.map(wordsAlone));
-  const goingOut = [...changes].filter(([phrase, text]) => !text && comingIn.has(wordsAlone(phrase)));
-  const phrases = new Map(goingOut.map(([phrase]) => [wordsAlone(phrase), phrase]));
+  const goingOut = [...changes].flatMap(([phrase, text]) => (text ? [] : phrase));
+  const phrases = new Map(goingOut.map((phrase) => [wordsAlone(phrase), phrase]));
   // The extracted text shows what somebody has added in tracked changes apart from the paragraph's own words.
   const phraseOf = (paragraph: Element) => {
     const text = textOfParagraph(paragraph);
     const own = text && textIn("all rejected", paragraph);
     return phrases.get(wordsAlone(text)) ?? phrases.get(wordsAlone(own));
   };
-  const moving = new Map(
+  const going = new Map(
     paragraphs.flatMap((paragraph) => {
       const phrase = phrases.size > 0 && paragraph.nodeName === "w:p" && phraseOf(paragraph);
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
-  const staying = takeTwins(moving, lines);
+  const isMoving = (phrase: string) => comingIn.has(wordsAlone(phrase));
+  const sameLines = isEverywhere ? [] : [...linesOfOthers(going)];
+  const texts = sameLines.length ? paragraphs.filter((one) => !going.has(one)).map(textOfParagraph) : [];
+  // What stands within other lines too is a word or a name, and goes everywhere.
+  const isWord = (phrase: string) => !isMoving(phrase) && texts.some((text) => text.includes(phrase));
+  const words = new Set([...new Set(sameLines.map((one) => going.get(one) ?? ""))].filter(isWord));
+  const staying = new Set(sameLines.filter((one) => !words.has(going.get(one) ?? "")));
+  const moving = new Map([...going].filter(([one, phrase]) => isMoving(phrase) && !staying.has(one)));
   const parents = new Set([...moving.keys()].map((clause) => clause.parentNode as Element));
   const figures = [...parents].flatMap((parent) => figuresIn(childrenOf(parent)));
   const figureOf = new Map(figures.flatMap((figure) => figure.map((block) => [block, figure])));

@@ -212,7 +212,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const ofText = replacePhrases(
     all.filter((one) => !rows.paragraphs.has(one)),
     Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
-    { tracking, clauses, subClauses, isWhole, named: ofFigures.named },
+    { tracking, clauses, subClauses, isWhole, isEverywhere: everywhere === true, named: ofFigures.named },
   );
   const { leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
   const replaced = [...ofRows, ofText];
@@ -457,6 +457,7 @@ export function replacePhrases(
     clauses = new Map(),
     subClauses = new Set(),
     isWhole = false,
+    isEverywhere = false,
     named = new Set(),
   }: {
     tracking?: Tracking | null;
@@ -464,6 +465,8 @@ export function replacePhrases(
     subClauses?: ReadonlySet<string>;
     /** Leaves "Ann" in "Anna". */
     isWhole?: boolean;
+    /** Leaves no line that has the same words as one that goes with its clause. */
+    isEverywhere?: boolean;
     /** Tables and pictures that are to move with the line beside them. */
     named?: ReadonlySet<Element>;
   } = {},
@@ -487,7 +490,7 @@ export function replacePhrases(
     const lines = changes.get(phrase)?.split("\n") ?? [];
     return (lines.some(hasHeading) || (lines.length > 1 && lines.includes(phrase))) && texts.has(phrase);
   };
-  const { moving, staying } = clausesThatMove(paragraphs, changes, { named, clauses });
+  const { moving, staying } = clausesThatMove(paragraphs, changes, { named, clauses, isEverywhere });
   const leftBetween = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const phraseOf = ([found, marks = ""]: RegExpMatchArray) => {
