@@ -247,7 +247,7 @@ async function fillForEach(
   const styles = await stylesIn(template);
   const isOneSection = elementsIn(text, "sectPr").length === 1;
   const [numbers, references] = [new Map<string, string>(), new Map<string, string>()];
-  const [lines, otherNumbers] = [new Set<string>(), new Set<string>()];
+  const [lines, otherNumbers, numberedLines] = [new Set<string>(), new Set<string>(), new Set<string>()];
   await repeatBody(template, records.length, async (copy, index) => {
     const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
@@ -263,10 +263,12 @@ async function fillForEach(
     for (const line of [...linesToCheck, ...newLinesToCheck, ...shortLinesToCheck, ...phrasesToCheck])
       lines.add(line);
     for (const phrase of toCheck.otherNumbers?.split(OTHERS_JOINT) ?? []) otherNumbers.add(phrase);
+    if (toCheck.numberedLines) numberedLines.add(toCheck.numberedLines);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
   return {
     ...(lines.size + otherNumbers.size > 0 && { numbersChanged: Object.fromEntries(numbers) }),
+    ...(numberedLines.size > 0 && { numberedLines: [...numberedLines].join("\n") }),
     ...(lines.size > 0 && { linesToCheck: [...lines] }),
     ...(otherNumbers.size > 0 && { otherNumbers: [...otherNumbers].join(OTHERS_JOINT) }),
     ...(references.size > 0 && { referencesToCheck: Object.fromEntries(references) }),

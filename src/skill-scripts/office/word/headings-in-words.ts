@@ -146,20 +146,6 @@ export interface CountedInWords {
   readonly counted: ReadonlyMap<Element, ClauseNumber>;
 }
 
-/** Each row in which one should have another number, or a change has left one there twice. */
-export function headingsToRenew({ before, now, counted }: CountedInWords): string[] {
-  const rowOf = (all: Clauses, id: string) => [...all.values()].filter(({ list }) => list === id);
-  return [...new Set([...now.values()].map(({ list }) => list))].flatMap((id) => {
-    const [old, row] = [rowOf(before, id), rowOf(now, id)];
-    const isMiscounted = [...now].some(
-      ([one, { label, list }]) => list === id && counted.get(one)?.label !== label,
-    );
-    const isSame = row.map(({ word }) => word).join() === old.map(({ word }) => word).join();
-    const isTwice = row.some(({ number }, place) => number > 1 && number <= (row[place - 1]?.number ?? 0));
-    return isMiscounted || (isTwice && !isSame) ? row.map(({ line }) => line) : [];
-  });
-}
-
 /** Those of rows that are in no order, where none has got another number. */
 export function wordsInNoOrder({ before, now, counted }: CountedInWords): Element[] {
   const renewed = new Set(

@@ -14,8 +14,13 @@ import {
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { OfficePackage } from "../office-package.ts";
+import { fillTemplate } from "../templates/fill-template.ts";
 import { linesOfParagraph, paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
 import { replaceText } from "../templates/replace-text.ts";
+
+/** The numbered lines of an answer, without the words above them. */
+const rowIn = ({ numberedLines = "" }: { numberedLines?: string }): string[] =>
+  numberedLines.split(" | ").slice(1);
 
 /** "#" is a table with a cell on each side of "|", "^" the mark of a footnote, "*" a bold line, and "=" a heading. */
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
@@ -42,10 +47,14 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
   });
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
   return {
-    async change(line: string, changes: Record<string, string>) {
+    async change(
+      line: string,
+      changes: Record<string, string> | Record<string, string>[],
+      program = replaceText,
+    ) {
       writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
       const [from = "", to = "", ...options] = line.split(" ");
-      const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
+      const { stdout } = await runCommand(program, { cwd, args: [from, "c.json", to, ...options] });
       return JSON.parse(stdout);
     },
     async lines(name: string) {
@@ -299,7 +308,7 @@ test.each([
   const added = [`${third} Obras`, "No se harán obras.", `${fourth} Fianza`];
   for (const option of ["", " --track Ann"]) {
     const answer = await change(`a.docx b.docx${option}`, { [`${third} Fianza`]: added.join("\n") });
-    expect(answer.clausesToRenumber).toEqual([
+    expect(rowIn(answer)).toEqual([
       ...[`${labels[0]} Objeto`, `${labels[1]} Renta`, `${third} Obras`],
       ...[`${fourth} Fianza`, `${fourth} Fuero`],
     ]);
@@ -308,7 +317,7 @@ test.each([
   }
   // Whoever only writes other words has moved none.
   const same = await change("a.docx c.docx", { [`${third} Fianza`]: `${third} Aval` });
-  expect(same).not.toHaveProperty("clausesToRenumber");
+  expect(same).not.toHaveProperty("numberedLines");
 });
 
 test.each([
@@ -387,7 +396,9 @@ test.each([
 ])("a row is whatever counts on, such as %s", async (_, row, text, changes, expected, naming) => {
   const { change } = await desk([...row.split("|").flatMap((line) => [line, "Lorem ipsum."]), text]);
   const answer = await change("a.docx b.docx", changes);
-  expect(answer.clausesToRenumber).toEqual(expected.split("|"));
+  // Other lines that begin with a number are shown as well.
+  const all = expected.split("|");
+  expect(rowIn(answer).filter((line) => all.includes(line))).toEqual(all);
   expect(answer.linesToCheck).toEqual(naming.map((one) => expect.stringContaining(one)));
   // "附件一" begins as "图1" does.
   expect(answer).not.toHaveProperty("figuresTakenOut");
@@ -423,7 +434,7 @@ test.each([
     "Section 3. Law.": "Section 4. Law.",
   });
   expect(answer.linesToCheck).toEqual([expect.stringContaining(reference)]);
-  expect(answer).not.toHaveProperty("clausesToRenumber");
+  expect(answer).not.toHaveProperty("numberedLines");
 });
 
 const ARTICLES = [
@@ -466,16 +477,36 @@ test.each<[string, string[], Record<string, string>, string[] | undefined]>([
 ])("the points of each article count for themselves, also with %s", async (_, text, changes, expected) => {
   const { change } = await desk(text);
   for (const option of ["", " --track Ann"])
-    expect((await change(`a.docx b.docx${option}`, changes)).clausesToRenumber).toEqual(expected);
+    expect(rowIn(await change(`a.docx b.docx${option}`, changes))).toEqual(
+      expected ? expect.arrayContaining(expected) : [],
+    );
 });
 
 test("a heading without a number is no clause of a mixed row until it gets one", async () => {
   const row = ["PRIMERA.- Objeto", "2ª.- Renta", "Seguro.- Aval", "TERCERA.- Obras", "4ª.- Fuero"];
   const { change } = await desk(row.flatMap((line) => [line, "Lorem ipsum."]));
   const renewed = { "Seguro.-": "TERCERA.- Seguro.", "TERCERA.- Obras": "CUARTA.- Obras", "4ª.-": "5ª.-" };
-  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("clausesToRenumber");
+  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("numberedLines");
   const gone = await change("a.docx c.docx", { "2ª.- Renta": "" });
-  expect(gone.clausesToRenumber).toEqual(["PRIMERA.- Objeto", "TERCERA.- Obras", "4ª.- Fuero"]);
+  expect(rowIn(gone)).toEqual(["PRIMERA.- Objeto", "TERCERA.- Obras", "4ª.- Fuero"]);
+});
+
+test("a row is right once it counts on in all its forms, and is shown while one number is wrong", async () => {
+  const moved = ["PRIMERA (1ª).- Uso", "Cláusula 2ª.- Renta", "CUARTA.- Aval", "3.- Obras", "5ª.- Fuero"];
+  const { change } = await desk(moved.flatMap((line) => [line, "Según lo pactado."]));
+  const half = { "CUARTA.-": "TERCERA.-" };
+  expect(await change("a.docx b.docx", { ...half, "3.- O": "4.- O" })).not.toHaveProperty("numberedLines");
+  const wrong = moved.map((line) => line.replace("CUARTA", "TERCERA"));
+  expect(rowIn(await change("a.docx b.docx", half))).toEqual(wrong);
+});
+
+test("of texts for several records, the lines are shown in which one has left a clause out", async () => {
+  const { change } = await desk([
+    ...["PRIMERA.- Uso", "SEGUNDA.- Aval", "TERCERA.- Obras", "CUARTA.- Fuero", "Ante [Name]."],
+  ]);
+  const records: Record<string, string>[] = [{ "[Name]": "Ann" }, { "[Name]": "Bo", "SEGUNDA.- Aval": "" }];
+  const answer = await change("a.docx b.docx", records, fillTemplate);
+  expect(rowIn(answer)).toEqual(["PRIMERA.- Uso", "TERCERA.- Obras", "CUARTA.- Fuero"]);
 });
 
 test("a row that was counted on after one had come is right, also where a number is left out", async () => {
@@ -484,7 +515,7 @@ test("a row that was counted on after one had come is right, also where a number
     [...row, "QUINTA.- Fuero", "SEXTA.- Gastos"].flatMap((line) => [line, "Según la cláusula quinta."]),
   );
   const renewed = { "SEGUNDA.- Aval": "TERCERA.- Aval", "CLÁUSULA TERCERA (3)": "CLÁUSULA CUARTA (4)" };
-  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("clausesToRenumber");
+  expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("numberedLines");
 });
 
 const ROW = ["PRIMERA.- Uso", "SEGUNDA.- Renta", "IIII~ Aval", "CUARTA.- Obras", "QUINTA.- Fuero"];
@@ -587,13 +618,14 @@ test.each([
   [
     "contents",
     ["1 Aims\t2", "2 Methods\t3", "3 Results\t5", "*Aims", "We ask.", "*Methods", "We dig."],
-    "2 Methods",
+    "2 Methods\t3",
   ],
 ])("a text with %s has no clauses to count", async (_, lines, gone) => {
   const { change } = await desk(lines);
   const answer = await change("a.docx b.docx", { [gone.replace("*", "")]: "" });
   expect(answer).not.toHaveProperty("clausesNotCounted");
-  expect(answer).not.toHaveProperty("clausesToRenumber");
+  // Whoever takes a line out of typed contents sees what is left of them.
+  expect(rowIn(answer).length > 0).toBe(gone.includes("\t"));
 });
 
 test.each([
@@ -649,7 +681,7 @@ test("clauses that say their number in words and figures are a row too", async (
     "Rige la cláusula cuarta (4).",
   ]);
   const answer = await change("a.docx b.docx", { "SEGUNDA (2).- Renta.": "" });
-  expect(answer.clausesToRenumber).toEqual(
+  expect(rowIn(answer)).toEqual(
     ["PRIMERA", "TERCERA", "CUARTA"].map((word) => expect.stringContaining(word)),
   );
   expect(answer.linesToCheck).toContainEqual(expect.stringContaining("la cláusula cuarta (4)"));
@@ -721,7 +753,7 @@ test.each([
     for (const phrase of expected)
       expect([...answer.phrasesToCheck, answer.otherNumbers]).toContainEqual(expect.stringContaining(phrase));
     expect(answer.phrasesToCheck.length).toBeLessThan(expected.length + 3);
-    if (!/\d/.test(names[0] ?? "")) expect(answer.clausesToRenumber).toHaveLength(labels.length + 1);
+    if (!/\d/.test(names[0] ?? "")) expect(rowIn(answer)).toHaveLength(labels.length + 1);
   },
 );
 
@@ -778,7 +810,7 @@ test("articles whose number stands within a word are shown with what names them"
   const names = [..."abcdefg"].map((name, index) => `제${index + 1}조 N${name}`);
   const { change } = await desk([...names.flatMap((name) => [name, "Lorem."]), "Lorem 제6조에 따라."]);
   const answer = await change("a.docx b.docx", { "제2조 Nb": "제2조 New\nLorem.\n제2조 Nb" });
-  expect(answer.clausesToRenumber).toHaveLength(names.length + 1);
+  expect(rowIn(answer)).toHaveLength(names.length + 1);
   expect(answer.linesToCheck).toEqual(["Lorem 제6조에 따라."]);
 });
 
@@ -786,7 +818,7 @@ test("a heading that a correction leaves there twice is shown, also where its nu
   const names = ES.split(" ").map((word, index) => `${word}.- N${"abcdefghijkl"[index]}`);
   const { change } = await desk(names);
   const answer = await change("a.docx b.docx", { "DÉCIMA.-": "DECIMOPRIMERA.-" });
-  expect(answer.clausesToRenumber).toContain("DECIMOPRIMERA.- Nk");
+  expect(rowIn(answer)).toContain("DECIMOPRIMERA.- Nk");
 });
 
 test("Roman numerals count on, and what names them is shown", async () => {
@@ -818,7 +850,7 @@ test.each([
 ])("the lines %s have no numbers in words", async (_, text) => {
   const { change } = await desk(text);
   for (const now of ["", `New: here\n${text[0]}`])
-    expect(await change("a.docx b.docx", { [text[0] ?? ""]: now })).not.toHaveProperty("clausesToRenumber");
+    expect(await change("a.docx b.docx", { [text[0] ?? ""]: now })).not.toHaveProperty("numberedLines");
 });
 
 const SUB_CLAUSES: {

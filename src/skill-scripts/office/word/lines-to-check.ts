@@ -366,8 +366,13 @@ export function linesToCheck(
   const areMoved = ofClauses.some(isMoved);
   const notCounted = clausesNotCounted(before, now, looks, areMoved);
   const captions = new Set([...before.captions.keys()].map((one) => nearest(one, ["p"]) ?? one));
-  const isFollowed = (one: Element) => captions.has(one) || (before.clauses.has(one) && !inNoOrder.has(one));
-  const { rows, ends, numberedLines } = numbersNotFollowed(before, now, columns, isFollowed);
+  const areNamesFollowed = (one: Element) =>
+    captions.has(one) || (before.clauses.has(one) && !inNoOrder.has(one));
+  const followed = {
+    names: areNamesFollowed,
+    numbers: (one: Element) => areNamesFollowed(one) && !inWords.before.has(one),
+  };
+  const { rows, ends, numberedLines } = numbersNotFollowed(before, now, columns, { followed, inWords });
   const uncounted = {
     ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),
     ...(numberedLines && { numberedLines }),

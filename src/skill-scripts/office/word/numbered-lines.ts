@@ -5,13 +5,14 @@
 import type { Element } from "@xmldom/xmldom";
 import { shortList } from "../short-list.ts";
 import { childrenOf, nearest } from "../templates/paragraphs.ts";
+import type { Clauses, CountedInWords } from "./headings-in-words.ts";
 import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
 import type { State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const ABOUT =
-  "Something numbered came, went or moved, and these numbers were not followed: see which have to change, and what names them.";
+  "Nobody has counted on in these lines, which stand here as they are now: see which numbers have to change, and what names them.";
 const MOST_LISTED = 60;
 const JOINT = " | ";
 /** Of a line that its text goes on behind. */
@@ -70,15 +71,40 @@ function readNumber(shown: string): Pick<NumberedLine, "label" | "numbers" | "ro
   return { label: shown.slice(0, end), numbers, row: `${lead.trim().toLowerCase()} ${kinds.join(".")}`, end };
 }
 
-function linesIn({ texts }: State, columns: ReadonlyMap<Element, number>): NumberedLine[] {
-  const lines = [...texts].filter(([, { shown }]) => shown.trim());
+/** Word's own number stands in no text, and one in words that nobody can read is known by those around it. */
+function numberOf(
+  shown: string,
+  clause: ReturnType<State["clauses"]["get"]>,
+  inWords: ReturnType<Clauses["get"]>,
+): (ReturnType<typeof readNumber> & { readonly before?: string }) | null {
+  const typed = readNumber(shown);
+  if (inWords) {
+    const { lead, word, label, number, list } = inWords;
+    return { label, numbers: [`${number}`], row: list, end: typed?.end ?? lead.length + word.length };
+  }
+  const isTyped = !clause || shown.replace(/\s/g, " ").trim().startsWith(clause.label.trim());
+  const counted = isTyped ? null : readNumber(clause.label);
+  return counted
+    ? { ...counted, row: `${clause?.list} ${clause?.level}`, end: 0, before: `${clause?.label.trim()} ` }
+    : typed;
+}
+
+interface Standing {
+  readonly state: State;
+  readonly columns: ReadonlyMap<Element, number>;
+  readonly inWords: Clauses;
+}
+
+function linesIn({ state, columns, inWords }: Standing): NumberedLine[] {
+  const lines = [...state.texts].filter(([, { shown }]) => shown.trim());
   return lines.flatMap(([paragraph, { shown }], place) => {
-    const number = readNumber(shown);
+    const number = numberOf(shown, state.clauses.get(paragraph), inWords.get(paragraph));
     if (!number) return [];
     // One that stands alone, or in a cell of its own, belongs to what follows.
     const isAlone = !/[\p{L}\p{N}]/u.test(shown.slice(number.end));
     const words = isAlone ? `${shown.trim()} ${lines[place + 1]?.[1].shown ?? ""}` : shown;
-    return { ...number, paragraph, words: words.trim(), column: columns.get(paragraph) ?? 0 };
+    const { before = "", ...own } = number;
+    return { ...own, paragraph, words: before + words.trim(), column: columns.get(paragraph) ?? 0 };
   });
 }
 
@@ -164,32 +190,86 @@ export interface NotFollowed {
   readonly numberedLines?: string;
 }
 
+/**
+ * Whether a row counts on from one, or from where it `mayBegin`, through its lines and through `others` that stand between two of
+ * them.
+ */
+function isComplete(
+  row: readonly NumberedLine[],
+  others: readonly NumberedLine[],
+  mayBegin?: NumberedLine,
+): boolean {
+  const isFirst = ({ numbers }: NumberedLine) => countOf(numbers.at(-1)) === 1;
+  return row.every((line, place) => {
+    let above = row[place - 1];
+    const isOn = () => (above ? isNext(above, line) : isFirst(line));
+    if (isOn() || (!above && line.numbers.join() === mayBegin?.numbers.join())) return true;
+    for (const one of others.slice(above ? others.indexOf(above) + 1 : 0, others.indexOf(line)))
+      if (above ? isNext(above, one) : isFirst(one)) above = one;
+    return isOn();
+  });
+}
+
+/** What is followed already: numbers by Word or by those who are told the new ones, and what names them. */
+interface Followed {
+  readonly numbers: (paragraph: Element) => boolean;
+  readonly names: (paragraph: Element) => boolean;
+}
+
 export function numbersNotFollowed(
   before: State,
   now: State,
   columns: Columns,
-  isFollowed: (paragraph: Element) => boolean,
+  { followed, inWords }: { followed: Followed; inWords: CountedInWords },
 ): NotFollowed {
-  const lines = linesIn(now, new Map([...columns.now(), ...columns.before]));
-  const rows = rowsIn(lines);
-  const changed = [...rowsIn(linesIn(before, columns.before))].flatMap(([id, old]) => {
-    const row = rows.get(id) ?? [];
-    const followed = old.filter(({ paragraph }) => isFollowed(paragraph));
-    if (2 * followed.length > old.length || !(countsOn(old) || countsOn(row))) return [];
-    const behind = behindChange(old, row, { before, now });
-    return behind.length ? [{ old, row, behind }] : [];
+  const isCounted = (one: Element) => inWords.before.has(one) && followed.names(one);
+  // Of a row in no order, the places of its words tell no numbers.
+  const lists = new Set([...inWords.before].flatMap(([one, { list }]) => (isCounted(one) ? list : [])));
+  const countedIn = (clauses: Clauses) => new Map([...clauses].filter(([, { list }]) => lists.has(list)));
+  const linesBefore = linesIn({
+    state: before,
+    columns: columns.before,
+    inWords: countedIn(inWords.before),
   });
-  if (!changed.length) return { rows: [], ends: new Map() };
-  const beside = new Set(changed.flatMap(({ old }) => old.map(({ column }) => column)));
-  const shown = lines
+  const lines = linesIn({
+    state: now,
+    columns: new Map([...columns.now(), ...columns.before]),
+    inWords: countedIn(inWords.now),
+  });
+  const rows = rowsIn(lines);
+  const present = new Map(lines.map((line) => [line.paragraph, line]));
+  const isRenumbered = ({ paragraph, numbers }: NumberedLine) =>
+    (present.get(paragraph)?.numbers ?? numbers).join() !== numbers.join() ||
+    inWords.counted.get(paragraph)?.label !== inWords.now.get(paragraph)?.label;
+  const changed = [...rowsIn(linesBefore)].flatMap(([id, old]) => {
+    const row = rows.get(id) ?? [];
+    const known = old.filter(({ paragraph }) => followed.numbers(paragraph));
+    const areCounted = old.some(({ paragraph }) => isCounted(paragraph));
+    if (2 * known.length > old.length || !(areCounted || countsOn(old) || countsOn(row))) return [];
+    const behind = behindChange(old, row, { before, now });
+    const [first] = old;
+    const mayBegin = first && !isComplete([first], linesBefore) ? first : undefined;
+    const isShown =
+      (old.some(isRenumbered) || (behind.length > 0 && !areCounted)) &&
+      !isComplete(row, behind.length ? [] : lines, mayBegin);
+    return behind.length || isShown ? [{ old, row, behind, isShown }] : [];
+  });
+  const sought = changed.filter(
+    ({ old, behind }) => behind.length && !old.every(({ paragraph }) => followed.names(paragraph)),
+  );
+  const shown = changed.filter(({ isShown }) => isShown);
+  const beside = new Set(shown.flatMap(({ old }) => old.map(({ column }) => column)));
+  const listed = lines
     .filter(({ column }) => beside.has(column))
     .sort((one, other) => one.column - other.column);
   return {
-    rows: changed.map(({ old, behind }) => rowOf(old, behind)),
-    ends: new Map(changed.flatMap(({ row }) => row.map(({ paragraph, end }) => [paragraph, end] as const))),
-    numberedLines: written(
-      shown,
-      new Set(changed.flatMap(({ behind }) => behind.map(({ paragraph }) => paragraph))),
-    ),
+    rows: sought.map(({ old, behind }) => rowOf(old, behind)),
+    ends: new Map(sought.flatMap(({ row }) => row.map(({ paragraph, end }) => [paragraph, end] as const))),
+    ...(listed.length > 0 && {
+      numberedLines: written(
+        listed,
+        new Set(shown.flatMap(({ behind }) => behind.map(({ paragraph }) => paragraph))),
+      ),
+    }),
   };
 }

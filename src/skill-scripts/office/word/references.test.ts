@@ -866,7 +866,7 @@ test("typed clauses that go on from those that Word counts are shown when these 
   const lines = [...counted.map((text) => [0, text] as const), ...typed.map((text) => [-1, text] as const)];
   const { change } = await desk(() => counting(["Cláusula %1.ª"], lines));
   expect(await change("a.docx b.docx", { Renta: "" })).toMatchObject({
-    clausesToRenumber: ["4.- Fuero", "5.- Gastos"],
+    numberedLines: expect.stringContaining("Cláusula 2.ª Aval | 4.- Fuero | 5.- Gastos"),
     linesToCheck: ["Según la cláusula 4."],
   });
 });

@@ -5,7 +5,6 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { type Reading, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { shortList } from "../short-list.ts";
 import {
   linesOfParagraph,
   nearest,
@@ -33,7 +32,7 @@ import { withMixedRows } from "./clause-rows.ts";
 import { withoutNewGaps } from "./closed-gaps.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { clausesInWords, headingsToRenew, wordsInNoOrder } from "./headings-in-words.ts";
+import { clausesInWords, wordsInNoOrder } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { columnsOf } from "./numbered-lines.ts";
@@ -231,8 +230,6 @@ export interface ToCheck extends LinesToCheck {
   readonly referencesToCheck?: Record<string, string>;
   readonly captionsOutOfOrder?: Record<string, string>;
   readonly clausesOutOfOrder?: Record<string, string>;
-  /** Their headings, in words or in several forms. Only a reader can count on in these. */
-  readonly clausesToRenumber?: readonly string[];
   readonly contentsToCheck?: Record<string, string>;
   readonly note?: string;
 }
@@ -378,7 +375,6 @@ export async function watchReferences(
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
     const clausesBroken = brokenRows(typedClauses, typedNow, paragraphs);
-    const headings = headingsToRenew(inWords);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
@@ -387,7 +383,6 @@ export async function watchReferences(
       ...(rows.broken.length > 0 && { captionsOutOfOrder: Object.fromEntries(rows.broken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
       ...(toRenew.length > 0 && { numbersToRenew: Object.fromEntries(toRenew) }),
-      ...(headings.length > 0 && { clausesToRenumber: shortList(headings) }),
       ...lines,
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
