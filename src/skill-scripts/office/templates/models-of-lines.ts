@@ -1,6 +1,7 @@
 /* Which paragraph of the file a new line plays the same part as, and so looks like. */
 import type { Element } from "@xmldom/xmldom";
-import { captionWordsOf } from "../word/captions.ts";
+import { elementLike } from "../office-package.ts";
+import { captionWordsOf, isThing } from "../word/captions.ts";
 import type { ClauseNumbers } from "../word/clause-numbers.ts";
 import { kindOfNumber } from "../word/clause-rows.ts";
 import { facesIn, lookOfLine } from "../word/faces.ts";
@@ -15,12 +16,21 @@ type Side = "previousSibling" | "nextSibling";
 /** A letter for private use holds the place of a footnote. */
 export const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
 
+/** Its new words may still have signs around them. */
+const textOf = (paragraph: Element) => textOfParagraph(paragraph).replace(SIGNS, "");
+
 const faceOf = facesIn(null);
 const lookOf = (paragraph: Element) => lookOfLine(paragraph, faceOf);
 
-export function paragraphBeside(paragraph: Element, side: Side): Element | null {
+/** What stands next to it behind empty lines. */
+function blockBeside(paragraph: Element, side: Side): Element | null {
   let other = besideIt(paragraph, side);
   while (other?.localName === "p" && !textOfParagraph(other)) other = besideIt(other, side);
+  return other;
+}
+
+export function paragraphBeside(paragraph: Element, side: Side): Element | null {
+  const other = blockBeside(paragraph, side);
   return other?.localName === "p" ? other : null;
 }
 
@@ -47,22 +57,32 @@ function isAmongTexts(heading: Element, text: Element): boolean {
   const isAlone = looks.every((look, index) => look !== own || looks[index + 1] !== own);
   const lengthOf = (wanted: string | undefined) => {
     const same = near.filter((_, index) => looks[index] === wanted);
-    return same.reduce((sum, one) => sum + textOfParagraph(one).length, 0) / same.length;
+    return same.reduce((sum, one) => sum + textOf(one).length, 0) / same.length;
   };
   return isAlone && looks.filter((look) => look === own).length > 1 && lengthOf(own) < lengthOf(other);
 }
 
-/** The text above and below a heading. Nothing for a paragraph that is none. */
-export function textsAround(heading: Element): Element[] {
+interface Surroundings {
+  readonly isHeading: boolean;
+  readonly texts: Element[];
+}
+
+function surroundingsOf(paragraph: Element): Surroundings {
   const [above, below] = [
-    paragraphBeside(heading, "previousSibling"),
-    paragraphBeside(heading, "nextSibling"),
+    paragraphBeside(paragraph, "previousSibling"),
+    paragraphBeside(paragraph, "nextSibling"),
   ];
-  const isOther = (one: Element | null): one is Element => one !== null && lookOf(one) !== lookOf(heading);
+  const isOther = (one: Element | null): one is Element => one !== null && lookOf(one) !== lookOf(paragraph);
   const texts = [above, below].filter(isOther);
   const text = texts.at(-1);
-  const isHeading = !/\p{Po}\s*$/u.test(textOfParagraph(heading)) || (text && isAmongTexts(heading, text));
-  return isHeading && (!above || isOther(above)) ? texts : [];
+  const mayBeHeading = !/\p{Po}\s*$/u.test(textOf(paragraph)) || (text && isAmongTexts(paragraph, text));
+  return { isHeading: Boolean(mayBeHeading && (!above || isOther(above))), texts };
+}
+
+/** The text above and below a heading. Nothing for a paragraph that is none. */
+export function textsAround(heading: Element): Element[] {
+  const { isHeading, texts } = surroundingsOf(heading);
+  return isHeading ? texts : [];
 }
 
 const NO_NUMBERS: ClauseNumbers = new Map();
@@ -71,7 +91,7 @@ const NO_NUMBERS: ClauseNumbers = new Map();
 export function rankOf(paragraph: Element, clauses: ClauseNumbers = NO_NUMBERS): string {
   const { label = "", list, level } = clauses.get(paragraph) ?? {};
   if (/[\p{L}\p{N}]/u.test(label)) return `${list} ${level}`;
-  const kind = captionWordsOf(paragraph)?.number ? "" : kindOfNumber(textOfParagraph(paragraph));
+  const kind = captionWordsOf(paragraph)?.number ? "" : kindOfNumber(textOf(paragraph));
   return kind || (textsAround(paragraph).length ? `look ${lookOf(paragraph)}` : "");
 }
 
@@ -101,9 +121,9 @@ const lookIn = ({ paragraph }: Numbered) => lookOf(paragraph);
 
 const numberedIn = (parent: Element): Numbered[] =>
   childrenOf(parent)
-    .filter((one) => one.localName === "p" && textOfParagraph(one).trim())
+    .filter((one) => one.localName === "p" && textOf(one).trim())
     .map((paragraph) => {
-      const text = textOfParagraph(paragraph);
+      const text = textOf(paragraph);
       return { paragraph, text, kind: kindOfNumber(text) };
     });
 
@@ -135,7 +155,7 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     );
     return nearest?.paragraph;
   };
-  let kindAbove = above ? kindOfNumber(textOfParagraph(above)) : "";
+  let kindAbove = above ? kindOfNumber(textOf(above)) : "";
   let like = place.like;
   return lines.map((signed, index) => {
     const line = signed.replace(SIGNS, "");
@@ -144,28 +164,65 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     // Where others have numbers, what stands below a heading without one is a text.
     kindAbove = hasHeading(signed) && all().some((one) => one.kind) ? HEADING : kind;
     const model = like ?? usual(line, index);
-    const words = textOfParagraph(model);
+    const words = textOf(model);
     const isAlike = kindOfNumber(words) === kind && (kind || isSentence(words) === isSentence(line));
     // A sentence that looks as most of the text does is one of it.
     const isText = () =>
       isSentence(line) && lookOf(model) === mostOf(all(), lookIn, ({ text }) => text.length);
-    if (!like && !isAlike && !hasHeading(signed) && !isText()) unclear.set(line, words);
+    if (words && !like && !isAlike && !hasHeading(signed) && !isText()) unclear.set(line, words);
     return model;
   });
 }
 
+/**
+ * The running text nearest to a heading, or a line without any format where there is none. Undefined for a paragraph that is no
+ * heading: those stand above something else, and most entries of a list do not.
+ */
+function textNear(heading: Element): Element | undefined {
+  const isTold = hasHeading(textOfParagraph(heading));
+  if (!isTold && !surroundingsOf(heading).isHeading) return undefined;
+  const [look, below] = [lookOf(heading), paragraphBeside(heading, "nextSibling")];
+  const isText = below && isSentence(textOf(below)) && !surroundingsOf(below).isHeading;
+  if (isText && lookOf(below) !== look) return below;
+  const all = numberedIn(heading.parentNode as Element).map((one) => ({ ...one, look: lookIn(one) }));
+  const sentences = all.filter(({ text }) => isSentence(text));
+  const usual = mostOf(
+    sentences,
+    (one) => one.look,
+    ({ text }) => text.length,
+  );
+  const isAboveOther = ({ paragraph }: Numbered) => {
+    const next = blockBeside(paragraph, "nextSibling");
+    return next?.localName === "p" ? lookOf(next) !== look : isThing(next);
+  };
+  const alike = all.filter((one) => one.look === look);
+  const isOpening = 2 * alike.filter(isAboveOther).length > alike.length;
+  if (look === usual || !(isTold || isOpening)) return undefined;
+  const here = all.findIndex(({ paragraph }) => paragraph === heading);
+  const isUsual = (one: { look: string } | undefined) => one?.look === usual;
+  const next = all.slice(here).find(isUsual);
+  const last = all.slice(0, here).findLast(isUsual);
+  const isNextNearer = next && (!last || all.indexOf(next) - here <= here - all.indexOf(last));
+  return (isNextNearer ? next : last)?.paragraph ?? elementLike(heading, "p");
+}
+
+/** Right above a heading, such a line belongs to the chapter that ends there. */
+const endsChapter = (line: string, next: Element) =>
+  isSentence(line) && !isSentence(textOf(next)) && !kindOfNumber(line);
+
 /** A new article looks like the `next` one: its heading like that heading, and its clauses like those below. */
 export function modelsAbove(next: Element, lines: readonly string[], unclear: UnclearLooks): Element[] {
   const above = paragraphBeside(next, "previousSibling");
-  const clause = textsAround(next).at(-1);
-  const isNumbered = kindOfNumber(textOfParagraph(next)) !== "";
-  const usual = (_: string, index: number) => (index && clause) || next;
+  const clause = textNear(next);
+  const isNumbered = kindOfNumber(textOf(next)) !== "";
+  const usual = (line: string, index: number) =>
+    clause && (index || endsChapter(line, next)) ? clause : next;
   return modelsOf(lines, { beside: next, above, like: (isNumbered && above) || undefined, usual }, unclear);
 }
 
 export function modelsBelow(paragraph: Element, lines: readonly string[], unclear: UnclearLooks): Element[] {
-  const below = paragraphBeside(paragraph, "nextSibling");
-  const clause = textsAround(paragraph).find((one) => one === below);
-  const usual = (line: string) => (clause && isSentence(line) ? clause : paragraph);
+  const text = textNear(paragraph);
+  // One that has a number as the heading does counts on from it.
+  const usual = (line: string) => (text && !kindOfNumber(line) ? text : paragraph);
   return modelsOf(lines, { beside: paragraph, above: paragraph, like: undefined, usual }, unclear);
 }

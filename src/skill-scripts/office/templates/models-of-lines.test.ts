@@ -1,0 +1,73 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { childrenOf, textOfParagraph } from "./paragraphs.ts";
+import { replaceText } from "./replace-text.ts";
+
+/** "Heading1: Wells" has that style, "| 55" is a table, and the rest has no style. */
+async function changedWith(lines: readonly string[], changes: Record<string, string>) {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const children = lines.map((line) => {
+    if (line.startsWith("| "))
+      return new Table({
+        rows: [new TableRow({ children: [new TableCell({ children: [new Paragraph(line.slice(2))] })] })],
+      });
+    const [, style, text = line] = /^(\w+): (.+)/.exec(line) ?? [];
+    return new Paragraph({ text, ...(style && { style }) });
+  });
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  writeFileSync(at("c.json"), JSON.stringify(changes));
+  const { stdout } = await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const blocks = elementsIn(await file.part("word/document.xml"), "body").flatMap(childrenOf);
+  const texts = blocks.flatMap((block) => {
+    if (block.localName === "tbl") return `| ${block.textContent}`;
+    const [style] = elementsIn(block, "pStyle");
+    return block.localName === "p"
+      ? `${style ? `${style.getAttribute("w:val")}: ` : ""}${textOfParagraph(block)}`
+      : [];
+  });
+  return { texts, looksLike: JSON.parse(stdout).newLinesLookLike };
+}
+
+const REPORT = [
+  ...["Title: Report", "Heading1: Work", "We drilled nine wells in the dry season."],
+  ...["Heading1: Wells", "| 55", "Heading1: Thanks", "Many thanks to all."],
+];
+const TESTED = "The water was tested.";
+
+test.each([
+  ["below the heading of a table", { Wells: `Wells\n${TESTED}` }, 4, [TESTED]],
+  ["below one that is told to be a heading", { Wells: `# Wells\n${TESTED}` }, 4, [TESTED]],
+  ["between two headings", { Report: `Report\n${TESTED}` }, 1, [TESTED]],
+  ["above the next heading", { Thanks: `${TESTED}\nThanks` }, 5, [TESTED]],
+  ["with a heading of its own", { Thanks: `Tests\n${TESTED}\nThanks` }, 5, ["Heading1: Tests", TESTED]],
+])("a new sentence is ordinary text: %s", async (_, changes, place, added) => {
+  expect(await changedWith(REPORT, changes)).toEqual({ texts: REPORT.toSpliced(place, 0, ...added) });
+});
+
+test("a few new words below a heading are a text, and are named with what they look like until told to be a heading", async () => {
+  const { texts, looksLike } = await changedWith(REPORT, { Wells: "Wells\nWater tests" });
+  expect(texts).toEqual(REPORT.toSpliced(4, 0, "Water tests"));
+  expect(looksLike).toEqual({ "Water tests": REPORT[2] });
+  const told = await changedWith(REPORT, { Wells: "Wells\n# Water tests" });
+  expect(told).toEqual({ texts: REPORT.toSpliced(4, 0, "Heading1: Water tests") });
+});
+
+test("without any running text a new sentence has the document's own look, and an entry of a list that of the others", async () => {
+  const form = ["Title: Form", "Heading1: Wells", "| 55"];
+  const tested = await changedWith(form, { Wells: `Wells\n${TESTED}` });
+  expect(tested).toEqual({ texts: form.toSpliced(2, 0, TESTED) });
+  const list = ["Bring these along, please.", "Entry: Pens", "Entry: Paper", "| 55", "See you on Monday."];
+  for (const [place, entry] of [
+    [2, "Pens"],
+    [3, "Paper"],
+  ] as const)
+    expect((await changedWith(list, { [entry]: `${entry}\nInk` })).texts).toEqual(
+      list.toSpliced(place, 0, "Entry: Ink"),
+    );
+});
