@@ -44,15 +44,16 @@ export async function formulasOnFormerEnds(
       const { column, row } = cell;
       const text = formulas.textOf(cell);
       if (!text || !hint.test(text) || isNew(sheet, column, row)) return [];
-      const read = [...text.matchAll(TOKENS)].map(([, written, cells = ""]) => {
+      const read = [...text.matchAll(TOKENS)].map(([token, written, cells = ""]) => {
         const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? sheet;
         const place = cells.replaceAll("$", "");
         const isOfItsRow = name === sheet && place.replace(/\D+/, "") === String(row);
-        return { place: `${name}!${place}`.toLowerCase(), isOfItsRow };
+        const isMeant = isOfItsRow || isHeldInCopies(formulas, cell, token);
+        return { place: `${name}!${place}`.toLowerCase(), isMeant };
       });
-      const isOnEnd = read.some(({ place, isOfItsRow }) => {
+      const isOnEnd = read.some(({ place, isMeant }) => {
         const next = ends.get(place);
-        return next !== undefined && !isOfItsRow && !read.some((one) => one.place === next);
+        return next !== undefined && !isMeant && !read.some((one) => one.place === next);
       });
       return isOnEnd && !isRepeated(formulas, cell) ? { column, row, text } : [];
     });
@@ -67,6 +68,16 @@ const isRepeated = (formulas: SheetFormulas, { column, row }: Place): boolean =>
     const near = formulas.textOf({ column, row: row + by });
     return near !== null && shiftedFormula(near, 0, -by) === formulas.textOf({ column, row });
   });
+
+/** A rate or a start month that "$" keeps in the copies of a formula is meant itself, whatever follows it. */
+function isHeldInCopies(formulas: SheetFormulas, { column, row }: Place, token: string): boolean {
+  if (!/\$\d/.test(token)) return false;
+  const beside = [-1, 1].flatMap((by) => [
+    { column, row: row + by },
+    { column: column + by, row },
+  ]);
+  return beside.some((place) => formulas.textOf(place)?.match(TOKENS)?.includes(token));
+}
 
 /** The figures that new ones of their kind now follow, above or below, and the words beside them, such as a month's name. */
 function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Place) => boolean) {

@@ -248,6 +248,18 @@ test("a section with its subtotal beside its heading stays out of the one above 
   expect(answer.formulasEndingAbove).toBeUndefined();
 });
 
+test("the start month that all months count from is no end of a list, and a balance that is kept by $ alone is one", async () => {
+  const sheets = {
+    Rates: (sheet: ExcelJS.Worksheet) => void sheet.addRows([["Dollar", 1.08], [], ["Start", 46082]]),
+    Months: (sheet: ExcelJS.Worksheet) => {
+      for (const month of [0, 1, 2]) sheet.addRow([{ formula: `EDATE(Rates!$B$3,${month})` }]);
+      sheet.getCell("C5").value = { formula: "Rates!$B$3*2" };
+    },
+  };
+  const { answer } = await changedBook(sheets, { "Rates!A4": [["Reduction", 0.05]] });
+  expect(answer.formulasEndingAbove).toEqual({ "Months!C5": "=Rates!$B$3*2" });
+});
+
 test("a total is named that lacks a new section without a code or subtotal", async () => {
   const sections = (sheet: ExcelJS.Worksheet) => {
     for (const name of ["WALLS", "ROOF"]) {
