@@ -63,6 +63,28 @@ test("a correction in a document is not lost when that is made again from its te
   expect(await make()).toEqual({ ok: true, output: at("a.docx") });
 });
 
+test("a sentence that was changed in the file itself can be changed once more by way of a copy", async () => {
+  const { at, run } = desk({
+    "a.md": "We ban anchors. Fish come back.",
+    "ban.json": { "ban anchors": "banned anchors" },
+    "fish.json": { "Fish come": "All fish come" },
+    "ours.json": { "We banned anchors": "Our bay has banned anchors" },
+    "back.json": { "come back": "came back" },
+    "all.json": { "All fish": "Most fish" },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx fish.json old.docx");
+  await run(replaceText, "a.docx ban.json a.docx");
+  await run(replaceText, "a.docx fish.json b.docx");
+  await run(replaceText, "b.docx ours.json b.docx");
+  expect(await run(replaceText, "b.docx back.json a.docx")).toMatchObject({ ok: true, output: at("a.docx") });
+  // The text is without those changes, and so is a copy from before them.
+  const undoing = { error: "UNDOES_CHANGES" };
+  expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject(undoing);
+  await run(replaceText, "a.docx all.json a.docx");
+  expect(await run(replaceText, "old.docx back.json a.docx")).toMatchObject(undoing);
+});
+
 test("two conversations that give their documents one name hear of each other before one is replaced", async () => {
   const { at, write } = desk({ "a.md": "By May." });
   const makeFor = async (conversation: string, text: string) => {

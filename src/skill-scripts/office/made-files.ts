@@ -47,6 +47,29 @@ export function noteLeft(file: string, content: Uint8Array): void {
   writeFileSync(`${note}.left`, digestOf(content));
 }
 
+/** In the folder of these notes. Each line has the digest of a file, and of what that was before it was changed. */
+const CHANGES_LIST = "changes";
+
+export function noteChanged(file: string, content: Uint8Array, former: Uint8Array): void {
+  appendFileSync(changesAround(file), `${digestOf(content)} ${digestOf(former)}\n`);
+}
+
+/** Whether `content` came, by changes alone, from the file as it is now. */
+export function isEarlier(file: string, content: Uint8Array): boolean {
+  const list = changesAround(file);
+  if (!existsSync(file) || !existsSync(list)) return false;
+  const changes = readFileSync(list, "utf8")
+    .split("\n")
+    .map((line) => line.split(" "));
+  const states = new Set([digestOf(content)]);
+  // Goes on through those that it adds.
+  for (const state of states)
+    for (const [changed, former] of changes) if (changed === state && former) states.add(former);
+  return states.has(digestOf(readFileSync(file)));
+}
+
+const changesAround = (file: string): string => path.join(workFolderOf(file), "made", CHANGES_LIST);
+
 /** `isBlackened` when something that can be read in the sources is black in the file. */
 export function noteSources(file: string, sources: readonly string[], isBlackened = false): void {
   const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));

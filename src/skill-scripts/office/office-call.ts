@@ -22,9 +22,11 @@ import { linesOfFile } from "./lines-of-file.ts";
 import {
   changesUndone,
   isAsMade,
+  isEarlier,
   isFreeFor,
   linesIn,
   lockOf,
+  noteChanged,
   noteLeft,
   noteMade,
   noteWritten,
@@ -230,18 +232,21 @@ export async function readJson<Value>(file: string, schema: z.ZodType<Value>): P
   return checked(value, schema, file);
 }
 
+/** A file as it was read, before it or a copy of it was changed. */
+interface Former {
+  readonly file: string;
+  readonly content: Uint8Array;
+}
+
 /**
  * An earlier file of that name stays whole until the new one is. The page makes a card of the answer's `output`.
- * `replaced` is the file as it was read, where the result takes its place: a save in the meantime would be lost.
+ * Where the result takes the place of the file that it was changed `from`, a save in the meantime would be lost.
  */
-export async function writeOutput(
-  output: string,
-  content: Uint8Array,
-  replaced?: Uint8Array,
-): Promise<Written> {
+export async function writeOutput(output: string, content: Uint8Array, from?: Former): Promise<Written> {
   // Commands of two conversations may have the same process id. A long name leaves no room for a whole UUID.
   const part = `${output}.${randomUUID().slice(0, 8)}.part`;
   let undone: Undone | undefined;
+  const replaced = from?.file === output ? from.content : null;
   const made = replaced ? null : { content, lines: await linesIn(content) };
   await mkdir(path.dirname(output), { recursive: true });
   try {
@@ -252,14 +257,17 @@ export async function writeOutput(
       async () => {
         if (replaced && !(await readFile(output)).equals(replaced))
           throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
-        const changes = made && (await changesUndone(output, made));
+        // Also by way of a copy it is the same text, and what differs was to be changed.
+        const goesOn = replaced !== null || (from !== undefined && isEarlier(output, from.content));
+        const changes = made && !goesOn ? await changesUndone(output, made) : null;
         undone = changes?.undone;
         if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
         // What was worked into the user's own file does not make it one of ours.
         const isOurs = isAsMade(output);
         await rename(part, output);
-        if (isOurs && made) await noteMade(output, made, changes);
+        if (isOurs && made && !goesOn) await noteMade(output, made, changes);
         else if (isOurs) noteWritten(output, content);
+        if (isOurs && from) noteChanged(output, content, from.content);
         noteLeft(output, content);
       },
     );
@@ -294,12 +302,8 @@ export async function writeMade(
 }
 
 /** For a file that is changed, or whose changed copy gets a name of its own. */
-export async function writeChanged(
-  output: string,
-  content: Uint8Array,
-  from: { readonly file: string; readonly content: Uint8Array },
-): Promise<Written> {
-  const written = await writeOutput(output, content, output === from.file ? from.content : undefined);
+export async function writeChanged(output: string, content: Uint8Array, from: Former): Promise<Written> {
+  const written = await writeOutput(output, content, from);
   await passOriginOn(from, { file: output, content });
   return written;
 }

@@ -52,7 +52,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   }
   const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
   if (!formulas) {
-    if (isSet) await writeOutput(file, await workbook.save(), content);
+    if (isSet) await writeOutput(file, await workbook.save(), { file, content });
     return { output: file, formulas, errors: [], ...(await numbersTurned(workbook)) };
   }
 
@@ -101,7 +101,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   }
   if (errors.length) await askToCompute(workbook);
   await setToWholeSeconds(workbook);
-  await writeOutput(file, await workbook.save(), content);
+  await writeOutput(file, await workbook.save(), { file, content });
   const { figures: asText, words } = await textsPassedOver(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>
     rangesOf(cells.filter((cell) => unknown.has(`${name}!${placeOf(cell)}`))).map(
