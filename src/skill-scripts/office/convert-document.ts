@@ -162,8 +162,8 @@ async function printWholeRows(all: readonly Conversion[], env: Environment): Pro
 }
 
 /**
- * A PDF goes to others, who would be the first to read "Reference source not found" there, or an old table of contents, which
- * neither Word nor LibreOffice renews by itself.
+ * A PDF goes to others, who would be the first to read an error in place of a reference there, or an old table of contents,
+ * which neither Word nor LibreOffice renews by itself.
  */
 async function forPrint(
   content: Uint8Array,
@@ -179,7 +179,7 @@ async function forPrint(
   const { isFilled, lacksHeadings, typed } = await fillContents(file);
   const renewed = await renewContents(file);
   const contents = { ...renewed, isOld: renewed.isOld || isFilled };
-  const referencesToCheck = await deadReferences(file, true);
+  const referencesToCheck = await deadReferences(file);
   const lined = file.has(MAIN) ? elementsIn(await file.part(MAIN), "borderBox") : [];
   const unlined = lined.filter((one) => !elementsIn(one, "strikeH").length);
   const changes = await changesIn(file);

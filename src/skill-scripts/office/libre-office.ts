@@ -17,7 +17,8 @@ import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "./word/notes.ts";
-import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
+import { withPagesCounted } from "./word/page-references.ts";
+import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
 import { keepSums } from "./word/printed-sums.ts";
@@ -128,18 +129,19 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   await dropUnmarkedNotes(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
   await keepSums(file);
+  const fields = await printFields(file);
   const { isDraft, unknown } = await writeRunningHeads(
     file,
     draft && pagesOfText(await pagesOfPlaces(draft)),
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
-  const marked = withChaptersCounted(
-    withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
-  );
-  const toCheck = [...unknown.map(unknownHead), numbers, leftAsText(formulasLeft ?? [])].join(" ").trim();
+  const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
+  const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
+  const toCheck = hints.filter(Boolean).join(" ");
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
-  if (marked === text && !hasPlainLinks && !formulasLeft) return { content, hasBlankPages, toCheck };
+  if (marked === text && !fields.isChanged && !hasPlainLinks && !formulasLeft)
+    return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };
 }

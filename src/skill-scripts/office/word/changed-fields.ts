@@ -32,6 +32,7 @@ import {
   isControl,
   isFormula,
   leftBehind,
+  ofToday,
   startOf,
   textOfField,
   wantedText,
@@ -68,8 +69,9 @@ export function watchFields(paragraph: Element, places: Places): Watched {
   const fields = present();
   const before = new Map(fields.map((field) => [field.mark, textOfField(field)]));
   const placeOf = (field: Field) => places.get(placeNamedBy(field) ?? "");
-  const dead = fields
-    .filter((field) => placeNamedBy(field) && !placeOf(field) && textOfField(field))
+  // A text in their place is right, and stays so.
+  const replaceable = fields
+    .filter((field) => ((placeNamedBy(field) && !placeOf(field)) || ofToday(field)) && textOfField(field))
     .map((field) => ({ mark: field.mark, start: startOf(field)[1], length: textOfField(field).length }));
   const confirmed = new Set<Element>();
   const references = fields
@@ -83,7 +85,7 @@ export function watchFields(paragraph: Element, places: Places): Watched {
     reword({ 0: phrase, index = 0 }, wording) {
       const end = index + phrase.length;
       if (phrase === wording) {
-        for (const { mark, start, length } of dead)
+        for (const { mark, start, length } of replaceable)
           if (start < end && start + length > index) confirmed.add(mark);
       } else
         for (const { mark, start, words } of references)

@@ -39,6 +39,10 @@ export const wantedNumber = ({ pieces }: Pick<Field, "pieces">): string | undefi
 
 export const wantedText = (piece: Element): string => wantedTexts.get(piece) ?? piece.textContent ?? "";
 
+/** Word writes the day or the hour anew whenever the file is opened. */
+export const ofToday = ({ instruction }: Pick<Field, "instruction">): boolean =>
+  /^\s*(?:DATE|TIME)\b/i.test(instruction);
+
 /** Behind its first mark. */
 const CODE = ["instrText", "delInstrText", "separate", "end"];
 

@@ -32,15 +32,6 @@ const withoutMarks = (text: string, fields: readonly Field[]): string =>
     .sort((one, other) => other.start - one.start)
     .reduce((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), text);
 
-/** LibreOffice counts figures on through all chapters, also those that begin with 1 in each. */
-export function withChaptersCounted(text: string): string {
-  const isOfChapter = ({ instruction }: Pick<Field, "instruction">) => /^\s*SEQ\s.*\\s/is.test(instruction);
-  return withoutMarks(text, fieldsIn(text)?.filter(isOfChapter) ?? []).replace(
-    /<w:fldSimple\b[^>]*?w:instr="([^"]*)"[^>]*>(.*?)<\/w:fldSimple>/gs,
-    (field, instruction: string, shown: string) => (isOfChapter({ instruction }) ? shown : field),
-  );
-}
-
 const TAB = "<w:tab/>";
 const RUN = /^<w:r\b[^>]*>(?:<w:rPr>.*?<\/w:rPr>)?/s;
 const LINK = /<w:hyperlink\b[^>]*?w:anchor="([^"]+)"[^>]*>(.*?)<\/w:hyperlink>/gs;

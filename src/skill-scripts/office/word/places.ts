@@ -15,7 +15,7 @@ const SET = /^\s*SET\s+"?([^\s"\\]+)/i;
 const CONTENTS = /^\s*TOC\s/i;
 
 const LEADS_NOWHERE =
-  'leads nowhere, and Word and a PDF show "Error: Reference source not found" there: replace its words by the right ones, or by themselves';
+  'leads nowhere, and Word writes "Error: Reference source not found" there when it renews its fields: replace its words by the right ones, or by themselves';
 
 export function placesIn(parts: readonly Document[]): Places {
   const places = new Map<string, Element>();
@@ -57,21 +57,18 @@ export const linesOfContents = (fields: readonly Field[]): ReadonlySet<Element |
       .flatMap(({ pieces }) => pieces.map((piece) => nearest(piece, ["p"]))),
   );
 
-/**
- * References whose place is gone, with the words around them. For LibreOffice, which makes the PDF, "Fees" is not "fees".
- */
-export async function deadReferences(file: OfficePackage, isForPdf = false): Promise<Record<string, string>> {
+/** References whose place is gone, with the words around them. */
+export async function deadReferences(file: OfficePackage): Promise<Record<string, string>> {
   const parts = await textPartsOf(file);
   const fields = parts.flatMap(fieldsIn);
-  const asRead = (name: string | null | undefined) => (isForPdf ? name : name?.toLowerCase()) ?? "";
   const known = new Set([
-    ...[...placesIn(parts).values()].map((mark) => asRead(mark.getAttribute("w:name"))),
-    ...fields.map(({ instruction }) => asRead(SET.exec(instruction)?.[1])),
+    ...placesIn(parts).keys(),
+    ...fields.map(({ instruction }) => SET.exec(instruction)?.[1]?.toLowerCase()),
   ]);
   // A table of contents shows its pages as they are saved.
   const lines = linesOfContents(fields);
   const dead = fields.filter((field) => {
-    const place = asRead(REFERENCE.exec(field.instruction)?.[1]);
+    const place = placeNamedBy(field);
     return place && !known.has(place) && !nearest(field.mark, GONE) && !lines.has(nearest(field.mark, ["p"]));
   });
   return Object.fromEntries(dead.map((field) => [placeOfField(field), LEADS_NOWHERE]));

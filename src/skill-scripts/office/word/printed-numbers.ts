@@ -2,7 +2,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { numberIn } from "../templates/clauses.ts";
-import { childOf, childrenOf, nearest, textPartsOf } from "../templates/paragraphs.ts";
+import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { liftRemoval } from "../templates/tracked-changes.ts";
 import { settingsOf } from "../templates/turned-text.ts";
 import { type ClauseNumbers, clauseNumbersIn, GONE, MAIN } from "./clause-numbers.ts";
@@ -34,7 +34,6 @@ export async function printNumbers(file: OfficePackage): Promise<string> {
   const numbering = await file.part(NUMBERING);
   const listOf = listsIn(numbering);
   const addList = listAdder(numbering);
-  let hasDigits = false;
   for (const [paragraph, { label, level, list: id, path }] of clauses) {
     if (!mayBeInDigits && !joined.has(paragraph)) continue;
     const { list, levelAt } = listOf(id);
@@ -44,7 +43,6 @@ export async function printNumbers(file: OfficePackage): Promise<string> {
     // It does not know that a level may show all its numbers in digits, and prints clause 1.1 below 第一条 as 一.1.
     const isInDigits = childOf(own, "isLgl") && above.some((format) => !format.startsWith("decimal"));
     if (!joined.has(paragraph) && !isInDigits) continue;
-    hasDigits ||= Boolean(isInDigits);
     const printed = own.cloneNode(true) as Element;
     childOf(printed, "lvlText")?.setAttribute("w:val", label);
     const fresh = addList(printed, joined.has(paragraph) ? null : list);
@@ -54,20 +52,7 @@ export async function printNumbers(file: OfficePackage): Promise<string> {
       settingsOf(numberOf, name).setAttribute("w:val", String(value));
   }
   for (const paragraph of joined) if (!clauses.has(paragraph)) numberIn(paragraph, { list: "0", level: 0 });
-  if (hasDigits) await keepReferences(file);
   return hasPicture ? PICTURE_STRUCK_OUT : "";
-}
-
-/** As links with the numbers that the file has. It would put that of the article before a "1.1" that is a text. */
-async function keepReferences(file: OfficePackage): Promise<void> {
-  for (const { instruction, mark, code } of (await textPartsOf(file)).flatMap(fieldsIn)) {
-    const [, place = ""] = /^\s*REF\s+"?([^\s"\\]+).*\\[nrw]\b/is.exec(instruction) ?? [];
-    if (!place) continue;
-    const link = ` HYPERLINK \\l "${place}" `;
-    if (!code.length) mark.setAttribute("w:instr", link);
-    for (const [index, one] of code.filter(({ localName }) => localName === "instrText").entries())
-      one.textContent = index ? "" : link;
-  }
 }
 
 /** Adds a list with that `level`, which counts on with those `like` it, or stands for itself. */

@@ -9,7 +9,6 @@ import { openPdf } from "../pdf/shown-pages.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
 import { commentDocument } from "./comments.ts";
-import { withChaptersCounted } from "./page-references.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
 const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
@@ -335,16 +334,6 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
-test("figures that are counted by chapter are printed with the numbers that Word has saved", () => {
-  const [byChapter, all] = ["SEQ Figure \\* ARABIC \\s 1", "SEQ Table \\* ARABIC"];
-  const simple = (code: string) => `<w:fldSimple w:instr=" ${code} "><w:r><w:t>2</w:t></w:r></w:fldSimple>`;
-  const struck = field(byChapter, "4").replaceAll("instrText", "delInstrText");
-  const text = field(byChapter, "1") + struck + simple(byChapter) + field(all, "3") + simple(all);
-  const printed = withChaptersCounted(text);
-  expect(printed.replace(/<[^>]+>/g, "")).toBe(`142${all}32`);
-  expect(printed).toContain(field(all, "3") + simple(all));
-});
-
 test("a final text leads to the article that the other side has moved, wherever its bookmark stayed", async () => {
   const marked = (kind: string, one: string) =>
     one
@@ -391,11 +380,12 @@ test("a final text leads to the article that the other side has moved, wherever 
 });
 
 test.skipIf(process.platform === "win32")(
-  "a reference that leads nowhere is named in a final text and a PDF, until somebody writes its words anew",
+  "a reference that leads nowhere, or a date of today, is named in a final text or a PDF, until somebody writes its words anew",
   async () => {
     const { at, change, fields } = await desk(() =>
       sampleContract(
-        paragraph("Clause", words("It ends under ") + field("REF gone \\r", "§ 9") + words(".")),
+        paragraph("Clause", words("It ends under ") + field("REF gone \\r", "§ 9") + words(".")) +
+          paragraph("Clause", words("Signed on ") + field('DATE \\@ "d MMMM"', "3 March")),
       ),
     );
     const dead = { "under [§ 9].": expect.stringContaining("Reference source not found") };
@@ -403,11 +393,15 @@ test.skipIf(process.platform === "win32")(
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
     const toPdf = async (name: string) =>
       JSON.parse((await runCommand(convertDocument, { cwd: at(""), args: [name, "o.pdf"], env })).stdout);
-    expect((await toPdf("a.docx")).referencesToCheck).toEqual(dead);
+    expect(await toPdf("a.docx")).toMatchObject({
+      referencesToCheck: dead,
+      pagesToCheck: expect.stringContaining('"3 March" the PDF has today\'s date'),
+    });
     expect((await change("a.docx b.docx --final", {})).referencesToCheck).toEqual(dead);
     for (const option of ["", " --track Ann"]) {
-      await change(`b.docx c.docx${option}`, { "§ 9": "§ 9" });
-      expect(await toPdf("c.docx")).not.toHaveProperty("referencesToCheck");
+      await change(`b.docx c.docx${option}`, { "§ 9": "§ 9", "3 March": "3 March" });
+      const { referencesToCheck, pagesToCheck } = await toPdf("c.docx");
+      expect([referencesToCheck, pagesToCheck]).toEqual([undefined, undefined]);
       expect(await fields("c.docx", "It ends")).toBe("It ends under § 9.");
     }
   },
