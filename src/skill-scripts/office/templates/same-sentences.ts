@@ -45,7 +45,8 @@ export function sentencesOf(whole: string, texts: readonly string[]): Sentence[]
 }
 
 export interface Twin {
-  readonly sentence: Sentence;
+  /** From the first to the last of those that it was parted into. */
+  readonly sentence: Pick<Sentence, "start" | "end">;
   /** Else only its place among the others speaks for it. */
   readonly isCertain: boolean;
   /** Whether it says nothing of another old sentence. */
@@ -60,14 +61,34 @@ export function twinsOf(old: readonly Sentence[], fresh: readonly Sentence[]): (
   while (end < most - start && old.at(-1 - end)?.text === fresh.at(-1 - end)?.text) end += 1;
   const [oldRest, freshRest] = [old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)];
   const shared = lettersShared(oldRest, freshRest);
-  const told = shared.map((letters) => {
+  const mostOf = (letters: readonly number[]) => {
     const best = Math.max(...letters);
     return best >= LEAST_KEPT_LETTERS && isMost(best, letters) ? letters.indexOf(best) : -1;
+  };
+  const whole = shared.map(mostOf);
+  /** Which old sentence each new one says most of. */
+  const sources = freshRest.map((_, place) =>
+    whole.includes(place) ? whole.indexOf(place) : mostOf(shared.map((letters) => letters[place] ?? 0)),
+  );
+  /** From the first to the last of those that a sentence was parted into. */
+  const partsFrom = (own: number, place: number, step: 1 | -1) => {
+    let last = place;
+    for (let next = place + step; [own, -1].includes(sources[next] ?? oldRest.length); next += step)
+      if (sources[next] === own) last = next;
+    return last;
+  };
+  const told = shared.map((letters, own) => {
+    const place = whole[own] !== -1 ? (whole[own] ?? 0) : sources.indexOf(own);
+    if (place < 0) return null;
+    const [first, last] = [partsFrom(own, place, -1), partsFrom(own, place, 1)];
+    return isMost(sumOf(letters.slice(first, last + 1)), letters) ? { first, last } : null;
   });
   // Those that share no words are paired in their order. Of one and one, that is certain.
   const [oldLeft, freshLeft] = [
-    [...oldRest.keys()].filter((index) => (told[index] ?? -1) < 0),
-    [...freshRest.keys()].filter((index) => !told.includes(index)),
+    [...oldRest.keys()].filter((index) => !told[index]),
+    [...freshRest.keys()].filter(
+      (index) => !told.some((one) => one && one.first <= index && index <= one.last),
+    ),
   ];
   const isPair = oldLeft.length === 1 && freshLeft.length === 1;
   return old.map((_, index) => {
@@ -76,12 +97,13 @@ export function twinsOf(old: readonly Sentence[], fresh: readonly Sentence[]): (
       return { sentence: same, isCertain: true, isAlone: true };
     const own = index - start;
     const inOrder = own === oldRest.length - 1 ? freshLeft.at(-1) : freshLeft[oldLeft.indexOf(own)];
-    const isTold = !oldLeft.includes(own);
-    const place = (isTold ? told[own] : inOrder) ?? Math.min(own, freshRest.length - 1);
-    const sentence = freshRest[place];
-    const inPlace = shared.map((letters) => letters[place] ?? 0);
-    const isAlone = isPair && !isTold ? true : isMost(inPlace[own] ?? 0, inPlace);
-    return sentence ? { sentence, isCertain: isTold || isPair, isAlone } : null;
+    const place = inOrder ?? Math.min(own, freshRest.length - 1);
+    const { first, last } = told[own] ?? { first: place, last: place };
+    const [from, to] = [freshRest[first], freshRest[last]];
+    const inPlace = shared.map((letters) => sumOf(letters.slice(first, last + 1)));
+    const isAlone = isPair && !told[own] ? true : isMost(inPlace[own] ?? 0, inPlace);
+    const isCertain = Boolean(told[own]) || isPair;
+    return from && to ? { sentence: { start: from.start, end: to.end }, isCertain, isAlone } : null;
   });
 }
 

@@ -78,6 +78,11 @@ test.each<Rewording>([
     to: "The mills that were attacked^ belonged to the dealers.",
   },
   {
+    change: "one becomes three",
+    from: "Cores of 80 mm inner diameter^ were cut into slices of 1 cm^, dried at 60 °C for 48 h, and acidified with 1 M HCl.^ Peace came.",
+    to: "Cores had 80 mm inner diameter^. They were cut into slices of 1 cm^. These were dried at 60 °C for 48 h and then acidified with 1 M HCl.^ Peace came.",
+  },
+  {
     change: "they hold abbreviations",
     from: "Dort gab es, so Dr. Meier, ca. 1766 Unruhen.^ Sie endeten in Ulm.",
     to: "Unruhen gab es dort um 1766, wie Dr. Meier zeigt.^ Ihr Ende fanden sie in Ulm.",

@@ -206,7 +206,7 @@ export class Places {
   }
 
   /** Behind the last words before a place, as many as it takes to stand once in either sentence. */
-  #behindSameWords(old: Sentence, at: number, { start, end }: Sentence): number | null {
+  #behindSameWords(old: Sentence, at: number, { start, end }: Twin["sentence"]): number | null {
     const lead = this.#before.slice(old.start, at);
     const [marks = ""] = /[^\p{L}\p{M}\p{N}]*$/u.exec(lead) ?? [];
     const text = lead.slice(0, lead.length - marks.length);
