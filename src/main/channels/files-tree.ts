@@ -115,7 +115,7 @@ export async function searchWorkspaceFiles(
 }
 
 /** A Mac may store "é" as two signs, where a keyboard writes one. */
-const comparable = (text: string): string => forFinding(text.normalize("NFC"));
+const comparable = (text: string): string => forFinding(text);
 
 /** One level, folders first. */
 async function listFolder(folder: string): Promise<DirectoryEntry[]> {

@@ -74,6 +74,45 @@ export const forSearch = (text: string): string =>
     .replaceAll("\u066c", ",")
     .toLowerCase();
 
+/** Soft hyphens and the like. Those that keep Arabic words in order are left to `text-direction`. */
+const UNSEEN = /(?!\p{Bidi_Control})\p{Default_Ignorable_Code_Point}/gu;
+/** For print, two letters may be joined in one sign, and Chinese signs stored as parts of others. */
+const SHAPED = /[\u2f00-\u2fd5\ufb00-\ufdcf\ufdf0-\ufdfc\ufe70-\ufefc]/g;
+
+/** The letters that a reader sees, as people type them: a Mac and a PDF store accents as signs of their own. */
+export const withUsualLetters = (text: string): string =>
+  text
+    .replace(UNSEEN, "")
+    .replace(SHAPED, (shaped) => shaped.normalize("NFKC"))
+    .normalize("NFC");
+
+/** A stretch of a text. */
+export interface Stretch {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** The text with its usual letters, and a function that tells where a stretch of these stands in the text itself. */
+export function usualLettersOf(text: string): {
+  readonly letters: string;
+  readonly placeOf: (stretch: Stretch) => Stretch;
+} {
+  const letters = withUsualLetters(text);
+  if (letters === text) return { letters, placeOf: (stretch) => stretch };
+  const signs = Array.from(new Intl.Segmenter().segment(text), ({ segment, index }) => ({
+    letters: withUsualLetters(segment),
+    ...{ start: index, end: index + segment.length },
+  }));
+  const places = signs.flatMap((sign) => Array.from({ length: sign.letters.length }, () => sign));
+  return {
+    letters: signs.map((sign) => sign.letters).join(""),
+    placeOf: ({ start, end }) => {
+      const first = places[start]?.start ?? text.length;
+      return { start: first, end: end > start ? (places[end - 1]?.end ?? text.length) : first };
+    },
+  };
+}
+
 /**
  * Arabic and Hebrew are mostly written without these, nor with the line that makes an Arabic word longer. The vowel signs
  * of Hindi or Thai belong to their words.
@@ -84,7 +123,7 @@ const VOWEL_MARKS = new RegExp(VOWEL_MARK, "g");
 export const withoutVowelMarks = (text: string): string => text.replace(VOWEL_MARKS, "");
 
 /** The same without vowel signs, which hardly anybody types: for telling whether something is there, not where. */
-export const forFinding = (text: string): string => withoutVowelMarks(forSearch(text));
+export const forFinding = (text: string): string => withoutVowelMarks(forSearch(withUsualLetters(text)));
 
 const GROUP_MARK = "[.,'’\\u00a0\\u202f](?=\\d{3})";
 const GROUP_MARKS = new RegExp(`(?<=\\d)${GROUP_MARK}`, "g");

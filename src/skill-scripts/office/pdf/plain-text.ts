@@ -1,7 +1,7 @@
 import { forFinding } from "../../../shared/values/index.ts";
 
 /** For telling what may be left of a name. To hide it so would take each "على" along with "علي". */
-export const sameLetters = (text: string) => forFinding(text.normalize("NFKD")).replace(/\p{M}/gu, "");
+export const sameLetters = (text: string) => forFinding(text).normalize("NFKD").replace(/\p{M}/gu, "");
 
 /**
  * Without what the same name is often written with or without, such as the hyphen where a line ends. A document may
@@ -10,7 +10,7 @@ export const sameLetters = (text: string) => forFinding(text.normalize("NFKD")).
 export const plain = (text: string) =>
   text
     .normalize("NFKD")
-    .replace(/[\s\p{M}\p{Pd}\u00ad\u0640]/gu, "")
+    .replace(/[\s\p{M}\p{Pd}\p{Default_Ignorable_Code_Point}\u0640]/gu, "")
     .replace(/[’‘ʼ]/g, "'")
     .replace(/[)\]}»]/g, (bracket) => "([{«".charAt(")]}»".indexOf(bracket)))
     .toLowerCase();

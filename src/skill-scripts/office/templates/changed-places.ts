@@ -15,9 +15,13 @@ export function placeOf(text: string, start: number, end: number, [open, close] 
 
 /**
  * Whether "2026-01" is a year, or "Meierhof" the party Meier, only a reader can tell, so these come first. A phrase that stood
- * once, between blanks and marks, is what was meant: a whole translation has hundreds of these.
+ * once, between blanks and marks, is what was meant: a whole translation has hundreds of these. The name of a place may be an
+ * ordinary word, whose places are shown from the `least` on.
  */
-export function placesToCheck(places: Iterable<readonly [phrase: string, places: readonly string[]]>) {
+export function placesToCheck(
+  places: Iterable<readonly [phrase: string, places: readonly string[]]>,
+  least = 2,
+) {
   const changedIn: Record<string, string[]> = {};
   let room = MAX_LISTED;
   let notListed = 0;
@@ -26,7 +30,7 @@ export function placesToCheck(places: Iterable<readonly [phrase: string, places:
       all.filter((place) => TOUCHES_WORD.test(place) === isWithin),
     ) as [string[], string[]];
     const listed: string[] = [];
-    for (const some of [eachWordOnce(within), all.length > 1 ? whole : []]) {
+    for (const some of [eachWordOnce(within), all.length >= least ? whole : []]) {
       const counts = new Map<string, number>();
       for (const place of some) counts.set(place, (counts.get(place) ?? 0) + 1);
       const shown = mostUnlike([...counts.keys()], Math.min(room, MAX_LISTED_OF_PHRASE));

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { datesIn, datesTakenOut } from "./dates.ts";
+import { datesIn, datesTakenOut, finderOfOldDates } from "./dates.ts";
 
 test.each([
   ...["15 de enero del 2027", "15.1.27", "2027-01-15", "15th day of January 2027", "15. Jänner 2027"],
@@ -37,3 +37,34 @@ test("a day that comes back elsewhere, or goes with its whole clause, has not ch
     ]),
   ).toContain("2027-1-5");
 });
+
+test.each([
+  {
+    was: "Firmado el 1 de septiembre de 2026 (uno de septiembre de dos mil veintiséis).",
+    now: "Firmado el 15 de octubre de 2026 (uno de septiembre de dos mil veintiséis).",
+    other:
+      "Llaves el 1 de septiembre, no el 3 de septiembre, ni 15 días antes. Todo septiembre, sin septiembre de 2027.",
+    left: ["uno de septiembre de dos mil veintiséis?", "1 de septiembre", "Todo septiembre?"],
+  },
+  {
+    was: "2026年9月1日（二〇二六年九月一日）",
+    now: "2026年9月15日（二〇二六年九月一日）",
+    other: "9月1日交房，9月3日不交，九月底结束。",
+    left: ["九月?", "9月1"],
+  },
+  {
+    was: "Am 01.05.2026 (erster Mai zweitausend).",
+    now: "Am 02.06.2026 (zweiter Juni zweitausend).",
+    other: "You may go on 1 May, in 5 rooms.",
+    left: ["1 May"],
+  },
+])(
+  "an old day is found without its year, and where it may stand in words: $was",
+  ({ was, now, other, left }) => {
+    const find = finderOfOldDates([[was, now]]);
+    const found = [now, other].flatMap((text) =>
+      find(text).map(({ start, end, isInWords }) => text.slice(start, end) + (isInWords ? "?" : "")),
+    );
+    expect(found).toEqual(left);
+  },
+);

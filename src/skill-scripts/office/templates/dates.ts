@@ -3,11 +3,14 @@ import { distinct, withPlainDigits } from "../../../shared/values/index.ts";
 import { monthsNamed } from "../sheets/names-of-times.ts";
 import { wholeWords } from "./differences.ts";
 
-export interface WrittenDate {
-  /** All that it can mean: "03/04/2027" is a day in March to some, and one in April to others. */
-  readonly days: readonly string[];
+interface Place {
   readonly start: number;
   readonly end: number;
+}
+
+export interface WrittenDate extends Place {
+  /** All that it can mean: "03/04/2027" is a day in March to some, and one in April to others. */
+  readonly days: readonly string[];
 }
 
 const NUMBER = /\p{Nd}+/gu;
@@ -88,6 +91,46 @@ function monthIn(text: string): { readonly numbers: readonly number[]; readonly 
   return first ? { numbers: found.flatMap(({ numbers }) => numbers), at: first.at } : null;
 }
 
+/** Between a month and the day beside it, as in "1st day of September". */
+const BESIDE_MONTH = "[^\\p{Nd}\\p{Ps}\\p{Pe},;:，；：。]";
+const FIGURE_BEFORE = new RegExp(`(\\p{Nd}+)${BESIDE_MONTH}{0,12}$`, "u");
+const FIGURE_BEHIND = new RegExp(`^${BESIDE_MONTH}{0,6}(\\p{Nd}+)`, "u");
+/** Chinese writes a month within other words, and no name of one is longer. */
+const WORD_OR_SIGNS = /\p{sc=Han}{1,2}月|(?:(?!\p{sc=Han})[\p{L}\p{M}])+/gu;
+
+/** The figures beside a month, each with where both stand. */
+function figuresBeside(text: string, { start, end }: Place): (Place & { readonly value: number })[] {
+  const from = Math.max(0, start - MOST_BETWEEN);
+  const before = FIGURE_BEFORE.exec(text.slice(from, start));
+  const behind = FIGURE_BEHIND.exec(text.slice(end, end + MOST_BETWEEN));
+  const numberIn = ([, digits = ""]: RegExpExecArray) => Number(withPlainDigits(digits));
+  return [
+    ...(before ? [{ value: numberIn(before), start: from + before.index, end }] : []),
+    ...(behind ? [{ value: numberIn(behind), start, end: end + behind[0].length }] : []),
+  ];
+}
+
+/** Months outside of the whole `dates`. */
+function monthsAlone(text: string, dates: readonly Place[]): (Place & { readonly numbers: number[] })[] {
+  const named = Array.from(text.matchAll(WORD_OR_SIGNS), ({ 0: found, index }) => {
+    // In "年九月", the first sign belongs to the year.
+    const name = monthsNamed(found).size ? found : found.replace(/^\p{sc=Han}/u, "");
+    const end = index + found.length;
+    return { numbers: [...monthsNamed(name)], start: end - name.length, end };
+  });
+  // As "9月" and "tháng 9" are.
+  const numbered = Array.from(text.matchAll(NUMBER), ({ 0: digits, index }) => {
+    const end = index + digits.length;
+    const [before, number] = [text.slice(Math.max(0, index - MOST_BETWEEN), index), withPlainDigits(digits)];
+    const numbers = isMonth(before, number, text.charAt(end)) ? [Number(number)] : [];
+    return { numbers, start: index, end };
+  });
+  return [...named, ...numbered].filter(
+    ({ numbers, start, end }) =>
+      numbers.length && !dates.some((date) => start < date.end && date.start < end),
+  );
+}
+
 /** The days that went from a text and came into none. What goes as a whole, as a clause does, takes its own along. */
 export function datesTakenOut(reworded: readonly (readonly [old: string, fresh: string])[]): Set<string> {
   const pairs = reworded
@@ -101,4 +144,67 @@ export function datesTakenOut(reworded: readonly (readonly [old: string, fresh: 
 function without(dates: readonly WrittenDate[], others: readonly WrittenDate[]): string[] {
   const known = new Set(others.flatMap(({ days }) => days));
   return dates.filter(({ days }) => !days.some((day) => known.has(day))).flatMap(({ days }) => days);
+}
+
+/** A short name of a month is another word in many languages, as "may" and "out" are. */
+const LEAST_LETTERS = 4;
+/** Letters of a day or a year in words. */
+const MOST_IN_WORDS = 80;
+const WORDS_BEFORE = /(?:(?<![\p{L}\p{M}])[\p{L}\p{M}]+\s){0,4}$/u;
+const WORDS_BEHIND = /^(?:\s[\p{L}\p{M}]+(?![\p{L}\p{M}])){0,5}/u;
+
+export interface OldDate extends Place {
+  readonly phrase: string;
+  /** Only a reader knows which day the words beside the month say. */
+  readonly isInWords: boolean;
+}
+
+/** Finds the days that were taken out in other writings, without their year, and where they may stand in words. */
+export function finderOfOldDates(
+  reworded: readonly (readonly [old: string, fresh: string])[],
+): (text: string) => OldDate[] {
+  const gone = datesTakenOut(reworded);
+  if (!gone.size) return () => [];
+  const goneIn = (text: string) => datesIn(text).filter(({ days }) => days.some((day) => gone.has(day)));
+  const monthOf = (day: string) => Number(day.split("-")[1]);
+  const daysOfYear = new Map([...gone].map((day) => [day.slice(day.indexOf("-") + 1), day]));
+  const months = new Set([...gone].map(monthOf));
+  const written = new Set(
+    reworded.flatMap(([, fresh]) => datesIn(fresh)).flatMap(({ days }) => days.map(monthOf)),
+  );
+  const names = new Set(
+    reworded.flatMap(([old]) =>
+      goneIn(old).flatMap(({ start, end }) => old.slice(start, end).toLowerCase().match(WORD) ?? []),
+    ),
+  );
+  const besideNewDate = new Map(
+    reworded.filter(([old]) => goneIn(old).length).map(([old, fresh]) => [fresh, old]),
+  );
+  return (text) => {
+    const dates = datesIn(text);
+    const whole = dates.flatMap(({ days, start, end }): OldDate[] => {
+      const day = days.find((one) => gone.has(one));
+      return day ? [{ phrase: day, start, end, isInWords: false }] : [];
+    });
+    const old = besideNewDate.get(text);
+    const others = monthsAlone(text, dates).flatMap(({ numbers, ...named }): OldDate[] => {
+      const { start, end } = named;
+      const figures = figuresBeside(text, named);
+      for (const { value, ...place } of figures) {
+        const [day] = numbers.flatMap((month) => daysOfYear.get(`${month}-${value}`) ?? []);
+        if (day) return [{ phrase: day, ...place, isInWords: false }];
+      }
+      const month = numbers.find((one) => months.has(one));
+      if (figures.length || !month) return [];
+      const name = text.slice(start, end);
+      const [before = ""] = WORDS_BEFORE.exec(text.slice(Math.max(0, start - MOST_IN_WORDS), start)) ?? [];
+      const [behind = ""] = WORDS_BEHIND.exec(text.slice(end, end + MOST_IN_WORDS)) ?? [];
+      const isLong = name.length >= LEAST_LETTERS || !/\p{sc=Latin}/u.test(name);
+      const isLeft = names.has(name.toLowerCase()) && !written.has(month);
+      if (!isLeft && !(isLong && old?.includes(before + name + behind))) return [];
+      const place = { start: start - before.length, end: end + behind.length };
+      return [{ phrase: `${month}`, ...place, isInWords: true }];
+    });
+    return [...whole, ...others];
+  };
 }

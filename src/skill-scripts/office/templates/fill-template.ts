@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { distinct, listOf } from "../../../shared/values/index.ts";
+import { distinct, listOf, recordOf } from "../../../shared/values/index.ts";
 import { checked, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import {
   elementLike,
@@ -18,6 +18,7 @@ import { NewFormulas } from "../word/new-formulas.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { OTHERS_JOINT } from "../word/other-numbers.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
+import { placesToCheck } from "./changed-places.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
@@ -26,10 +27,12 @@ import { openMergeFields } from "./merge-fields.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { writeAsGiven } from "./phrases.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
 import { directionSet, keepAmountsOfRemarks, keepNumbers } from "./turned-text.ts";
+import { typedPlacesIn, typedPlacesOf } from "./typed-places.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
@@ -45,14 +48,16 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
   const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
-  const renewReferences = await watchReferences(template);
-  const parts = await textPartsOf(template);
-  const { choices, ...fields } = await openMergeFields(template, parts);
-  const isMarked = parts.some((part) => placesIn(part).length > 0);
-  openContentControls(parts);
   const data = call.wordsLeft
     ? await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]))
     : null;
+  const parts = await textPartsOf(template);
+  const keys = distinct((Array.isArray(data) ? data : [data ?? {}]).flatMap(Object.keys));
+  writeAsGiven(parts.flatMap(paragraphsIn), namesIn(data));
+  const renewReferences = await watchReferences(template);
+  const { choices, ...fields } = await openMergeFields(template, parts);
+  const isMarked = parts.some((part) => placesIn(part).length > 0);
+  openContentControls(parts);
   const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
   let places = listPlaces();
   const isForm = !places.length && !Array.isArray(data) && extension === ".docx";
@@ -73,7 +78,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   if (!data) {
     openBoxes(parts);
     const boxes = linesWithBoxes(parts);
-    const wording = isForm ? distinct(parts.flatMap(paragraphsIn).flatMap(inBrackets)) : [];
+    const wording = isForm ? typedPlacesIn(parts.flatMap(paragraphsIn)) : [];
     return {
       places: distinct(places),
       ...(wording.length && { wording }),
@@ -101,13 +106,16 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
       ...leftToWord,
     };
   }
-  if (!places.length)
+  const paragraphs = parts.flatMap(paragraphsIn);
+  const typed = isForm ? typedPlacesIn(paragraphs) : [];
+  if (!places.length && !(isForm && keys.some((key) => typedPlacesOf(key, paragraphs).length)))
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extension === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
   openBoxes(parts);
-  if (isForm)
-    replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", formulas });
+  const replaced = isForm
+    ? replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", formulas })
+    : [];
   const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles, formulas });
@@ -115,12 +123,15 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await formulas.put(parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);
+  const wordingLeft = typedPlacesIn(parts.flatMap(paragraphsIn)).filter((place) => typed.includes(place));
   await dropUnmarkedNotes(template);
   await keepAmountsOfRemarks(template, cells);
   await writeAsTyped(template, cells.map(textOfParagraph));
   return {
     ...(await writeOutput(output, await template.save())),
     filled,
+    ...toldOf(replaced),
+    ...(wordingLeft.length > 0 && { wordingLeft }),
     ...formulas.leftAsText,
     ...toCheck,
     ...unusedIn(data),
@@ -204,22 +215,38 @@ const greyRuns = (paragraph: Element) =>
     elementsIn(run, "color").some((colour) => isGrey(colour.getAttribute("w:val") ?? "")),
   );
 
-/** In a form, all that names no cell is a phrase of its other wording. */
+type Replaced = readonly (readonly [phrase: string, places: readonly string[]])[];
+
+const toldOf = (replaced: Replaced) =>
+  replaced.length > 0 && { replaced: { phrases: replaced.length, ...placesToCheck(replaced, 1) } };
+
+/**
+ * In a form, all that names no cell is a typed place, with its marks or without, or else a phrase of the other wording. Answers
+ * where these stood.
+ */
 function replaceWording(
   paragraphs: readonly Element[],
   record: Values,
   { cells, name, formulas }: { cells: readonly string[]; name: string; formulas: NewFormulas },
-): void {
-  const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
+): Replaced {
+  const phrases = Object.fromEntries(
+    Object.entries(record)
+      .filter(([key]) => !cells.includes(key))
+      .flatMap(([key, value]) => {
+        const typed = typedPlacesOf(key, paragraphs);
+        return (typed.length ? typed : [key]).map((phrase) => [phrase, value]);
+      }),
+  );
   // A label may be the name of the place beside it.
   const isInName = (place: string) => Object.keys(phrases).some((phrase) => `{{${place}}}`.includes(phrase));
   const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).some(isInName));
-  if (!Object.keys(phrases).length && cells.length) return;
+  if (!Object.keys(phrases).length && cells.length) return [];
   const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
   const changes = formulas.partFromAll(checked(phrases, changesSchema, name));
-  const { missing } = replacePhrases(wording, changes);
+  const { missing, places } = replacePhrases(wording, changes);
   for (const hint of hints) remove(...elementsIn(hint, "color"));
   if (missing.length) throw notFound(missing);
+  return [...places];
 }
 
 /**
@@ -247,13 +274,18 @@ async function fillForEach(
   const styles = await stylesIn(template);
   const isOneSection = elementsIn(text, "sectPr").length === 1;
   const [numbers, references] = [new Map<string, string>(), new Map<string, string>()];
+  const replaced = new Map<string, readonly string[]>();
   const [lines, otherNumbers, numberedLines] = [new Set<string>(), new Set<string>(), new Set<string>()];
   await repeatBody(template, records.length, async (copy, index) => {
     const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
-    else replaceWording(paragraphsIn(copy), record, { cells, name: `Record ${index + 1}`, formulas });
+    else {
+      const wording = { cells, name: `Record ${index + 1}`, formulas };
+      for (const [phrase, places] of replaceWording(paragraphsIn(copy), record, wording))
+        replaced.set(phrase, [...(replaced.get(phrase) ?? []), ...places]);
+    }
     fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, formulas, which });
     const toCheck = await renewReferences();
     for (const [was, now] of Object.entries({ ...toCheck.numbersChanged, ...toCheck.numbersToRenew }))
@@ -267,6 +299,7 @@ async function fillForEach(
   });
   if (isOneSection) await countPagesOfLetters(template, text);
   return {
+    ...toldOf([...replaced]),
     ...(lines.size + otherNumbers.size > 0 && { numbersChanged: Object.fromEntries(numbers) }),
     ...(numberedLines.size > 0 && { numberedLines: [...numberedLines].join("\n") }),
     ...(lines.size > 0 && { linesToCheck: [...lines] }),
@@ -275,14 +308,15 @@ async function fillForEach(
   };
 }
 
-/** Such as "[Name]", which the data names as it stands there. Sources have mere numbers. */
-const inBrackets = (paragraph: Element): string[] =>
-  textOfParagraph(paragraph).match(/\[[^[\]]*\p{L}[^[\]]*\]/gu) ?? [];
-
 const placesIn = (parent: Document | Element) =>
   paragraphsIn(parent).flatMap((paragraph) =>
     [...textOfParagraph(paragraph).matchAll(PLACE)].map(([, name = ""]) => name),
   );
+
+const namesIn = (data: unknown): string[] => {
+  if (Array.isArray(data)) return data.flatMap(namesIn);
+  return Object.entries(recordOf(data) ?? {}).flatMap(([name, value]) => [name, ...namesIn(value)]);
+};
 
 function valueAt(data: unknown, name: string): unknown {
   const member = (value: unknown, key: string) =>

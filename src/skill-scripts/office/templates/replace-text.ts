@@ -3,7 +3,6 @@ import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
-import { escapeRegExp } from "../../../shared/values/index.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import {
@@ -74,6 +73,7 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
+import { asRead, phrasePattern, SIGNS_OF_ORDER, writeAsGiven } from "./phrases.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { strikeFigures } from "./struck-figures.ts";
@@ -87,30 +87,6 @@ import { openWordsBesideCells } from "./words-beside-cells.ts";
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
 const BESIDE_TEXT =
   /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/(?:charts\/chart|diagrams\/(?:data|drawing))\d*)\.xml$/;
-
-/** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
-const ROOM = /(?<=\S)[ \u00a0\u202f\u3000]+(?=\S)/g;
-
-/** Nobody sees them, and they keep a number in order among Arabic words, with its sign and unit. */
-const SIGNS_OF_ORDER =
-  /[\u202b\u202c]|[\u200e\u200f]{1,2}(?=[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s])\u200e/gu;
-/** Within a phrase, whose escapes end in none. */
-const MAY_HAVE_SIGNS =
-  /(?<=[^\p{L}\p{N}\\]|\p{sc=Arabic}|\p{sc=Hebrew})(?=\\?[^\s\\\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s\\])(?=\s)/gu;
-/** Within a phrase, an Arabic quotation may begin or end that is set from the right. */
-const MARKS_WITHIN = /(?<=.)["«»„“”](?=.)/gsu;
-
-/** The second one keeps the hours of a slide on one line. */
-const HYPHENS = /[-\u2011]/g;
-
-const asRead = (text: string) => text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ").replace(HYPHENS, "-");
-
-export const phrasePattern = (phrase: string): string =>
-  escapeRegExp(phrase.replace(SIGNS_OF_ORDER, ""))
-    .replace(MAY_HAVE_SIGNS, "[\\u200e\\u200f]{0,2}")
-    .replace(MARKS_WITHIN, "[\\u202c\\u200e]{0,2}$&\\u202b?")
-    .replace(ROOM, "[ \\u00a0\\u202f\\u3000]+")
-    .replace(HYPHENS, "[-\\u2011]");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(
@@ -145,9 +121,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     );
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
+  const given = call.wordsLeft
+    ? await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema)
+    : null;
+  const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
+  asGiven((await textPartsOf(file)).flatMap(paragraphsIn));
   const looks = await numberLooks(file, await textPartsOf(file));
-  if (!call.wordsLeft) return { marked: looks.all() };
-  const given = await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema);
+  if (!given) return { marked: looks.all() };
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
   const formulas = new NewFormulas(canHaveNotes);
   const worded = formulas.partFromAll(given);
@@ -168,9 +148,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
   const nameLeft = isWord ? await watchOwners(file) : null;
-  const asGiven = { changes: phrases, places: new Map<string, string[]>(), named: new Set<Element>() };
-  const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : asGiven;
-  const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : asGiven;
+  const unparted = { changes: phrases, places: new Map<string, string[]>(), named: new Set<Element>() };
+  const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : unparted;
+  const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : unparted;
   const { changes, pages } = partPages(canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes);
   const struck = new Map([...ofParts.places, ...ofFigures.places]);
   const closeWords = await openWordsBesideCells(file);
@@ -184,7 +164,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const beside = author ? null : await openNamesAndNotes(file);
-  const all = [...paragraphs, ...new Set([...others.flatMap(paragraphsIn), ...(beside?.paragraphs ?? [])])];
+  const aside = [...new Set([...others.flatMap(paragraphsIn), ...(beside?.paragraphs ?? [])])];
+  asGiven(aside);
+  const all = [...paragraphs, ...aside];
   toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   const rows = rowsNamed(parts, changes);
@@ -193,7 +175,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     phrase.split(/[\t\n]/).filter(Boolean),
   );
   lines.sort((one, other) => other.length - one.length);
-  const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^");
+  const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^", "u");
   // An earlier version wrote signs into cells, and a formula would not find the new text with one.
   for (const cell of paragraphs)
     if (cell.localName !== "p" && anyLine.test(textOfParagraph(cell)))

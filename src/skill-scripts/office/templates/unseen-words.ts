@@ -9,7 +9,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { amountsInWordsTakenOut, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
-import { datesIn, datesTakenOut } from "./dates.ts";
+import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { nearest, textOfParagraph } from "./paragraphs.ts";
 import {
@@ -53,6 +53,8 @@ const IN_LONGER_WORDS = "perhaps within longer words";
 
 /** Whether these say the old figure, only a reader can tell. */
 const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
+
+const DATE_IN_WORDS = "perhaps the old date in words";
 
 const HAN = /^\p{sc=Han}/u;
 const SENTENCE_MARK = /[，。；]/;
@@ -114,7 +116,7 @@ export async function findLeft(
   const gone = new Set([...words.map(spelled).filter(Boolean), ...amountsInWordsTakenOut(reworded)]);
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
-  const goneDates = datesTakenOut([...Object.entries(changes), ...reworded]);
+  const findOldDates = finderOfOldDates([...Object.entries(changes), ...reworded]);
   const findGone = finderOf(gone);
   // "2026" stands rightly in a new text that has it.
   const kept = new Set(
@@ -154,11 +156,9 @@ export async function findLeft(
     const addOther = (one: Found) => {
       if (!left.some(({ start, end }) => start < one.end && one.start < end)) left.push(one);
     };
-    if (kind === "text" && goneDates.size)
-      for (const { days, start, end } of datesIn(text)) {
-        const day = days.find((one) => goneDates.has(one));
-        if (day) addOther({ phrase: day, start, end });
-      }
+    for (const { isInWords, ...one } of kind === "text" ? findOldDates(text) : [])
+      if (isInWords) add(DATE_IN_WORDS, one.phrase, placeOf(text, one.start, one.end));
+      else addOther(one);
     if (kind === "text" && goneAmounts.size)
       for (const amount of amountsIn(text))
         if (meaningsOf(text, amount).some((one) => goneAmounts.has(one)))

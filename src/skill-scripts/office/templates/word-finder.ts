@@ -1,5 +1,11 @@
 /* Finds names word by word, whatever stands between the words, and in each way in which their letters are written. */
-import { behindPreposition, forFinding, forSearch } from "../../../shared/values/index.ts";
+import {
+  behindPreposition,
+  forFinding,
+  forSearch,
+  usualLettersOf,
+  withUsualLetters,
+} from "../../../shared/values/index.ts";
 import { shortList } from "../short-list.ts";
 
 export interface Found {
@@ -18,7 +24,7 @@ const MOST_LETTERS_OF_PART = 60;
 const LEAST_LETTERS_WITHIN = 3;
 const MAX_LONGER_WORDS = 12;
 
-export const wordsOf = (text: string): string[] => text.toLowerCase().match(WORD) ?? [];
+export const wordsOf = (text: string): string[] => withUsualLetters(text).toLowerCase().match(WORD) ?? [];
 export const spelled = (text: string) => wordsOf(text).join(" ");
 export const isWithinWord = (text: string, at: number) => WITHIN_WORD.test(text.slice(at - 1, at + 1));
 
@@ -49,7 +55,8 @@ export function finderOf(phrases: Iterable<string>): Finder {
     if (asOne.length <= MOST_LETTERS_OF_PART) joined.set(asOne, words.join(" "));
   }
   for (const all of byFirst.values()) all.sort((one, other) => other.words.length - one.words.length);
-  return (text, hiding = "words") => {
+  return (stored, hiding = "words") => {
+    const { letters: text, placeOf } = usualLettersOf(stored);
     const words = Array.from(text.matchAll(WORD), ({ 0: word, index }) => ({
       ...{ word, start: index },
       letters: forFinding(word),
@@ -76,7 +83,7 @@ export function finderOf(phrases: Iterable<string>): Finder {
       for (const part of partsOf(word, isAddress ? "anywhere" : hiding, joined))
         found.push({ ...part, start: start + part.start, end: start + part.end });
     }
-    return found;
+    return found.map((one) => ({ ...one, ...placeOf(one) }));
   };
 }
 
@@ -133,7 +140,7 @@ export function longerWords(
   const found = new Map<string, number>();
   const seen = new Set<string>();
   for (const text of forms.size ? texts : [])
-    for (const word of text.normalize("NFKC").match(WORD) ?? []) {
+    for (const word of withUsualLetters(text.normalize("NFKC")).match(WORD) ?? []) {
       if (seen.has(word) || known.has(word.toLowerCase())) continue;
       seen.add(word);
       const more = lettersBeside(word, forms);

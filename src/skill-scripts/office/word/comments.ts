@@ -6,7 +6,7 @@ import { officeCommand, readJson, refusal, writeChanged } from "../office-call.t
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
-import { phrasePattern } from "../templates/replace-text.ts";
+import { phraseFinder } from "../templates/phrases.ts";
 import { dateInWord, runsAt } from "../templates/tracked-changes.ts";
 import { textIn } from "./clause-numbers.ts";
 import { fieldsIn } from "./fields.ts";
@@ -127,21 +127,17 @@ class Comments {
     // Word writes these anew, from the headings and captions.
     const lists = linesOfContents(fieldsIn(this.#text));
     const paragraphs = paragraphsIn(this.#text).filter((one) => !lists.has(one));
-    const places = paragraphs.flatMap((paragraph) => {
-      const words = linesOfParagraph(paragraph);
-      return Array.from(words.matchAll(new RegExp(phrasePattern(phrase), "g")), ({ 0: found, index }) => ({
-        paragraph,
-        index,
-        length: found.length,
-      }));
-    });
+    const find = phraseFinder([phrase]);
+    const places = paragraphs.flatMap((paragraph) =>
+      find(linesOfParagraph(paragraph)).map((place) => ({ paragraph, ...place })),
+    );
     const [place] = places;
     if (!place || places.length > 1)
       throw refusal(
         place ? "STANDS_MORE_THAN_ONCE" : "TEXT_NOT_FOUND",
         `Nothing was written. "${phrase}" stands ${places.length} times in the text. Name words of one paragraph that stand there once; deleted text takes no comment.`,
       );
-    const runs = runsAt(place.paragraph, place.index, place.length);
+    const runs = runsAt(place.paragraph, place.start, place.end - place.start);
     const [first, last] = [runs[0], runs.at(-1)];
     const number = this.#write(text, null);
     first?.parentNode?.insertBefore(this.#mark(first, "commentRangeStart", number), first);

@@ -1,0 +1,87 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer, Paragraph, TextRun } from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import type { officeCommand } from "../office-call.ts";
+import { OfficePackage } from "../office-package.ts";
+import { commentDocument } from "../word/comments.ts";
+import { fillTemplate } from "./fill-template.ts";
+import { paragraphsIn, textOfParagraph } from "./paragraphs.ts";
+import { replaceText } from "./replace-text.ts";
+
+/** "¦" cuts a line into runs. */
+async function desk(lines: readonly string[]) {
+  const cwd = scratchFolder();
+  const children = lines.map(
+    (line) => new Paragraph({ children: line.split("¦").map((text) => new TextRun(text)) }),
+  );
+  writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  return async (command: ReturnType<typeof officeCommand>, data: unknown, ...options: string[]) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(data));
+    const { stdout } = await runCommand(command, { cwd, args: ["a.docx", "c.json", "b.docx", ...options] });
+    const answer = JSON.parse(stdout);
+    if (answer.ok === false || answer.error) return { answer, text: [] };
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+    return { answer, text: paragraphsIn(await file.part("word/document.xml")).map(textOfParagraph) };
+  };
+}
+
+const apart = (text: string) => text.normalize("NFD");
+
+test.each([
+  ["accents as signs of their own", `${apart("Túñez")} signs. ${apart("Señor Tú¦ñez")} pays.`, "Túñez"],
+  ["a soft hyphen", "Outei\u00adral signs. Señor Outei¦\u00adral pays.", "Outeiral"],
+  ["joined letters", "Ste\ufb03 signs. Señor Ste\ufb03 pays.", "Steffi"],
+  [
+    "other blanks and hyphens",
+    "Ana\u2009Rey\u2010Gil signs. Señor Ana\u00a0Rey\u2011Gil pays.",
+    "Ana Rey-Gil",
+  ],
+  ["accents in the phrase alone", "Túñez signs. Señor Túñez pays.", apart("Túñez")],
+])("a name that reads the same is found, and the rest stays as it is stored: %s", async (_, line, name) => {
+  const beside = `${apart("Avería")} co\u00adche`;
+  const run = await desk([`${line} ${beside}.`, beside]);
+  for (const options of [[], ["--everywhere"], ["--track", "Bo"]]) {
+    const { answer, text } = await run(replaceText, { [name]: "XXX" }, ...options);
+    expect(answer).toMatchObject({ ok: true });
+    expect(answer).not.toHaveProperty("stillIn");
+    expect(text[0]?.normalize()).toContain("XXX signs. Señor XXX pays. ");
+    expect(text.map((one) => one.slice(-beside.length - 1))).toEqual([`${beside}.`, beside]);
+  }
+});
+
+test("part of a name that is taken out is told, and a comment finds its words, however they are stored", async () => {
+  const run = await desk([`Ana ${apart("Túñez")} signs.`, `Then ${apart("Tú")}\u00ad${apart("ñez")} pays.`]);
+  const { answer } = await run(replaceText, { "Ana Túñez": "XXX" });
+  expect(answer.stillIn).toEqual({ text: [expect.stringMatching(/^Then \[.*\] pays\.$/)] });
+  const { answer: commented } = await run(
+    commentDocument,
+    [{ on: "Túñez pays", text: "When?" }],
+    "--author",
+    "Bo",
+  );
+  expect(commented).toMatchObject({ ok: true });
+});
+
+test("a key without its marks means the places with these, and the answer shows where they stood", async () => {
+  const run = await desk([
+    "D. «NOMBRE», con DNI «DNI», hoy.",
+    "El Precio: [Precio] (Precio neto), _Precio_.",
+    "DNI [DNI]",
+  ]);
+  const { answer, text } = await run(fillTemplate, { NOMBRE: "Ana", DNI: "123", Precio: "5 €" });
+  expect(text).toEqual(["D. Ana, con DNI 123, hoy.", "El Precio: 5 € (Precio neto), 5 €.", "DNI 123"]);
+  expect(answer.replaced.changedIn).toMatchObject({
+    "«DNI»": ["DNI [«DNI»], hoy."],
+    "[DNI]": ["DNI [[DNI]]"],
+  });
+  expect(answer).not.toHaveProperty("wordingLeft");
+  const half = await run(fillTemplate, { "«NOMBRE»": "Ana" });
+  expect(half.answer.wordingLeft).toEqual(["«DNI»", "[Precio]", "[DNI]"]);
+});
+
+test("places are filled whose names are stored with other letters than the data has", async () => {
+  const run = await desk([apart("{{Número}} y {{casa.año}}")]);
+  expect((await run(fillTemplate, { Número: "7", casa: { año: "2026" } })).text).toEqual(["7 y 2026"]);
+});
