@@ -211,6 +211,49 @@ test("of many numbers those in running text are shown first, and the others can 
   expect(otherNumbers).toMatch(/\| 3\d more, 3\d of them in tables: search the text for .*3/);
 });
 
+const SALE = [
+  ...["1ª.- Objeto", "Se vende el barco."],
+  ...["2ª.- Precio y entrega", "El precio es de 5.000 €. La entrega es en mayo, en Cangas."],
+  ...["3ª.- Gastos de [Parte]", "Los de la entrega de la cláusula 2ª."],
+  ...["4ª.- Mora", "El retraso (cláusula segunda) cuesta 10 €. Ver la cláusula 3ª.", "5ª.- Fuero", "Cangas."],
+];
+const NAMING_SECOND = ["de la cláusula 2ª.", "retraso (cláusula segunda) cuesta 10 €."];
+
+test.each<[string, Record<string, string>, string[] | undefined, string[]]>([
+  [
+    "is parted",
+    {
+      "2ª.- Precio y entrega": "2ª.- Precio",
+      "5.000 €. La entrega": "5.000 €.\n3ª.- Entrega\nLa entrega",
+      ...{ "3ª.- Gastos": "4ª.- Gastos", "4ª.- Mora": "5ª.- Mora", "5ª.- Fuero": "6ª.- Fuero" },
+      "la cláusula 3ª": "la cláusula 4ª",
+    },
+    ["2ª.- Precio"],
+    NAMING_SECOND,
+  ],
+  [
+    "loses a sentence to another",
+    {
+      " La entrega es en mayo, en Cangas.": "",
+      "5ª.- Fuero": "5ª.- Fuero\nLa entrega es en mayo, en Cangas.",
+    },
+    ["2ª.- Precio y entrega"],
+    NAMING_SECOND,
+  ],
+  ["gets another heading", { "Gastos de": "Seguro de" }, ["3ª.- Seguro de [Parte]"], ["Ver la cláusula 3ª."]],
+  ["is reworded", { "es en mayo, en Cangas": "será en junio, en Vigo" }, undefined, []],
+  ["is filled", { "[Parte]": "Ana Rey Lago" }, undefined, []],
+])(
+  "what names a clause that %s is shown where it may mean another now",
+  async (_, changes, about, expected) => {
+    const { change } = await desk(SALE);
+    const answer = await change("a.docx b.docx", changes);
+    const { clausesAboutOther, linesToCheck = [], newLinesToCheck = [] } = answer;
+    expect(clausesAboutOther).toEqual(about);
+    expect([...linesToCheck, ...newLinesToCheck]).toEqual(expected);
+  },
+);
+
 test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {
   const { change } = await desk(["表1  BC700的粒径", "#BC300", "表2  河", "#BC500", "表3  海", "#a"]);
   const answer = await change("a.docx b.docx", { "[Table]\n表2  河": "" });
@@ -518,6 +561,21 @@ test("a row that was counted on after one had come is right, also where a number
   expect(await change("a.docx b.docx", renewed)).not.toHaveProperty("numberedLines");
 });
 
+test("no clause is missed where somebody has closed the gap", async () => {
+  const { change } = await desk([
+    "1ª.- Uso",
+    "2ª.- Renta",
+    "4ª.- Obras",
+    "Ninguna.",
+    "5ª.- Fuero",
+    "6ª.- Ley",
+  ]);
+  const gone = { "6ª.- Ley": "" };
+  const closed = { ...gone, "4ª": "3ª", "5ª": "4ª" };
+  expect((await change("a.docx b.docx", gone)).clausesNotCounted).toEqual([expect.stringContaining("no 3")]);
+  expect(await change("a.docx b.docx", closed)).not.toHaveProperty("clausesNotCounted");
+});
+
 const ROW = ["PRIMERA.- Uso", "SEGUNDA.- Renta", "IIII~ Aval", "CUARTA.- Obras", "QUINTA.- Fuero"];
 const MORE = { "SEGUNDA.- Renta": "SEGUNDA.- Seguro\nUno.\nTERCERA.- Renta" };
 
@@ -740,6 +798,15 @@ test.each([
     Array.from({ length: 7 }, (_, index) => `Пункт ${index + 1}.`),
     ["Согласно пункту шестому договора."],
     ["пункту шестому"],
+  ],
+  [
+    Array.from({ length: 7 }, (_, index) => `${index + 1}a.-`),
+    [
+      "La disposició 2a és clara.",
+      "Segons la disposició sisena i la disposició setena.",
+      "Tret de la vuitena.",
+    ],
+    ["disposició sisena", "disposició setena"],
   ],
 ])(
   "what may name a clause by a word that nobody can read is shown, with headings as %j",

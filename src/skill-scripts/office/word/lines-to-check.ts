@@ -131,6 +131,9 @@ const MOST_LISTED = 100;
 const MANY =
   'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
 
+/** Of a clause that its text goes on behind. */
+const LONGEST = 60;
+
 const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
 
 /** The numbers that fields show are right already, and whoever corrects the others should not meet them. */
@@ -185,6 +188,8 @@ export interface LinesToCheck {
   readonly clausesNotCounted?: readonly string[];
   /** Lines with their numbers, where nobody has counted on. */
   readonly numberedLines?: string;
+  /** Clauses whose number may stand for something else now, as they begin. */
+  readonly clausesAboutOther?: readonly string[];
   /** Articles of which a text may count the paragraphs. */
   readonly paragraphsChangedIn?: readonly string[];
   /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
@@ -239,6 +244,25 @@ function isRewritten(one: Renumbered): boolean {
   return [...rows.values()].some(({ isInOrder, isSame }) => isInOrder && !isSame);
 }
 
+/** The numbers of the clauses that are about something `other` now, as though only these had lost theirs. */
+function rowsOf(other: ReadonlySet<Element>, all: readonly Renumbered[]): Row[] {
+  const own = new Set<string>();
+  const without = all.map(({ before }) => ({
+    before,
+    now: new Map(
+      [...before].map(([one, clause]) => {
+        if (!other.has(one)) return [one, clause];
+        own.add(numbersOf(clause.label).at(-1) ?? "");
+        return [one, { ...clause, label: "" }];
+      }),
+    ),
+  }));
+  return rowsIn(without).map((row) => ({
+    ...row,
+    counts: new Set([...row.counts].filter((count) => own.has(count))),
+  }));
+}
+
 interface Numbers {
   readonly matches: readonly Match[];
   /** Whether somebody has written other ones there than before. */
@@ -249,7 +273,12 @@ interface Numbers {
 function reader(
   all: readonly Renumbered[],
   rows: readonly Row[],
-  { before, now, typed }: { before: State; now: State; typed: ClauseNumbers },
+  {
+    before,
+    now,
+    typed,
+    ofOther,
+  }: { before: State; now: State; typed: ClauseNumbers; ofOther: readonly Row[] },
 ): (paragraph: Element, line: Line) => Numbers {
   const isNaming = wordsForNames(now.texts.values());
   const [search, searchBefore] = [searchIn(now, rows, isNaming), searchIn(before, rows, isNaming)];
@@ -264,6 +293,12 @@ function reader(
       .filter(isNewAsTyped)
       .map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
   );
+  const namesOfOther = new Set(
+    ofOther.flatMap(({ word, chapter, counts }) =>
+      Array.from(counts, (count) => nameOf(word, [...chapter, count])),
+    ),
+  );
+  const isAboutOther = ({ names }: Match) => names.some((name) => namesOfOther.has(name));
   const renamed = new Map(
     thingsIn(all).map((one) => {
       const [was, due] = [numbersOf(one.was), numbersOf(one.now)];
@@ -318,7 +353,7 @@ function reader(
       was.length === are.length ? was[are.findIndex((one) => one.start === start)] : undefined;
     const isSame = (match: Match) => (formerOf(match)?.value ?? match.value) === match.value;
     if (isFresh && isRenewed(former, old, line)) {
-      const renewed = new Set(namedIn(old).map(({ start }) => start));
+      const renewed = new Set(namedIn(old).flatMap((match) => (isAboutOther(match) ? [] : match.start)));
       const isLeft = (match: Match) => isSame(match) && !renewed.has(formerOf(match)?.start ?? -1);
       return { matches: matches.filter(isLeft), isFresh };
     }
@@ -372,14 +407,18 @@ export function linesToCheck(
     names: areNamesFollowed,
     numbers: (one: Element) => areNamesFollowed(one) && !inWords.before.has(one),
   };
-  const { rows, ends, numberedLines } = numbersNotFollowed(before, now, columns, { followed, inWords });
+  const { rows, ends, numberedLines, otherContent, rowsOfOther } = numbersNotFollowed(before, now, columns, {
+    ...{ followed, inWords },
+  });
   const uncounted = {
     ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),
     ...(numberedLines && { numberedLines }),
   };
-  const sought = [...renumbered, ...rearranged, ...rows];
+  const ofOther = [...(otherContent.size ? rowsOf(otherContent, ofClauses) : []), ...rowsOfOther];
+  const renewed = [...renumbered, ...rearranged, ...rows];
+  const sought = [...renewed, ...ofOther];
   if (!sought.length) return uncounted;
-  const read = reader(all, sought, { before, now, typed });
+  const read = reader(all, sought, { before, now, typed, ofOther });
   const [likely, fresh, short] = [new Set<string>(), new Set<string>(), new Set<string>()];
   const others: OtherNumber[] = [];
   for (const [paragraph, line] of now.texts) {
@@ -412,16 +451,22 @@ export function linesToCheck(
       seen.push(own);
     }
     const isSeen = ({ start, end }: Label) => seen.some((one) => one.start <= start && end <= one.end);
-    for (const match of unsaid) if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
+    for (const match of renewed.length ? unsaid : [])
+      if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
   }
   const articles =
     likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...likely, ...fresh, ...short]);
   const ofWords = areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [];
-  const phrases = phrasesToCheck([...ofWords, ...rows], { before, now, inWords });
+  const phrases = phrasesToCheck([...ofWords, ...rows, ...ofOther], { before, now, inWords });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
+  const about =
+    named.size + phrases.length > 0
+      ? [...otherContent].map((one) => (now.texts.get(one)?.shown ?? "").trim().slice(0, LONGEST))
+      : [];
   return {
     ...uncounted,
+    ...(about.length > 0 && { clausesAboutOther: shortList(about) }),
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
     ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
     ...(inWordsAlone.length > 0 && { phrasesToCheck: shortList(inWordsAlone, MOST_LISTED) }),

@@ -9,6 +9,7 @@ import type { Clauses, CountedInWords } from "./headings-in-words.ts";
 import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
 import type { State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
+import { clausesWithOtherContent } from "./other-content.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const ABOUT =
@@ -182,9 +183,25 @@ function written(lines: readonly NumberedLine[], changed: ReadonlySet<Element>):
   return [ABOUT, ...shortList(words, MOST_LISTED, `${lines.length}`)].join(JOINT);
 }
 
+/** Where the text begins in all lines that are known to be numbered, and in those that count on. */
+function startsIn(
+  { texts, clauses }: State,
+  inWords: Clauses,
+  rows: Iterable<readonly NumberedLine[]>,
+): ReadonlyMap<Element, number> {
+  const known = [...clauses].map(([one, clause]) => {
+    const number = numberOf(texts.get(one)?.shown ?? "", clause, inWords.get(one));
+    return [one, number?.end ?? 0] as const;
+  });
+  return new Map([...[...rows].flat().map(({ paragraph, end }) => [paragraph, end] as const), ...known]);
+}
+
 export interface NotFollowed {
   /** The numbers that may have to change, which the text may name. */
   readonly rows: readonly Row[];
+  /** What numbered lines may be about something else now, and the numbers of those that nothing else follows. */
+  readonly otherContent: ReadonlySet<Element>;
+  readonly rowsOfOther: readonly Row[];
   /** Where the own numbers of the lines end. */
   readonly ends: ReadonlyMap<Element, number>;
   readonly numberedLines?: string;
@@ -241,7 +258,33 @@ export function numbersNotFollowed(
   const isRenumbered = ({ paragraph, numbers }: NumberedLine) =>
     (present.get(paragraph)?.numbers ?? numbers).join() !== numbers.join() ||
     inWords.counted.get(paragraph)?.label !== inWords.now.get(paragraph)?.label;
-  const changed = [...rowsIn(linesBefore)].flatMap(([id, old]) => {
+  const rowsBefore = rowsIn(linesBefore);
+  const counting = [...rowsBefore].filter(([id, old]) => countsOn(old) || countsOn(rows.get(id) ?? []));
+  const otherContent = clausesWithOtherContent(
+    {
+      state: before,
+      starts: startsIn(
+        before,
+        inWords.before,
+        counting.map(([, old]) => old),
+      ),
+    },
+    {
+      state: now,
+      starts: startsIn(
+        now,
+        inWords.now,
+        counting.map(([id]) => rows.get(id) ?? []),
+      ),
+    },
+  );
+  const rowsOfOther = counting.flatMap(([, old]) => {
+    const other = old.filter(
+      ({ paragraph }) => otherContent.has(paragraph) && !before.clauses.has(paragraph),
+    );
+    return other.length ? rowOf(old, other) : [];
+  });
+  const changed = [...rowsBefore].flatMap(([id, old]) => {
     const row = rows.get(id) ?? [];
     const known = old.filter(({ paragraph }) => followed.numbers(paragraph));
     const areCounted = old.some(({ paragraph }) => isCounted(paragraph));
@@ -263,6 +306,7 @@ export function numbersNotFollowed(
     .filter(({ column }) => beside.has(column))
     .sort((one, other) => one.column - other.column);
   return {
+    ...{ otherContent, rowsOfOther },
     rows: sought.map(({ old, behind }) => rowOf(old, behind)),
     ends: new Map(sought.flatMap(({ row }) => row.map(({ paragraph, end }) => [paragraph, end] as const))),
     ...(listed.length > 0 && {

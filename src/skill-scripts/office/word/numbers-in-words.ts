@@ -62,18 +62,15 @@ export const inFigures = (text: string): string =>
       ),
     );
 
-/** What contracts call their clauses. */
+/** What contracts call their clauses, without accents. */
 const CLAUSE =
-  "(?:[ck]l[aá]u[sz]|art[ií][ck]|artigo|sec[ct]|se[cç]+[aã]o|sezion|p[aá]rr?[aá](?:fo|gr)|apartad|e?stipul|pacto|ziff|abs(?:atz|chnitt)|(?:[وبفك]?ال|لل)?(?:بند|بنود|ماد[ةه]|مواد|فقر))";
-const BEGINS_AS_CLAUSE = new RegExp(`^${CLAUSE}`, "iu");
-const CLAUSE_NAMED = new RegExp(
-  String.raw`(?<!\p{L})${CLAUSE}[\p{L}\p{M}]*\.?\s+\p{N}|０[０-９]+\s+${CLAUSE}`,
-  "iu",
-);
+  "(?:[ck]lau[sz]|arti[ck]|artigo|sec[ct]|secao|sezion|parr?a(?:fo|gr)|apartad|e?stipul|pacto|ziff|abs(?:atz|chnitt)|(?:[وبفك]?ال|لل)?(?:بند|بنود|ماد[ةه]|مواد|فقر))";
+const BEGINS_AS_CLAUSE = new RegExp(`^${CLAUSE}`, "u");
+const CLAUSE_NAMED = new RegExp(String.raw`(?<!\p{L})${CLAUSE}\p{L}*\.?\s+\p{N}|０[０-９]+\s+${CLAUSE}`, "u");
 
-export const isClauseWord = (word: string): boolean => BEGINS_AS_CLAUSE.test(word);
+export const isClauseWord = (word: string): boolean => BEGINS_AS_CLAUSE.test(plain(word));
 /** Such as "clause 5". */
-export const namesClauses = (text: string): boolean => CLAUSE_NAMED.test(inFigures(text));
+export const namesClauses = (text: string): boolean => CLAUSE_NAMED.test(plain(inFigures(text)));
 
 /** Whether the number that a text `inFigures` begins with was a word. */
 export const isInWords = (text: string): boolean => text.startsWith("０");

@@ -43,16 +43,29 @@ interface Texts {
   readonly inWords: CountedInWords;
 }
 
+/** Words before a number that is written as lines begin, as in "la clàusula 2a" where one begins with "2a.-". */
+function wordsBeforeLabels(lines: readonly { readonly shown: string }[]): string[] {
+  const words = lines.map(({ shown }) => shown.match(WORD) ?? []);
+  const starts = new Set(words.flatMap(([first = ""]) => (/^\p{Nd}+\p{L}/u.test(first) ? first : [])));
+  return words.flatMap((line) =>
+    line.filter(
+      (word, place) =>
+        word.length > LONGEST_PREPOSITION && starts.has(line[place + 1] ?? "") && /^\p{L}/u.test(word),
+    ),
+  );
+}
+
 /** Whether a word stands where this text has its word for a clause. */
-function namingIn({ before, now }: Texts): (word: Word) => boolean {
+function namingIn({ before, now }: Texts, numbers: ReadonlySet<string>): (word: Word) => boolean {
   const labels = new Set([...before.clauses.values()].map(({ label }) => wordOf(label)).filter(Boolean));
   // "Octava" makes a clause of "condición octava".
   const lines = [...now.texts.values()].map((line) => ({ ...line, shown: inFigures(line.shown) }));
   const isNaming = wordsForNames(lines);
+  for (const noun of wordsBeforeLabels(lines)) labels.add(noun);
   return remembered(
     (text) =>
       isClauseWord(text) ||
-      (text.length > LONGEST_PREPOSITION && isNaming(text)) ||
+      (text.length > LONGEST_PREPOSITION && isNaming(text, numbers)) ||
       [...labels].some((label) => isSameWord(label, text)),
   );
 }
@@ -108,7 +121,7 @@ function phrasesIn({ shown, words }: Line, { isNoun, isCommon, isMoved }: Signs)
     let [end, hasUnread] = [noun, false];
     for (let place = noun + 1; place <= noun + MOST_BEHIND; place += 1) {
       const [word, next] = [at(place, place - 1), at(place + 1, place)];
-      if (!word) break;
+      if (!word || isNoun(word)) break;
       const isJoint = place > noun + 1 && word.text.length <= LONGEST_JOINT && !isNumber(word);
       if (isJoint && next && (isNumber(next) || isUnread(next))) continue;
       if (!isNumber(word) && !isUnread(word)) break;
@@ -146,7 +159,7 @@ export function phrasesToCheck(rows: readonly Row[], texts: Texts): string[] {
   );
   const lines = linesOf(texts);
   const signs: Signs = {
-    isNoun: namingIn(texts),
+    isNoun: namingIn(texts, new Set(rows.flatMap(({ all }) => [...all]))),
     isCommon: commonWords(lines.map(({ words }) => words)),
     isMoved: remembered((text) => unread.some((one) => isSameWord(one, text))),
   };

@@ -72,8 +72,14 @@ function linesLikeClauses(
   );
 }
 
+interface Gap {
+  readonly above: Element | undefined;
+  readonly below: Element;
+  readonly missing: number;
+}
+
 /** Clauses before which their row leaves out a number that no other clause has, as in "1, 2, 4, 5". */
-function clausesBehindGap(state: State): { above: Element | undefined; below: Element; missing: number }[] {
+function clausesBehindGap(state: State): Gap[] {
   const articles = articlesIn(state);
   const rows = new Map<string, { one: Element; number: number }[]>();
   const found = new Set<number>();
@@ -114,14 +120,20 @@ export function clausesNotCounted(before: State, now: State, looks: Looks, areMo
   const placeOf = (one: Element | undefined) => (one && places.get(one)) ?? -1;
   // One may only have got a number that can be read.
   const isRead = [...now.clauses.keys()].some((one) => before.texts.has(one) && !before.clauses.has(one));
+  const numberOf = (one: Element | undefined) =>
+    Number(numbersOf((one && now.clauses.get(one)?.label) ?? "").at(-1) ?? 0);
+  /** Somebody may have counted on from the one above. */
+  const isClosed = ({ above, below, missing }: Gap) =>
+    numberOf(below) <= missing && numberOf(below) === numberOf(above) + 1;
   const gaps = (isRead || gone.length ? [] : clausesBehindGap(before)).filter(
-    ({ above, below }) =>
-      isThere(now, below) &&
-      !present.some((one) => placeOf(above) < placeOf(one) && placeOf(one) < placeOf(below)),
+    (gap) =>
+      isThere(now, gap.below) &&
+      !isClosed(gap) &&
+      !present.some((one) => placeOf(gap.above) < placeOf(one) && placeOf(one) < placeOf(gap.below)),
   );
   return [
     ...gone.map((one) => `${lineOf(one, before)} (${TAKEN_OUT})`),
     ...present.map((one) => lineOf(one)),
-    ...gaps.map(({ below, missing }) => `no ${missing} was found above "${lineOf(below)}"`),
+    ...gaps.map(({ below }) => `no ${numberOf(below) - 1} was found above "${lineOf(below)}"`),
   ];
 }

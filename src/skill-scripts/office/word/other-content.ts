@@ -1,0 +1,76 @@
+/*
+ * A number that stays may lead elsewhere: where "2. Price and delivery" is "2. Price" now, the delivery of "clause 2" stands under
+ * another one. So what names such a clause is looked at as well.
+ */
+import type { Element } from "@xmldom/xmldom";
+import { articlesAround, type State } from "./numbers-in-lines.ts";
+import { inFigures } from "./numbers-in-words.ts";
+
+const SENTENCE_END = /[。！？；\n]|[.!?;:]["”»)\]]*\s+/u;
+/** Shorter ones, such as "None.", may stand in two clauses by chance. */
+const LEAST_WORDS = 4;
+/** Of its first words, so many are gone that a clause may be about something else. */
+const ANOTHER = 1 / 3;
+
+export interface Standing {
+  readonly state: State;
+  /** Where the text of each numbered line begins behind its number. */
+  readonly starts: ReadonlyMap<Element, number>;
+}
+
+interface Content {
+  /** The first words of each clause, which tell what it is about. */
+  readonly openings: ReadonlyMap<Element, readonly string[]>;
+  /** Each sentence with the clauses that have it: an item and its article. */
+  readonly owners: ReadonlyMap<string, ReadonlySet<Element>>;
+}
+
+/** "[Name]" and "{{price}}" are filled. */
+const IN_BRACKETS = /[\p{Ps}\p{Pi}<][^\p{Ps}\p{Pe}\p{Pf}>]*[\p{Pe}\p{Pf}>]/gu;
+const wordsIn = (text: string) => text.match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}]){2,}/gu) ?? [];
+/** Without numbers: whoever changes a sum or a term writes about the same thing. */
+const openingOf = (sentence = "") =>
+  wordsIn(inFigures(sentence.replace(IN_BRACKETS, " "))).map((word) => word.toLowerCase());
+
+function contentOf({ state, starts }: Standing): Content {
+  const articles = articlesAround(state);
+  const openings = new Map<Element, readonly string[]>();
+  const owners = new Map<string, Set<Element>>();
+  let clause: Element | undefined;
+  for (const [paragraph, { shown }] of state.texts) {
+    const start = starts.get(paragraph);
+    if (start !== undefined) clause = paragraph;
+    if (!clause) continue;
+    const sentences = shown
+      .slice(start)
+      .split(SENTENCE_END)
+      .filter((one) => wordsIn(one).length);
+    if (start !== undefined) openings.set(paragraph, openingOf(sentences[0]));
+    for (const sentence of sentences) {
+      if (wordsIn(sentence).length < LEAST_WORDS) continue;
+      const letters = sentence.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+      const around = owners.get(letters) ?? new Set();
+      owners.set(letters, around.add(clause).add(articles.get(clause) ?? clause));
+    }
+  }
+  return { openings, owners };
+}
+
+/** Clauses that have other first words now, or from which a sentence has gone to another one. */
+export function clausesWithOtherContent(before: Standing, now: Standing): ReadonlySet<Element> {
+  const [was, is] = [before, now].map(contentOf) as [Content, Content];
+  const isRenamed = ([clause, words]: readonly [Element, readonly string[]]) => {
+    const present = new Set(is.openings.get(clause) ?? words);
+    const gone = words.filter((word) => !present.has(word));
+    return gone.length > 0 && gone.length >= ANOTHER * words.length;
+  };
+  const left = [...was.owners].flatMap(([sentence, clauses]) => {
+    const present = is.owners.get(sentence) ?? new Set();
+    const hasMoved = [...present].some((one) => !clauses.has(one));
+    return hasMoved ? [...clauses].filter((one) => !present.has(one)) : [];
+  });
+  const renamed = [...was.openings].flatMap((one) => (isRenamed(one) ? one[0] : []));
+  // A translation has other words everywhere, and each clause is about the same thing.
+  const others = 2 * renamed.length > was.openings.size ? [] : renamed;
+  return new Set([...others, ...left].filter((one) => now.starts.has(one)));
+}
