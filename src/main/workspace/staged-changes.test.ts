@@ -138,6 +138,25 @@ it("says of what the user has staged since that it stays, and of what git holds 
   expect(staged()).toEqual(["M\tmine.ts", "M\tprice.ts"]);
 });
 
+it("leaves it to the user what they had deleted and renamed, when a stash that a turn has made brings it back", async () => {
+  const lines = "day 32\nnight 12\nhour 3\nminute 1\n";
+  put("moved.ts", lines);
+  git("commit", "-qam", "prices");
+  git("rm", "-q", "gone.ts");
+  git("mv", "moved.ts", "prices.ts");
+  put("prices.ts", lines.replace("12", "14"));
+  const before = git("status", "--porcelain");
+  await turn("t1", () => git("stash", "-q"));
+  await turn("t2", () => {
+    git("stash", "pop", "-q", "--index");
+    git("rm", "-q", "later.ts");
+  });
+  const open = changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
+  expect(open).toEqual(["later.ts"]);
+  expect(await reject()).toEqual([]);
+  expect(git("status", "--porcelain")).toBe(before);
+});
+
 it("takes back what a later turn has staged, and names what its command took along of the user's", async () => {
   put("mine.ts", "my key\n");
   await turn("t1", () => {
@@ -625,6 +644,53 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
   });
 
+  it("is told of several that they can be made anew, and what goes when that is done in another way", async () => {
+    const own = (text = "14\n") => {
+      for (const [name, title] of Object.entries({ "price.ts": "Raise the price", "later.ts": "Later" })) {
+        put(name, text);
+        git("add", name);
+        git("commit", "-qm", title);
+      }
+    };
+    put("mine.ts", "a good one\n");
+    git("add", "mine.ts");
+    put("mine.ts", "an experiment\n");
+    const before = git("status", "--porcelain");
+    await begin();
+    const told = await run(() => own());
+    expect(told).toContain('took in what the user had staged before: "mine.ts". ');
+    const [taken] = git("rev-parse", "HEAD").split("\n");
+    expect(await run(takeOut(told))).toBe("");
+    expect(await run(() => git("commit", "-qm", "Prices", "--", "price.ts", "later.ts"))).toBe("");
+    expect([committed(), git("status", "--porcelain")]).toEqual([["Prices", "later.ts", "price.ts"], before]);
+
+    // The next turn, after a restart, does it in its own way.
+    git("reset", "-q", "--soft", taken ?? "");
+    changes.close();
+    start();
+    await begin();
+    const ownAnew = (text?: string) => {
+      git("reset", "-q", "HEAD~2");
+      own(text);
+    };
+    const lost = await run(() => ownAnew(), "t2");
+    expect(lost).toContain('no longer staged as they had it, and is in no commit or stash: "mine.ts". ');
+    const [, command = ""] = /`(git restore .+?)`/.exec(lost) ?? [];
+    expect(await run(() => execFileSync("/bin/sh", ["-c", command], { cwd: folder }), "t2")).toBe("");
+    expect([git("show", ":mine.ts"), git("status", "--porcelain")]).toEqual(["a good one\n", before]);
+    // Also where one command does all of it.
+    const atOnce = () => {
+      own("15\n");
+      ownAnew("15\n");
+    };
+    expect(await run(atOnce, "t2")).toContain('in no commit or stash: "mine.ts". ');
+    // What the user takes back themselves is no loss.
+    git("add", "mine.ts");
+    expect(await run(() => own("16\n"), "t2")).toContain("took in");
+    git("reset", "-q", "HEAD~2");
+    expect(await run(() => own("17\n"), "t2")).toBe("");
+  });
+
   it("is told of the first commit, too", async () => {
     rmSync(at(".git"), { recursive: true });
     git("init", "-q", "-b", "main");
@@ -921,18 +987,22 @@ describe("what the user had staged and a command has unstaged", () => {
     expect(later).toBe("");
   });
 
-  it("is not told where it is staged again, or committed", async () => {
+  it("is not told where it is staged again, or committed as it was", async () => {
     const edit = () => {
       put("mine.ts", "half done\n\n\nend\nand more\n");
       git("add", "mine.ts");
     };
     expect((await run(stash, popWhole, edit)).slice(1)).toEqual(["", ""]);
-    const [told, later] = await run(
+    const [told = "", later] = await run(
       () => git("commit", "-qam", "All of it"),
       () => put("price.ts", "14\n"),
     );
     expect(told).toContain("took in what the user had staged");
-    expect([told?.includes("no longer staged"), later]).toEqual([false, ""]);
+    // The commit has what stood in the file, and not what they had staged of it.
+    expect(told).toContain('no longer staged as they had it, and is in no commit or stash: "tariff.ts". ');
+    const [, command = ""] = /`(git cat-file .+?)`/.exec(told) ?? [];
+    expect(execFileSync("/bin/sh", ["-c", command], { cwd: folder, encoding: "utf8" })).toBe("winter\n");
+    expect(later).toBe("");
   });
 
   it("is told again when it is lost once more after the way back from a stash of their own", async () => {

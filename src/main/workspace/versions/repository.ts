@@ -70,7 +70,8 @@ type Content = Buffer | null | undefined;
 export interface Brought {
   /**
    * It stands as the last commit has it, or as the two sides of a conflict that is to be resolved. "brought" where it went from
-   * one commit to the other without anybody's writing, as by a pull or on another branch, or git has it ready for the next one.
+   * one commit to the other without anybody's writing, as by a pull or on another branch, or git has it ready for the next one,
+   * or where it came or went as a stash has it that the turn has found.
    */
   readonly inGit?: "committed" | "conflict" | "brought";
   /** What may have come into it, each as others had found the file and left it. Of what was pulled, the last commit tells. */
@@ -383,6 +384,9 @@ export class RepositoryCopies {
       if (mayBeGits && (await one.hasGone(former, last))) return { one, inGit: "brought" };
       const next = merged.get(file) ?? last;
       if (next !== last && (await one.hasGone(former, next))) return { one, inGit: "brought" };
+      // No lines would tell whose such a change is.
+      for (const [from, to] of [autostashes, stashes].flatMap((changes) => changes.get(file) ?? []))
+        if (!(from && to) && (await one.hasGone(from, to))) return { one, inGit: "brought" };
       const present = one.read();
       const madeIn = (changes: ReadonlyMap<string, readonly Made[]>) =>
         places.flatMap((place) => changes.get(place) ?? []);
@@ -540,6 +544,13 @@ export class RepositoryCopies {
       last: made[0] ?? "",
       made: new Map(made.map((id) => [id, parents.get(id) ?? ""])),
     };
+  }
+
+  /** Whether a branch that goes back from one commit to the other leaves none but these. */
+  async hasOnly(made: Pick<Map<string, string>, "has">, { from, to }: { from: string; to: string }) {
+    if (!to) return false;
+    const left = await this.#run(this.#live, ["rev-list", "--max-count=200", from, `^${to}`, "--"]);
+    return left.split("\n").every((id) => !id || made.has(id));
   }
 
   /** Those of the commits that have changed some of these files, each with those. */
@@ -781,8 +792,8 @@ export class RepositoryCopies {
 
   async #reachedContents(): Promise<Map<string, Set<string>>> {
     const listed = ["log", "-g", "--no-show-signature", "--format=%H", "refs/stash", "--"];
-    const stashes = await this.#run(this.#live, listed).catch(() => "");
-    return this.#recentContents(["--tags", ...stashes.split("\n").filter(Boolean)]);
+    const stashes = (await this.#run(this.#live, listed).catch(() => "")).split("\n").filter(Boolean);
+    return this.#recentContents(["--tags", ...stashes, ...(await this.#autostashes())]);
   }
 
   /** Those of the files whose former content a commit or a stash has. */
@@ -799,6 +810,12 @@ export class RepositoryCopies {
       for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
     }
     return files.filter(({ before }) => held.has(before));
+  }
+
+  /** Whether branches, tags and stashes have all of these contents, and not only git's logs. */
+  async hasAll(ids: readonly string[]): Promise<boolean> {
+    const reached = ids.length > 0 ? idsIn(await this.#reachedContents()) : new Set();
+    return ids.every((id) => reached.has(id));
   }
 
   /**

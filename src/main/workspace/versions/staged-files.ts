@@ -121,6 +121,8 @@ const LOCK_STEP_MS = 50;
 /** Whether this was only announced (`git add -N`) no entry tells, and an empty file would be committed. */
 const ANNOUNCED = "announced";
 const COMPARE = ["diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "--relative"];
+const DROPPED = ["--objects", "--no-object-names", "--ignore-missing", "--max-count=200"];
+const KEPT = ["--not", "--branches", "--remotes", "--tags", "HEAD"];
 const SETTINGS = { "core.fsmonitor": "", "core.hooksPath": devNull, "safe.directory": "*" };
 
 /** What commands stage in the user's own repositories, so that it goes back with the files. */
@@ -225,8 +227,8 @@ export class StagedFiles {
   }
 
   /**
-   * After `note`: what others had staged when a command began, in the index or in the stashes that have `returned` since, and is
-   * not staged now. Not where a model was told of the file meanwhile.
+   * After `note`: what others had staged, and git kept as a command began: in the index, in the stashes that have `returned`
+   * since, or in a commit that no branch has any more. Not what is staged now, or of which a model was told meanwhile.
    */
   async findReplaced(
     { earlier, begun }: { readonly earlier: Indexes; readonly begun: number },
@@ -238,9 +240,7 @@ export class StagedFiles {
       if (!known || !now) return [];
       // A merge has staged what it needs for its commit.
       const inIndex = [...(known === now || known.open ? [] : known.staged)].flatMap(([file, state]) => {
-        const [mode = ""] = state.index.split(" ");
-        const ids = { staged: idIn(state.index), committed: idIn(state.head) };
-        return state.index === ANNOUNCED ? [] : [{ file, mode, ...ids }];
+        return state.index === ANNOUNCED ? [] : [{ file, ...formerly(state) }];
       });
       // Where the user has staged or committed something since, they have seen it.
       const untold = this.#untold.flatMap(({ one, index }) => {
@@ -249,12 +249,12 @@ export class StagedFiles {
           ? one
           : [];
       });
-      const replaced = [...untold, ...stagedIn(folder, returned.get(folder) ?? []), ...inIndex].filter(
-        (one) => {
-          const isTold = (this.#toldAt.get(one.file) ?? 0) > begun;
-          return !isTold && !holds(one.staged)(now.staged.get(one.file) ?? null);
-        },
-      );
+      const dropped = known.commit === now.commit ? [] : await this.#findDropped(folder, known.commit, all);
+      const inStashes = stagedIn(folder, returned.get(folder) ?? []);
+      const replaced = [...dropped, ...untold, ...inStashes, ...inIndex].filter((one) => {
+        const isTold = (this.#toldAt.get(one.file) ?? 0) > begun;
+        return !isTold && !holds(one.staged)(now.staged.get(one.file) ?? null);
+      });
       const others = replaced.filter(({ file, staged }) => !isOfCommand(all, file, staged));
       return [...new Map(others.map((one) => [one.file, one])).values()].map((one): FormerlyStaged => {
         const state = now.staged.get(one.file);
@@ -262,6 +262,27 @@ export class StagedFiles {
       });
     });
     return found.flat();
+  }
+
+  /** What others had staged last in each file, and only commits have that went with this one from all branches. */
+  async #findDropped(folder: string, commit: string, all: readonly Staging[]) {
+    if (!commit || all.length === 0) return [];
+    const { output } = await this.#run(folder, ["rev-list", ...DROPPED, commit, ...KEPT]);
+    const dropped = new Set(output.split("\n").filter(Boolean));
+    const stagings = new Map<string, Staging[]>();
+    for (const one of dropped.size > 0 ? all : []) {
+      const known = stagings.get(one.file);
+      if (known) known.push(one);
+      else stagings.set(one.file, [one]);
+    }
+    return [...stagings].flatMap(([file, own]) => {
+      const latest = own.findLast(({ before, isForOpen }) => {
+        const isStaged = before && before.index !== ANNOUNCED && !isForOpen;
+        return isStaged && !isOfCommand(own, file, idIn(before.index));
+      })?.before;
+      const isDropped = latest && dropped.has(idIn(latest.index)) && this.#repositoryOf(file) === folder;
+      return isDropped ? { file, ...formerly(latest) } : [];
+    });
   }
 
   /** Those of a repository's files that are staged now and were not when a command began. */
@@ -696,6 +717,11 @@ async function sinceItWas(
 const entryOf = (mode: string, id: string): string => (!id || /^0+$/.test(mode) ? "" : `${mode} ${id} 0`);
 
 const idIn = (entry: string): string => entry.split(" ")[1] ?? "";
+
+const formerly = ({ head, index }: Staged) => {
+  const [mode = "", staged = ""] = index.split(" ");
+  return { mode, staged, committed: idIn(head) };
+};
 
 const holds =
   (id: string) =>

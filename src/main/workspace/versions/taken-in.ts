@@ -40,6 +40,8 @@ export interface Displaced {
   /** The commit, and the same without that work; empty where there is none. */
   readonly last: string;
   readonly instead: string;
+  /** The commit to which the branch can go back, for the work to be committed anew; empty where another way is better. */
+  readonly parent: string;
   /** Where there are several, those that have brought it, the oldest first. */
   readonly parts: readonly { readonly id: string; readonly files: readonly string[] }[];
 }
@@ -184,9 +186,8 @@ export async function findUnstaged(
   repository: RepositoryCopies,
   replaced: readonly Asked<FormerlyStaged>[],
 ): Promise<ReadonlyMap<Asked<FormerlyStaged>, Buffer | null | undefined>> {
-  const texts = replaced.flatMap((one) => (one.staged ? { ...one, before: one.staged } : []));
   const unstaged = new Map<Asked<FormerlyStaged>, Buffer | null | undefined>();
-  if ((await repository.committedBefore(texts)).length === texts.length) return unstaged;
+  if (await repository.hasAll(replaced.flatMap(({ staged }) => staged || []))) return unstaged;
   const present = await repository.idsAt(replaced.map(({ file }) => `HEAD:${file}`));
   const ids = replaced.flatMap(({ staged, committed }) => [staged, committed]);
   const contents = new Map([
@@ -291,7 +292,7 @@ export function describeDisplaced(
   const aside = nameSome(others(stashed.aside));
   const { until } = stashed;
   const broughtBack = "and then bring it back with `git stash pop --index`";
-  const told = commits.map(({ folder, files, last, instead, parts }) => {
+  const told = commits.map(({ folder, files, last, instead, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const [staged, open] = [named(({ wasStaged }) => wasStaged), named(({ wasStaged }) => !wasStaged)];
@@ -303,14 +304,14 @@ export function describeDisplaced(
     const mixed = named(({ without }) => without === undefined);
     const git = folder ? `git -C ${wordInShell(folder)}` : "git";
     const unstaged = open
-      .filter((file) => !mixed.includes(file))
+      .filter((file) => !instead || !mixed.includes(file))
       .map((file) => wordInShell(path.posix.relative(folder, file)));
     const holding = parts.flatMap((part) => {
       const held = others(part.files);
       return held.length > 0 ? `${part.id.slice(0, NAMED_LETTERS)} has ${nameSome(held)}` : [];
     });
     const wayBack = [
-      `${git} update-ref HEAD ${instead} ${last}`,
+      `${git} update-ref HEAD ${instead || parent} ${last}`,
       ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
     ].join(" && ");
     return [
@@ -322,7 +323,14 @@ export function describeDisplaced(
               "stay as they are. A tag on it has to be set anew.",
           ]
         : []),
-      ...(instead ? [] : ["If not, and it is not pushed, commit your work anew without theirs."]),
+      ...(parent
+        ? [
+            `If not, and it is not pushed, run \`${wayBack}\`: that takes back what was committed, and leaves the files and what is ` +
+              `staged as they are. Then commit your own files by their names, as in \`${git} commit -m TEXT -- FILES\`, so that what ` +
+              "the user had staged stays staged.",
+          ]
+        : []),
+      ...(instead || parent ? [] : ["If not, and it is not pushed, commit your work anew without theirs."]),
       ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
         ? [`In ${nameSome(mixed)} their lines stand among others, and stay in the commit.`]

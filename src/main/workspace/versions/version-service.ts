@@ -632,11 +632,8 @@ export class WorkspaceVersionService {
         }
         const asked = { before, begun: baseline?.begun ?? before, revision, saved };
         const commits = await this.#findCommitted(workspace, asked);
-        const noteTold = (repositories: readonly Pick<Displaced | Unstaged, "files">[]) =>
-          workspace.staged.noteTold(repositories.flatMap(({ files }) => files.map(({ file }) => file)));
-        noteTold(commits);
         const unstaged = await this.#findUnstaged(workspace, command, returned);
-        noteTold(unstaged);
+        workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
         await workspace.staged.keepUntold([]);
         return { commits, unstaged, popped: await this.#findPopped(workspace, before, returned) };
       };
@@ -747,7 +744,8 @@ export class WorkspaceVersionService {
         );
         const instead =
           isOnly && contents.length > 0 ? await staged.commitWith(folder, last, new Map(contents)) : "";
-        found.push({ folder, files, last, instead, parts });
+        const isWayBack = !instead && (await repository.hasOnly(made, { from: last, to: parent }));
+        found.push({ folder, files, last, instead, parent: isWayBack ? parent : "", parts });
       }
       return [];
     });
