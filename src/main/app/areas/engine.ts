@@ -60,8 +60,11 @@ export interface EngineArea {
 }
 
 const log = getLogger("engine");
-/** The signed configuration decides the engine's tools: one that starts before it has come is not the first turn's. */
-const CONFIG_WAIT_MS = 1000;
+/**
+ * The signed configuration decides the engine's tools, so for one that starts before it has come the first turn starts another.
+ * A service that does not answer must not keep the engine from starting before that turn.
+ */
+const CONFIG_WAIT_MS = 5000;
 
 export function wireEngine(
   app: Application &
