@@ -4,6 +4,9 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { findPageTests } from "./src/renderer/base/testing/page-tests.ts";
 
+/** Each start of Node.js would read these, which takes it a third of its time. Tests connect to nothing but this machine. */
+delete process.env.NODE_EXTRA_CA_CERTS;
+
 const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
 const SOURCES = path.join(import.meta.dirname, "src");
 /** A module that one file replaces would stay replaced for the later files of its process. */

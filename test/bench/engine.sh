@@ -13,4 +13,6 @@ done
 case ${TOVIX_USER_ENVIRONMENT-} in
 '{"'*) export TOVIX_USER_ENVIRONMENT="{$own${TOVIX_USER_ENVIRONMENT#?}" ;;
 esac
+# Tests need none of the system's certificates, and each Node.js that the engine starts would read them first.
+case ${NODE_EXTRA_CA_CERTS-} in /etc/*) unset NODE_EXTRA_CA_CERTS ;; esac
 exec "${0%/*}/../../bundles/linux-x64/opencode/bin/opencode" "$@"
