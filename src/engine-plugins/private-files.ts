@@ -165,6 +165,11 @@ export function notesOnRenames(directory: string, result: LooseRecord): string[]
   return lists.length > 0 ? [PARTS_FOLDERS] : [];
 }
 
+export const writesPrivateList = (directory: string, args: unknown): boolean =>
+  targetPaths(args, directory).some(
+    (file) => path.resolve(directory, file) === path.join(directory, PASSED_OVER_LIST),
+  );
+
 /** As the engine shows what is in a folder. */
 const LISTED_FOLDER = /^<path>(.*)<\/path>\n<type>directory<\/type>\n/;
 

@@ -134,6 +134,24 @@ test("a private place is opened only by the user's leave", async () => {
     rmSync(path.join(workspace, name), { recursive: true });
 });
 
+test("who calls a list private hears which files say the same, and so does the model", async () => {
+  const at = (name: string) => path.join(workspace, name);
+  const files = {
+    "donors.csv": "Helen Marsh,4 Mill Lane,50\nBen Orr,9 High Street,20\n",
+    "thanks.txt": "Dear Helen Marsh, 4 Mill Lane: thank you!",
+    "rota.txt": "Monday: Helen Marsh, Ben Orr",
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+  const close = { filePath: at(".ignore"), content: "# private\ndonors.csv\n" };
+  gateway.reply([{ tool: "write", input: close }], "Is the letter private too?");
+  await app.say("Keep the donors private.");
+  await answeredWith("Is the letter private too?");
+  const told = expect.stringMatching(/any conversation can still read them: "thanks\.txt"\. /);
+  expect(toolAnswers()).toEqual([told]);
+  await newest().getByText("Can still be read, and says some of the same: thanks.txt.").waitFor();
+  for (const name of [".ignore", ...Object.keys(files)]) rmSync(at(name));
+});
+
 test("what earlier conversations said of something private is found nowhere in the application's data", async () => {
   const list = path.join(workspace, ".ignore");
   const { root, userData } = app.folders;

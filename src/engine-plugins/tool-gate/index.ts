@@ -22,6 +22,7 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   type WantedFile,
+  type WrittenList,
 } from "../../shared/engine-plugins/index.ts";
 import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { isFileWritingTool, readToolInput } from "../../shared/turn/index.ts";
@@ -43,6 +44,7 @@ import {
   missingPrivateFiles,
   notesOnRenames,
   refusalOfPrivate,
+  writesPrivateList,
 } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
@@ -316,6 +318,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const copy = copies.use(callID);
       // A model that takes no pages gets nothing else of them.
       if (copy.place) notes.push(noteOnCopy(copy));
+      if (isFileWritingTool(tool) && writesPrivateList(directory, args))
+        await failOpen(async () => {
+          const sessionId = liveConversation(conversationOf(sessionID));
+          const { message } = await askHost({ listedIn: directory, sessionId });
+          if (message) notes.push(message);
+        })();
       if (launch) {
         endCommand(callID);
         // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what
@@ -419,7 +427,7 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
 }
 
 async function askHost(
-  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | ReadExcerpt,
+  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | WrittenList | ReadExcerpt,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

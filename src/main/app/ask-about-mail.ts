@@ -1,6 +1,6 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
-import type { AnsweredMail, BlackenedFile, EarlierMail } from "../../shared/records/index.ts";
+import type { AnsweredMail, BlackenedFile, EarlierMail, OutdatedFile } from "../../shared/records/index.ts";
 import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/index.ts";
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import { firstNames } from "../../shared/values/index.ts";
@@ -63,6 +63,7 @@ export async function askAboutMail(
     namesakes,
     introducesStrangers,
     blackened,
+    outdated,
     unseen,
   }: {
     before: readonly EarlierMail[];
@@ -71,6 +72,7 @@ export async function askAboutMail(
     namesakes: string;
     introducesStrangers: boolean;
     blackened: readonly BlackenedFile[];
+    outdated: readonly OutdatedFile[];
     unseen: Awaited<ReturnType<typeof findUnseen>>;
   },
 ): Promise<boolean> {
@@ -79,6 +81,7 @@ export async function askAboutMail(
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...blackened.map((file) => `${sentenceOf("MAIL_BLACKENED", file)}\n`),
+    ...outdated.map((file) => `${sentenceOf("MAIL_FILE_OUTDATED", file)}\n`),
     ...unseen.map((file) => {
       const parts = file.unseen.map(({ code, params }) => sentenceOf(code, params)).join("; ");
       return `${sentenceOf("MAIL_FILE_HOLDS", { name: file.name, parts })}\n`;

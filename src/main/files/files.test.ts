@@ -30,6 +30,8 @@ import {
   emptyStagingFolder,
   FileStagingManager,
   findPrivatePlaces,
+  findToldOf,
+  findToldOfListed,
   followPrivatePlaces,
   forgetSentCopies,
   getDimensions,
@@ -819,6 +821,47 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect([closedTo("here", ...away), closedTo("elsewhere", ...away)]).toEqual([[], away]);
   forgetCopies((sessionId) => sessionId === "here");
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
+});
+
+it("names what was made of a list before that became private, and closes the drafts to others", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosedTo = (sessionId: string, name: string) =>
+    findPrivatePlaces(folder, sessionId).places.includes(realPathOf(at(name)));
+  for (const name of ["Letters", ".tovix-work"]) mkdirSync(at(name), { recursive: true });
+  const people = [
+    ["Lamine Badji", "12 rue des Lilas", "69003 Lyon", "yes"],
+    ["Awa Sow", "4 place Carnot", "69002 Lyon", "yes"],
+    ["王芳", "中山路18号", "杭州", "no"],
+  ] as const;
+  const account = "FR7630006000011234567890189";
+  const files = {
+    "Volunteers.csv": [["Name", "Street", "Town", "Paid"], ...people, ["Ours", account, "", ""]].join("\n"),
+    "Address list.txt": people.map(([name, street]) => `- ${name}: ${street}`).join("\n"),
+    "Letters/1.txt": "Mr Lamine Badji, 12, rue des Lilas\nDear Mr Badji, thank you.",
+    "Letters/2.txt": "致王芳女士，中山路18号。谢谢！",
+    "Rota.txt": people.map(([name]) => `${name}, yes`).join("\n"),
+    ...Object.fromEntries([1, 2, 3, 4].map((bill) => [`Bill ${bill}.txt`, `Pay ${bill}0 to ${account}`])),
+    ".tovix-work/people.md": people.map((cells) => `| ${cells.join(" | ")} |`).join("\n"),
+    ".tovix-work/rota.md": "Lamine Badji on Monday",
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+  await look(folder);
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\n");
+  const told = ["Address list.txt", "Letters/1.txt", "Letters/2.txt"];
+  expect([...(await findToldOfListed(folder, "here"))].sort()).toEqual(told);
+  const drafts = [".tovix-work/people.md", ".tovix-work/rota.md"];
+  expect(drafts.map((name) => [isClosedTo("here", name), isClosedTo("elsewhere", name)])).toEqual([
+    [false, true],
+    [false, false],
+  ]);
+
+  // The model has done what the user's words mean.
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
+  expect(await findToldOfListed(folder, "here")).toEqual(["Address list.txt"]);
+  const listed = takeListedPlaces(folder);
+  expect(listed).toEqual(["Volunteers.csv", "Letters"]);
+  expect(await findToldOf(folder, listed, "here")).toEqual(["Address list.txt"]);
 });
 
 it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {

@@ -13,7 +13,7 @@ import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.
 import { dropCopies, noteCopies, userDataPath, writtenCopies } from "../config/index.ts";
 import { findAtWork, GIVEN_FOLDER } from "./conversations-work.ts";
 import { readText } from "./phrases.ts";
-import { filesIn } from "./private-contents.ts";
+import { type FoundFile, filesIn } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 export interface ChangedFile {
@@ -58,11 +58,15 @@ export function givenTo(workspace: string, sessionId: string) {
 /** What is too long for an answer, of all conversations. */
 const OUTPUTS = [OPEN_DATA.engineOutput, OPEN_DATA.browserOutput, OPEN_DATA.offlineBrowserOutput];
 
+export function findWorkingFiles(workspace: string): Promise<FoundFile[]> {
+  const folders = [path.join(workspace, WORK_FOLDER), ...OUTPUTS.map((name) => userDataPath(name))];
+  return filesIn(folders.map(realPathOf), { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
+}
+
 export async function keepWorkingFiles(workspace: string, { sessionId, hasLeft }: GivenWork): Promise<void> {
   const { given, isClosed } = givenTo(workspace, sessionId);
   if (given.length === 0) return;
-  const folders = [path.join(workspace, WORK_FOLDER), ...OUTPUTS.map((name) => userDataPath(name))];
-  const found = await filesIn(folders.map(realPathOf), { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
+  const found = await findWorkingFiles(workspace);
   const left = found.filter(({ place, stats }) => !isClosed(place) && hasLeft(place, stats.ctimeMs));
   noteCopies(
     left.map(({ place }) => place),

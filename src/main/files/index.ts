@@ -1,6 +1,5 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { lookBesideJobs } from "./arrivals.ts";
-export { findBlackened } from "./blackened-copies.ts";
 export {
   askForWork,
   beforeMove,
@@ -19,6 +18,7 @@ export {
   withLiveFilePath,
   withOpenCopies,
 } from "./live-path.ts";
+export { findBlackened, findOutdated } from "./made-copies.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { PlaceWatch } from "./place-watch.ts";
@@ -26,6 +26,8 @@ export {
   closeAgain,
   closeCopiesElsewhere,
   type EndedWork,
+  findToldOf,
+  findToldOfListed,
   followPrivatePlaces,
   guardPrivatePlaces,
   lookForPrivateCopies,

@@ -296,6 +296,44 @@ export function isWrittenFrom(
 export const tellsFigures = (read: MarkedTexts, { figures }: Marks): boolean =>
   [...figures].filter((figure) => read.has(figure)).length * 2 > figures.size;
 
+/** By the first word of each. */
+type RowCells = ReadonlyMap<string, readonly { readonly row: number; readonly words: readonly string[] }[]>;
+
+/** Chinese puts no spaces between them. */
+const WORDS = /\p{sc=Han}|[\p{L}\p{M}\p{N}]+/gu;
+const wordsIn = (text: string): readonly string[] => text.normalize().toLowerCase().match(WORDS) ?? [];
+/** A small figure stands anywhere. */
+const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
+
+/** What only one row of a table has, as a name or an address. */
+export function cellsOfRows(text: string): RowCells {
+  const rows = text.split(ROW_END).slice(0, -1);
+  const all = rows.flatMap((cells, row) => cells.split("\t").map((cell) => ({ row, words: wordsIn(cell) })));
+  const counts = new Map<string, number>();
+  for (const { words } of all) counts.set(words.join(" "), (counts.get(words.join(" ")) ?? 0) + 1);
+  const found = new Map<string, (typeof all)[number][]>();
+  for (const cell of all) {
+    const [first = ""] = cell.words;
+    const said = cell.words.join(" ");
+    if (counts.get(said) === 1 && SAYS_ENOUGH.test(said))
+      found.set(first, [...(found.get(first) ?? []), cell]);
+  }
+  return found;
+}
+
+/** Whether a text says two things of one row, in whatever form: a letter has a name and an address, a list of those present the names alone. */
+export function tellsOfRow(text: string, cells: RowCells): boolean {
+  const words = cells.size > 0 ? wordsIn(text) : [];
+  const told = new Map<number, readonly string[]>();
+  for (const [at, word] of words.entries())
+    for (const { row, words: cell } of cells.get(word) ?? []) {
+      if (!cell.every((one, index) => words[at + index] === one)) continue;
+      if ((told.get(row) ?? cell) !== cell) return true;
+      told.set(row, cell);
+    }
+  return false;
+}
+
 export const numbersIn = (marks: string): Set<number> =>
   new Set(marks.split(" ").filter(Boolean).map(Number));
 

@@ -27,6 +27,7 @@ import {
   addKeptNews,
   isToldOf,
   keepNews,
+  newlyListed,
   type PrivateNews,
   takeNews,
   tellAlike,
@@ -36,6 +37,7 @@ import { findPrivatePlaces } from "./private-places.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing } from "./suspicion.ts";
+import { findTold } from "./told-elsewhere.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
 /** Of two at once, both would put it on the list. */
@@ -121,6 +123,29 @@ async function keepFromOthers(workspace: string, work: GivenWork): Promise<void>
     });
   } catch (error) {
     getLogger("files").warn("what %s has written was not looked at: %s", work.sessionId, errorMessage(error));
+  }
+}
+
+/**
+ * After the assistant has written a workspace's list: the user's open files that say some of what is newly on that. What the conversation
+ * and others have written of it in the work folder is closed.
+ */
+export async function findToldOfListed(workspace: string, sessionId: string): Promise<readonly string[]> {
+  await followPrivatePlaces(workspace);
+  return inOrder(false, () => findTold(workspace, newlyListed(workspace), sessionId));
+}
+
+/** The same as the turn ends, for what the user is told then. */
+export async function findToldOf(
+  workspace: string,
+  listed: readonly string[],
+  sessionId: string,
+): Promise<readonly string[]> {
+  try {
+    return await inOrder(false, () => findTold(workspace, listed, sessionId));
+  } catch (error) {
+    getLogger("files").warn("what tells of new private files was not looked for: %s", errorMessage(error));
+    return [];
   }
 }
 

@@ -94,9 +94,15 @@ function nameIn(folders: readonly string[], place: string): string {
   return path.relative(folder, place);
 }
 
-/** What is newly on the workspace's own list, by its names. Each is told once, and to nobody who works elsewhere. */
+/** What is newly on the workspace's own list, by its names. Nobody who works elsewhere is told. */
+export function newlyListed(workspace: string): readonly string[] {
+  const folder = realPathOf(workspace);
+  return [...listed].flatMap(([place, own]) => (own === folder ? path.relative(folder, place) : []));
+}
+
+/** The same, each once. */
 export function takeListedPlaces(workspace: string): readonly string[] {
-  const own = [...listed].filter(([, folder]) => folder === realPathOf(workspace));
-  for (const [place] of own) listed.delete(place);
-  return own.map(([place, folder]) => path.relative(folder, place));
+  const names = newlyListed(workspace);
+  for (const name of names) listed.delete(path.join(realPathOf(workspace), name));
+  return names;
 }

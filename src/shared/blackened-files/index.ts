@@ -1,8 +1,8 @@
 /*
- * Whoever blackens names in a copy may send the original by mistake. So the office programs note what they have made of which
- * file, and the question about a mail holds its files against that.
+ * Whoever blackens names in a copy may send the original by mistake, and whoever corrects a letter the PDF that was made of it before.
+ * So the office programs note what they have made of which file, and the question about a mail holds its files against that.
  */
-import { fieldsOf, parseJson, textOf, uniqueStrings } from "../values/index.ts";
+import { fieldsOf, listOf, parseJson, textOf } from "../values/index.ts";
 
 /** In the workspace's work folder. One line for each file made, in that order. */
 export const MAKINGS_LIST = "made/makings";
@@ -11,21 +11,31 @@ export const MAKINGS_LIST = "made/makings";
 export interface Making {
   readonly made: string;
   readonly from: readonly string[];
+  /** Where those stood, in the same order and as seen from the work folder: the whole workspace may move. */
+  readonly places?: readonly string[];
   /** The new file's name, when it has something black that can be read in those. */
   readonly blackened?: string;
 }
 
 export const makingLine = (making: Making): string => `${JSON.stringify(making)}\n`;
 
+export const makingsIn = (list: string): Making[] =>
+  list.split("\n").map((line) => {
+    const { made, from, places, blackened } = fieldsOf(parseJson(line));
+    return {
+      made: textOf(made),
+      from: listOf(from).map(textOf),
+      places: listOf(places).map(textOf),
+      blackened: textOf(blackened),
+    };
+  });
+
 /**
  * The name of the latest copy with something black that may be readable in this file, or "". It may come by way of others: a photo
  * is put into a PDF first, and a letter is printed once more to be sent.
  */
 export function blackenedCopyOf(digest: string, list: string): string {
-  const makings = list.split("\n").map((line): Making => {
-    const { made, from, blackened } = fieldsOf(parseJson(line));
-    return { made: textOf(made), from: uniqueStrings(from), blackened: textOf(blackened) };
-  });
+  const makings = makingsIn(list);
   const open = makings.filter(({ blackened }) => !blackened);
   // Two files with the same cover sheet have nothing else in common, so only what has one source is another form of that.
   const [forms, within] = [new Set([digest]), new Set([digest])];

@@ -85,6 +85,12 @@ export interface LeftPlaces {
   readonly leftIn: string;
 }
 
+/** The workspace whose list of private files the conversation has just written. */
+export interface WrittenList {
+  readonly listedIn: string;
+  readonly sessionId: string;
+}
+
 /** A private file that a conversation is to read. It gets a copy without a question if it knows already what the file holds. */
 export interface WantedFile {
   readonly directory: string;
@@ -134,6 +140,9 @@ export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 /** Begins the refusal of a call that nobody was asked about, since the system would not take what it sends. */
 export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
 
+/** Begins the refusal of a mail whose attached file is older than the one that it was made of. */
+export const FILE_OUTDATED = "Nothing was sent, and the user was not asked yet, since a file is out of date.";
+
 /** Part of each refusal of a call for what the user keeps private. */
 export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 
@@ -152,7 +161,7 @@ export function refusalText(message?: string): string {
  */
 export function refusalIn(
   error: string,
-): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "private" } | null {
+): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "outdated" | "private" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
   if ([ASKS_ONLY_ON_THEIR_WORD, OWN_DATA_CLOSED].some((words) => error.includes(words)))
     return { refused: true, userAnswer: "private" };
@@ -161,5 +170,6 @@ export function refusalIn(
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
   if (!isRefusal) return null;
   if (error.includes(USER_NOT_ASKED)) return { refused: true, userAnswer: "notAsked" };
+  if (error.includes(FILE_OUTDATED)) return { refused: true, userAnswer: "outdated" };
   return error.includes(NOBODY_AGREES_NOW) ? { refused: true, userAnswer: "none" } : { refused: true };
 }

@@ -56,6 +56,9 @@ export type AnsweredMail = {
 /** A file by its name, and the copy that has something black which may be readable in it. */
 export type BlackenedFile = { readonly name: string; readonly copy: string };
 
+/** A file by its name, and the one that it was made of, which was changed afterwards. */
+export type OutdatedFile = { readonly name: string; readonly source: string };
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -92,6 +95,7 @@ export type PermissionRequest = {
   readFromPicture?: { readonly to: string; readonly known: string };
   /** Of the files that a mail would send. */
   blackened?: readonly BlackenedFile[];
+  outdated?: readonly OutdatedFile[];
   /** Several of its recipients see each other's addresses, and nothing says that they know them. */
   introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */

@@ -73,9 +73,12 @@ const changesAround = (file: string): string => path.join(workFolderOf(file), "m
 /** `isBlackened` when something that can be read in the sources is black in the file. */
 export function noteSources(file: string, sources: readonly string[], isBlackened = false): void {
   const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));
-  const list = path.join(workFolderOf(file), MAKINGS_LIST);
+  const folder = workFolderOf(file);
+  const list = path.join(folder, MAKINGS_LIST);
   mkdirSync(path.dirname(list), { recursive: true });
-  appendFileSync(list, makingLine({ made, from, ...(isBlackened && { blackened: path.basename(file) }) }));
+  const places = sources.map((source) => path.relative(folder, source));
+  const blackened = isBlackened && { blackened: path.basename(file) };
+  appendFileSync(list, makingLine({ made, from, places, ...blackened }));
 }
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */

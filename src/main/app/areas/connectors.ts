@@ -4,7 +4,7 @@ import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { findUnseen } from "../../documents/index.ts";
-import { findBlackened } from "../../files/index.ts";
+import { findBlackened, findOutdated } from "../../files/index.ts";
 import {
   addressingOf,
   canBeSent,
@@ -65,6 +65,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
         introducesStrangers: readMails.introducesStrangers(account, message),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
+        outdated: await findOutdated(message.attachments.map((file) => file.path)),
         unseen: await findUnseen(
           message.attachments.map((file) => file.path),
           wordsOfMail({ ...message, to: spellCorrespondents(message.to) }, account.account),

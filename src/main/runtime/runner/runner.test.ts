@@ -419,6 +419,51 @@ describe("requests of the engine", () => {
     expect(cards.find(({ requestId }) => requestId === black)).not.toHaveProperty("blackened");
   });
 
+  it("tell the model that a PDF is older than its letter, and the user when it means that one", async () => {
+    const at = (name: string) => path.join(WORKSPACE, name);
+    const list = at(path.join(WORK_FOLDER, MAKINGS_LIST));
+    mkdirSync(path.dirname(list), { recursive: true });
+    const made = (name: string, source: string) =>
+      makingLine({ made: sha256Hex(name), from: [sha256Hex(source)], places: [`../${source}`] });
+    writeFileSync(
+      list,
+      made("part.pdf", "letter.docx") + made("whole.pdf", "part.pdf") + made("list.pdf", "list.docx"),
+    );
+    for (const name of ["part.pdf", "whole.pdf", "list.pdf", "list.docx"]) writeFileSync(at(name), name);
+    writeFileSync(at("letter.docx"), "letter.docx with the right name");
+    const { begin, draftsOf, later } = makeRunner();
+    const view = await begin("Send it to Li");
+    const send = (id: string, file: string) => {
+      const metadata = { to: "li@a.test", attachments: [{ path: at(file) }] };
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+    };
+    const cards = () =>
+      draftsOf("permission.requested").map(({ payload }) => {
+        const { requestId, outdated } = fieldsOf(payload);
+        return [requestId, outdated];
+      });
+    send("per_1", "whole.pdf");
+    const message = expect.stringContaining(
+      '"whole.pdf" was made before "letter.docx" was last changed. Make',
+    );
+    await later(() =>
+      expect(view.respondPermission.mock.calls).toEqual([
+        ["per_1", { reply: "reject", message }, expect.anything()],
+      ]),
+    );
+    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "outdated" });
+    expect(cards()).toEqual([]);
+    send("per_2", "whole.pdf");
+    await later(() => expect(cards()).toHaveLength(1));
+    send("per_3", "list.pdf");
+    await later(() => expect(cards()).toHaveLength(2));
+    expect(cards()).toEqual([
+      ["per_2", [{ name: "whole.pdf", source: "letter.docx" }]],
+      ["per_3", undefined],
+    ]);
+  });
+
   it("tell the model what a form does not take, and ask the user only about what it takes", async () => {
     dataFolderForTest();
     const lookAtForm = async (_tool: string, { qty }: Record<string, unknown>) => ({

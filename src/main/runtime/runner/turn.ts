@@ -136,6 +136,8 @@ export class Turn {
   readonly added = new AddedMessages();
   /** The calls whose cards the user has answered in words, with how their files stood then. */
   readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
+  /** The mails of which the model knows that a file of theirs is out of date. */
+  readonly toldOutdated = new Set<string>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
   sourceWatch: PlaceWatch | null = null;

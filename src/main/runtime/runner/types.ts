@@ -171,6 +171,7 @@ export interface PermissionSubject {
   readonly unknownTo?: string;
   readonly readFromPicture?: CardFacts["readFromPicture"];
   readonly blackened?: CardFacts["blackened"];
+  readonly outdated?: CardFacts["outdated"];
   /** How the files stood from which a mail was written. */
   readonly sources?: ReadonlyMap<string, string>;
 }
@@ -340,6 +341,7 @@ export type CardFacts = Pick<
   | "isAskedAgain"
   | "filesRenewed"
   | "blackened"
+  | "outdated"
   | "introducesStrangers"
   | "always"
   | "keptSkill"

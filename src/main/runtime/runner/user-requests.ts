@@ -1,14 +1,14 @@
 import path from "node:path";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
-import { NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
-import type { GrantScope } from "../../../shared/records/index.ts";
+import { FILE_OUTDATED, NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
+import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { fieldsOf, firstNames, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
-import { findBlackened } from "../../files/index.ts";
+import { findBlackened, findOutdated } from "../../files/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -175,6 +175,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(subject.blackened && { blackened: subject.blackened }),
+    ...(subject.outdated && { outdated: subject.outdated }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),
@@ -261,13 +262,19 @@ async function lookAndAsk(
 ): Promise<void> {
   const { turn } = run;
   if (SENDING_TOOLS.includes(subject.toolName)) {
-    const files = findBlackened(attachedFiles(subject.input), run.engine.cwd ?? "");
-    const [doubts, blackened, sources] = await Promise.all([
+    const files = attachedFiles(subject.input);
+    const [doubts, blackened, outdated, sources] = await Promise.all([
       doubtsAboutRecipients(run, subject),
-      files,
+      findBlackened(files, run.engine.cwd ?? ""),
+      findOutdated(files, run.engine.cwd ?? ""),
       sourcesOfMail(run),
     ]);
-    const found = { ...doubts, sources, ...(blackened.length > 0 && { blackened }) };
+    if (outdated.length > 0 && (await tellOutdated(run, effect, subject, outdated))) return;
+    const found = {
+      ...{ ...doubts, sources },
+      ...(blackened.length > 0 && { blackened }),
+      ...(outdated.length > 0 && { outdated }),
+    };
     if (turn.open) askPermission(run, effect, { ...subject, ...found });
     return;
   }
@@ -283,6 +290,28 @@ async function lookAndAsk(
   if (refusal && (await answerForTurn(run, request, { reply: "reject", message }))) return;
   if (turn.open) askPermission(run, effect, { ...subject, changes });
 }
+
+/** The model can make the file anew before the user has to read a card. False where it knows already, and means this one. */
+async function tellOutdated(
+  run: RunningTurn,
+  { requestId }: HostEffectOf<"permission">,
+  subject: PermissionSubject,
+  outdated: readonly OutdatedFile[],
+): Promise<boolean> {
+  const { toldOutdated, open } = run.turn;
+  const mark = markOf(subject);
+  if (!open || toldOutdated.has(mark)) return false;
+  toldOutdated.add(mark);
+  const files = outdated.map(
+    ({ name, source }) => `${quoted(name)} was made before ${quoted(source)} was last changed.`,
+  );
+  const message = `${FILE_OUTDATED} ${files.join(" ")} ${MAKE_ANEW}`;
+  return answerForTurn(run, { rawRequestId: requestId, subject }, { reply: "reject", message });
+}
+
+const quoted = (name: string) => JSON.stringify(name);
+const MAKE_ANEW =
+  "Make the file anew from what that says now, and send the new one. If the older one is meant, make the same call again: the user is then asked.";
 
 async function doubtsAboutRecipients(
   run: RunningTurn,

@@ -27,6 +27,7 @@ import {
   copyForConversation,
   copyIfKnown,
   findPrivatePlaces,
+  findToldOfListed,
   followPrivatePlaces,
   lookForPrivateCopies,
 } from "../../files/index.ts";
@@ -119,6 +120,10 @@ export async function openToolGate(
         followPrivatePlaces(body.leftIn).then(() => ""),
         response,
       );
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.listedIn === "string") {
+      void answerWith(findToldOfListed(body.listedIn, textOf(body.sessionId)).then(describeTold), response);
       return;
     }
     if (isPlainRecord(body) && typeof body.wantedFile === "string") {
@@ -293,6 +298,19 @@ export async function openToolGate(
       await close();
     },
   };
+}
+
+const MOST_TOLD = 50;
+
+/** For the model, which knows what the user has said. */
+function describeTold(names: readonly string[]): string {
+  if (names.length === 0) return "";
+  const shown = names.slice(0, MOST_TOLD).map((name) => JSON.stringify(name));
+  const more = names.length > MOST_TOLD ? `, and ${names.length - MOST_TOLD} more` : "";
+  return (
+    `[Tovix: other files say some of what is now private, and any conversation can still read them: ${shown.join(", ")}${more}. ` +
+    "Those that the user's words mean as well you add to the list now. About the others ask the user, since they may be meant for other people.]"
+  );
 }
 
 /** Empty for what the engine's `read` shows itself: texts, pictures and the pages of a PDF. */

@@ -126,6 +126,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         introducesStrangers: true,
         changedCard: "Lena",
         blackened: [{ name: "b.pdf", copy: "b-black.pdf" }],
+        outdated: [{ name: "b.pdf", source: "b.docx" }],
         isAskedAgain: true,
       },
     );
@@ -135,6 +136,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Thanks” went to wu@a.test",
     "An answer to the same email has already gone to hu@a.test",
     "Please check b.pdf: what is blacked out in b-black.pdf",
+    "b.pdf was made before b.docx was last changed",
     "None of the recipients",
     "Please check wu@a.test",
     "“Lena” speaks here by an earlier version of its card",

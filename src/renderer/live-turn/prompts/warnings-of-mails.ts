@@ -26,6 +26,7 @@ export const mayArriveTwice = ({ mailsBefore = [] }: PermissionRequest): boolean
 export function warningsOf(request: PermissionRequest): Warning[] {
   const {
     blackened = [],
+    outdated = [],
     mailAnswered,
     unknownTo,
     onlyNamed,
@@ -39,6 +40,10 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     ...blackened.map(({ name, copy }) => ({
       ...{ key: "code.MAIL_BLACKENED", isGrave: true },
       params: { name: tellNames([name]), copy: tellNames([copy]) },
+    })),
+    ...outdated.map(({ name, source }) => ({
+      key: "code.MAIL_FILE_OUTDATED",
+      params: { name: tellNames([name]), source: tellNames([source]) },
     })),
     ...(unknownTo ? [{ key: "permission.unknownTo", to: unknownTo, isGrave: isOthers }] : []),
     ...(isOthers && !unknownTo ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }] : []),

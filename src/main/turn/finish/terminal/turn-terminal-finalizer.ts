@@ -4,7 +4,7 @@ import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { firstNames } from "../../../../shared/values/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
-import { takeListedPlaces } from "../../../files/index.ts";
+import { findToldOf, takeListedPlaces } from "../../../files/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -153,7 +153,9 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     othersTools: toolsOfNeighbours(core, sessionId),
     baseline: () => state.workspaceVersionBaseline,
   });
-  const draft = draftAnswer(ending.type === "turn.completed" ? withListedPlaces(ending) : ending);
+  const folder = ending.type === "turn.completed" && workspaceFolderOf(core.services, sessionId);
+  const listed = folder ? takeListedPlaces(folder) : [];
+  const draft = draftAnswer(listed.length > 0 ? await withListedPlaces(ending, listed) : ending);
   const hasMadeDocument = draft.record.artifacts.some(({ kind, isMoved }) => kind === "file" && !isMoved);
   const check = whenToCheckAnswerOf(ending);
   if (check === "now" || (ending.type === "turn.completed" && hasMadeDocument))
@@ -166,12 +168,15 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
 }
 
 /** Whoever has just made something private would take all that they have of it for closed. */
-function withListedPlaces(ending: Ending): Ending {
-  const folder = workspaceFolderOf(ending.core.services, ending.sessionId);
-  const names = folder ? takeListedPlaces(folder) : [];
-  if (names.length === 0) return ending;
-  const note = { code: "NEWLY_PRIVATE", params: { names: firstNames(names) } };
-  return { ...ending, payload: { ...ending.payload, notes: [...(ending.payload.notes ?? []), note] } };
+async function withListedPlaces(ending: Ending, listed: readonly string[]): Promise<Ending> {
+  const folder = workspaceFolderOf(ending.core.services, ending.sessionId) ?? "";
+  const told = await findToldOf(folder, listed, ending.sessionId);
+  const notes = [
+    ...(ending.payload.notes ?? []),
+    { code: "NEWLY_PRIVATE", params: { names: firstNames(listed) } },
+    ...(told.length > 0 ? [{ code: "OTHERS_TELL_PRIVATE", params: { names: firstNames(told) } }] : []),
+  ];
+  return { ...ending, payload: { ...ending.payload, notes } };
 }
 
 /** The calls of the other conversations in the same folder. */

@@ -70,6 +70,7 @@ const MARKS: Readonly<Record<string, string>> = {
   unanswered: ban,
   answered: ban,
   notTaken: ban,
+  outdated: ban,
   private: shield,
   stopped: ban,
   notSent: ban,

@@ -38,6 +38,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   none: "unanswered",
   words: "answered",
   notAsked: "notTaken",
+  outdated: "outdated",
   private: "private",
 };
 
