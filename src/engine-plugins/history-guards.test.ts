@@ -15,6 +15,8 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { runCommand } from "../skill-scripts/base/testing/index.ts";
+import { makeWorkbook } from "../skill-scripts/office/sheets/make-workbook.ts";
+import { setCells } from "../skill-scripts/office/sheets/set-cells.ts";
 import { replaceText } from "../skill-scripts/office/templates/replace-text.ts";
 import { makeWordDocument } from "../skill-scripts/office/word/make-document.ts";
 import { AnswerEndPlugin } from "./answer-end/index.ts";
@@ -316,7 +318,7 @@ test("the model learns once, beside what it reads next, that a file has changed 
         const ids = { tool, sessionID, callID: `${parts.length}` };
         late = 0;
         await call("tool.execute.before", ids, { args });
-        if (tool === "bash") await call("shell.env", ids, {});
+        if (tool === "bash") await call("shell.env", ids, { env: {} });
         meanwhile();
         late = seconds * 1000;
         await call("tool.execute.after", { ...ids, args }, { output: "" });
@@ -487,7 +489,7 @@ test("what the user saved while the model thought is kept when a command writes 
     const ids = { tool: "bash", sessionID, callID: sessionID };
     const args = { command: "sort -o guests.csv guests.csv" };
     await call("tool.execute.before", ids, { args });
-    await call("shell.env", ids, {});
+    await call("shell.env", ids, { env: {} });
     command();
     return (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
   };
@@ -521,6 +523,40 @@ test("what the user saved while the model thought is kept when a command writes 
   expect(await run("own", ownWrite, overwrite)).toBe("");
 });
 
+test("a cell named by its place is not written while the model has not heard that rows have moved, but shown", async () => {
+  const folder = folderForTest();
+  mkdirSync(path.join(folder, ".tovix-work"));
+  const write = (name: string, content: object) =>
+    writeFileSync(path.join(folder, name), JSON.stringify(content));
+  const run = async (command: typeof setCells, line: string, env = {}) =>
+    JSON.parse((await runCommand(command, { cwd: folder, args: line.split(" "), env })).stdout);
+  const rows = [["3.04"], ["3.05"]];
+  write("w.json", { sheets: [{ name: "Rooms", columns: [{ header: "No" }, { header: "Remark" }], rows }] });
+  write("row.json", { "Rooms!A2": { insert: [["2.31"]] } });
+  write("remark.json", { "Rooms!B3": "shelves" });
+  expect(await run(makeWorkbook, "w.json rooms.xlsx")).toMatchObject({ ok: true });
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  let calls = 0;
+  const agentSets = async () => {
+    const ids = { tool: "bash", sessionID: "rooms", callID: `${++calls}` };
+    const args = { command: "node set_cells.cjs rooms.xlsx remark.json" };
+    const output = { env: {} };
+    await call("tool.execute.before", ids, { args });
+    await call("shell.env", ids, output);
+    const answer = await run(setCells, "rooms.xlsx remark.json", output.env);
+    await call("tool.execute.after", { ...ids, args }, { output: "" });
+    return answer;
+  };
+  expect(await agentSets()).toMatchObject({ ok: true });
+  await run(setCells, "rooms.xlsx row.json");
+  const refused = { ok: false, error: "CHANGED_SINCE_READ", rowsNow: { "Rooms!A3": "A: 3.04" } };
+  expect(await agentSets()).toMatchObject(refused);
+  // Somebody who saves again and again, but nothing of these rows, doesn't hold the work up.
+  write("other.json", { "Rooms!B9": "more" });
+  await run(setCells, "rooms.xlsx other.json");
+  expect(await agentSets()).toMatchObject({ ok: true });
+});
+
 test("a file outside of the workspace is kept as the user had it before a command writes over it", async () => {
   const file = path.join(folderForTest(), "letter.txt");
   writeFileSync(file, "Dear Mr Hobbs");
@@ -529,7 +565,7 @@ test("a file outside of the workspace is kept as the user had it before a comman
     const ids = { tool: "bash", sessionID: "outside", callID };
     const args = { command: `echo '${text}' > '${file}'` };
     await call("tool.execute.before", ids, { args });
-    await call("shell.env", ids, {});
+    await call("shell.env", ids, { env: {} });
     writeFileSync(file, text);
     told = (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
     return /is in "(.+?)"/.exec(told)?.[1];
@@ -560,7 +596,7 @@ test("a document that a script of the assistant has changed is made anew, and on
   const ids = { tool: "bash", sessionID: "own script", callID: "1" };
   const args = { command: "node .tovix-work/columns.cjs report.docx" };
   await call("tool.execute.before", ids, { args });
-  await call("shell.env", ids, {});
+  await call("shell.env", ids, { env: {} });
   appendFileSync(file, "columns");
   await call("tool.execute.after", { ...ids, args }, { output: "" });
   expect(await make()).toBe(true);

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import { UNSEEN_FILES_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
@@ -75,10 +76,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     await failOpen(keepLineEnds)(fieldsOf(args), directory);
   },
 
-  "shell.env": failOpen(async ({ sessionID, callID }) => {
+  "shell.env": failOpen(async ({ sessionID, callID }, { env }) => {
     if (isOff(SWITCH) || !sessionID || !callID) return;
     const call = { tool: COMMAND_TOOL, sessionID, callID };
-    await keepFiles(call, await callBegins(call, directory), directory);
+    const news = await keepFiles(call, await callBegins(call, directory), directory);
+    if (news.length > 0) env[UNSEEN_FILES_VARIABLE] = news.join(" ");
   }),
 
   "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {

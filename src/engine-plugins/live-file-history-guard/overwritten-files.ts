@@ -11,6 +11,7 @@ import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
 import { type CallIdentity, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
+import { digestOf } from "./live-file.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
@@ -27,16 +28,20 @@ const kept = new RecentlyUsed(32, () => new Map<string, KeptFile>());
 /** The files outside of the workspace as commands have left them, by engine session. */
 const made = new RecentlyUsed(128, () => new Map<string, string>());
 
-/** When a command begins that opens these files. */
-export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory: string): Promise<void> {
+/** When a command begins that opens these files. Answers the digests of those that are news to the model. */
+export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory: string): Promise<string[]> {
+  const news: string[] = [];
   for (const [file, live] of opened) {
     const isMade = made.use(call.sessionID).get(file) === live.content;
     const isNews = isUnseen(call.sessionID, file, live);
     const isAtStake = isNews || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    if (bytes) kept.use(call.callID).set(file, { bytes, isNews });
+    if (!bytes) continue;
+    kept.use(call.callID).set(file, { bytes, isNews });
+    if (isNews) news.push(digestOf(bytes));
   }
+  return news;
 }
 
 /** Commands name programs too, which mostly only the system may change. */
@@ -67,7 +72,7 @@ export async function tellOverwritten(
       result,
       isNews
         ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two, and put back what should not be lost.]`
+            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.]`
         : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`,
     );
   }

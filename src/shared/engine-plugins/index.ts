@@ -10,6 +10,7 @@ export * from "./identity.ts";
 export * from "./job-tools.ts";
 export * from "./private-places.ts";
 export * from "./shown-data.ts";
+export * from "./unseen-files.ts";
 
 /** Holds a value of its own for each engine process. Commands that inherit it are ended with that engine. */
 export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";

@@ -32,6 +32,15 @@ export function isFreeFor(file: string, conversation: string): boolean {
   return isFree;
 }
 
+/** Whether a conversation was shown the same of the file the last time. Else it is noted, for when it asks again. */
+export function isShownAgain(file: string, conversation: string, words: string): boolean {
+  const [note, mark] = [`${noteOf(file)}.shown`, markOf(`${conversation} ${words}`)];
+  if (existsSync(note) && readFileSync(note, "utf8") === mark) return true;
+  mkdirSync(path.dirname(note), { recursive: true });
+  writeFileSync(note, mark);
+  return false;
+}
+
 export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);
   mkdirSync(path.dirname(note), { recursive: true });

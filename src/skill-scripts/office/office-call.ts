@@ -233,7 +233,7 @@ export async function readJson<Value>(file: string, schema: z.ZodType<Value>): P
 }
 
 /** A file as it was read, before it or a copy of it was changed. */
-interface Former {
+export interface Former {
   readonly file: string;
   readonly content: Uint8Array;
 }

@@ -171,6 +171,21 @@ function readPlace(place: string, sheets: readonly string[]) {
 const noSuchCell = (place: string, sheets: readonly string[]) =>
   refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
 
+/** By sheet, the first and the last row of each place that is named, such as "KPI!A2:F5". */
+export function rowsNamed(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
+  const rows = new Map<string, Set<number>>();
+  for (const [place, given] of Object.entries(asked)) {
+    if (isNewSheet(given) || isCopy(given) || isRename(given)) continue;
+    const [from = "", to = from] = place.split(/:(?=[^!]*$)/);
+    const { sheet, digits } = readPlace(from, sheets);
+    if (!sheet || !digits) continue;
+    const [first, last] = [Number(digits), Number(readPlace(to, []).digits ?? digits)];
+    const ofSheet = rows.get(sheet) ?? new Set();
+    rows.set(sheet, ofSheet.add(first).add(Array.isArray(given) ? first + given.length - 1 : last));
+  }
+  return rows;
+}
+
 /** A list of rows begins at the named cell. */
 export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();

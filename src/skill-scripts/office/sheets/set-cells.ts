@@ -68,6 +68,7 @@ import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts } from "./row-heights.ts";
+import { refuseUnseenRows } from "./rows-seen.ts";
 import { withScalesAsText } from "./scales-as-text.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import {
@@ -101,6 +102,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
+  await refuseUnseenRows(call, { file: source, content }, workbook, parts, given);
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const done = removals.length
