@@ -490,6 +490,24 @@ test.each([
   expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
 });
 
+test("the user's own line is set off from a new table above it, and not where it has space already", async () => {
+  const { make, change, part } = desk({
+    "t.md": "Text.\n\nYours",
+    "new.md": "---\nafter: Text\nbefore: Yours\n---\n| A | B |\n|---|---|\n| 1 | 2 |",
+  });
+  await make("t.md t.docx");
+  const spaced = '<w:spacing w:before="60"/></w:pPr>';
+  await change("t.docx", "spaced.docx", (xml) => xml.replace(/<\/w:pPr>(?=(?:(?!<w:p>).)*Yours)/s, spaced));
+  for (const [form, space] of [
+    ["t.docx", "200"],
+    ["spaced.docx", "60"],
+  ]) {
+    expect(await make(`new.md made.docx --template ${form}`)).toMatchObject({ ok: true });
+    const line = (await part("made.docx", "word/document.xml")).split("<w:p>").at(-1);
+    expect(/w:before="(\d+)".*Yours/s.exec(line ?? "")?.[1]).toBe(space);
+  }
+});
+
 test("a letter with a picture takes the place of all text above the line that is named", async () => {
   const { make, lines } = desk({
     "t.md": "Old.\n\nOlder.\n\nEnd.",

@@ -70,6 +70,7 @@ import {
   looksLikeText,
   numberedStyles,
   setApart,
+  setBelowTable,
   setHeadingsLike,
   setNumberedLike,
   typeface,
@@ -336,6 +337,12 @@ export async function putInto(
   remove(...gone);
   const isSameDocument = Boolean(manuscript.after || manuscript.before);
   keepFields(document, { old: gone, fresh: fresh.filter(isInFile) }, isSameDocument);
+  const end = standing.at(-1);
+  const next = end?.localName === "tbl" && replaced.at(-1)?.localName !== "tbl" && beside(end, "nextSibling");
+  if (next && next.localName === "p" && textOf(next).trim()) {
+    const [, , number, mark] = captionIn(textOf(next)) ?? [];
+    if (!number && !mark) await setBelowTable(next, form);
+  }
   numberDrawings(document);
   await numberAsBefore(
     form,

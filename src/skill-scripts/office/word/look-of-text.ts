@@ -17,7 +17,7 @@ import {
   wear,
   wearFace,
 } from "./dressed-paragraphs.ts";
-import { twips } from "./styles.ts";
+import { BELOW_TABLE_POINTS, twips } from "./styles.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;
@@ -293,6 +293,25 @@ export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Ele
   return (paragraph) =>
     valOf(childOf(childOf(paragraph, "pPr"), "jc")) ||
     ofStyle(byId.get(styleOf(paragraph)) ?? usualStyle(styles));
+}
+
+/** A table has no space of its own below it, and lines of text mostly have none above them. */
+export async function setBelowTable(line: Element, form: OfficePackage): Promise<void> {
+  const styles = await form.part("word/styles.xml");
+  const spaceOf = (format: Element | undefined) => childOf(format, "spacing")?.getAttribute("w:before");
+  const ofStyle = (style: Element | undefined): string | null | undefined => {
+    if (!style) return spaceOf(elementsIn(styles, "pPrDefault").flatMap(childrenOf)[0]);
+    const above = valOf(childOf(style, "basedOn"));
+    return (
+      spaceOf(childOf(style, "pPr")) ??
+      ofStyle(elementsIn(styles, "style").find((one) => one.getAttribute("w:styleId") === above))
+    );
+  };
+  const own = elementsIn(styles, "style").find((one) => one.getAttribute("w:styleId") === styleOf(line));
+  if (Number(spaceOf(childOf(line, "pPr")) ?? ofStyle(own ?? usualStyle(styles)))) return;
+  const format =
+    childOf(line, "pPr") ?? (line.insertBefore(elementLike(line, "pPr"), line.firstChild) as Element);
+  spacingOf(format).setAttribute("w:before", String(twips(BELOW_TABLE_POINTS)));
 }
 
 /** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */

@@ -157,6 +157,26 @@ test("a question stands on the page of its figure", async () => {
   ]);
 });
 
+test.each([
+  { what: "words below their pictures", rows: "PWPWPW", kept: "P-P-P-" },
+  { what: "words above their pictures", rows: "WPWPWP", kept: "W-W-W-" },
+  { what: "pictures with words beside them", rows: "BBBB", kept: "----" },
+  { what: "words alone", rows: "WWWWW", kept: "WW-W-" },
+])("a table parts at the end of a page, but no picture from its words: $what", async ({ rows, kept }) => {
+  const cells: Record<string, string> = {
+    P: "![](a.svg) | ![](a.svg)",
+    W: "Door | Tile",
+    B: "![](a.svg) | Door",
+  };
+  const { file } = await paragraphsOf(
+    ["| | |", "|---|---|", ...Array.from(rows, (row) => `| ${cells[row]} |`)].join("\n"),
+  );
+  const made = elementsIn(await file.part("word/document.xml"), "tr").map((row, place) =>
+    elementsIn(row, "keepNext").some((each) => !each.getAttribute("w:val")) ? rows[place] : "-",
+  );
+  expect(made.join("")).toBe(kept);
+});
+
 test("the caption of a picture has raised digits and italics, and a reader's program its words alone", async () => {
   const { paragraphs } = await paragraphsOf("![Figure 1. CO<sub>2</sub> of *Carex*](a.svg)");
   const [picture, caption] = paragraphs as [Element, Element];

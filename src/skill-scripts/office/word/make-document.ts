@@ -92,6 +92,7 @@ import {
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
 import {
+  BELOW_TABLE_POINTS,
   CODE_FONT,
   INDENTED,
   lineOf,
@@ -398,7 +399,7 @@ function partsOf(
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
   const spacing = {
-    ...(isBelowTable && { before: twips(10) }),
+    ...(isBelowTable && { before: twips(BELOW_TABLE_POINTS) }),
     ...(aboveTables.has(block) && { after: twips(6) }),
   };
   const placing: IParagraphOptions = {
@@ -759,6 +760,22 @@ function holdsForeignTexts(cells: readonly string[], width: number): boolean {
   );
 }
 
+/** Tells the rows that stand on one page with the next one. */
+function rowsKeeper({ rows, hasHeader }: TableBlock): (row: number) => boolean {
+  const holdsPicture = rows.map((cells) => cells.flat().some(({ picture }) => picture));
+  const isOfPictures = rows.map((cells, row) => holdsPicture[row] && !plainText(cells.flat()).trim());
+  const first = hasHeader ? 1 : 0;
+  // Words above the first pictures name them, and so do those above each of the others.
+  const areNamedBelow = isOfPictures[first];
+  return (row) => {
+    if (row < first) return true;
+    if (isOfPictures[row]) return areNamedBelow === true && !holdsPicture[row + 1];
+    if (holdsPicture[row + 1]) return !areNamedBelow && isOfPictures[row + 1] === true && !holdsPicture[row];
+    // Neither the header nor the last row stands alone on a page, unless it is as large as a picture.
+    return !holdsPicture[row] && (row < 2 || row === rows.length - 2);
+  };
+}
+
 function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
   const { rows, hasHeader, columns, scale, padding } = table;
   const width = twips(textWidthOf(manuscript));
@@ -776,12 +793,12 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
     const side = directionOfColumn(direction, cells);
     return side === "rtl" && holdsForeignTexts(cells, roomOf(column)) ? "ltr" : side;
   });
+  const staysWithNext = rowsKeeper(table);
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
     const style = !isHeader || isWrittenIn ? "TableText" : hasAllLines ? "RuledHeader" : "TableHeader";
-    // Neither the header nor the last row stands alone on a page.
-    const keepNext = row === rows.length - 1 ? isKept : row < 2 || row === rows.length - 2;
+    const keepNext = row === rows.length - 1 ? isKept : staysWithNext(row);
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
       const spans = isHeader
