@@ -67,8 +67,8 @@ export function registerVersionChannels(context: VersionChannelContext): void {
             const answer = await versions.restore(folder, revision.trim(), file ?? "");
             if (answer.ok) {
               context.fileChanges.endRestored(folder, begun);
-              const { savedAt, inUse } = answer;
-              context.fileVerdicts.add({ kind: "restored", folder, files: file ? [file] : [], savedAt });
+              const { savedAt, inUse, files } = answer;
+              context.fileVerdicts.add({ kind: "restored", folder, files: [...files], savedAt });
               context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });
             }
             return answer;

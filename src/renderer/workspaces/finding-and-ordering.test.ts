@@ -141,7 +141,9 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
       leftOut: ["film.mp4"],
     });
     const others = Array.from({ length: 12 }, (_, index) => ({ ...latest, id: `local-4-${index}` }));
-    answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest, ...others] });
+    const lost = { id: "5f0a1b2c3d", timestamp: latest.timestamp, subject: "Content that was lost" };
+    const versions = [{ ...lost, files: ["shifts.xlsx"] }, latest, ...others];
+    answers.getProjectVersionHistory = () => ({ ok: true, versions });
     const files = [
       { path: "plan.md", kind: "modified" },
       { path: "later.md", kind: "deleted" },
@@ -157,6 +159,8 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await header("thesis").locator(".workspace-version-entry").click();
   await page.getByText(/\(4\): .a., .b., .c., …/).waitFor();
   await page.getByText(/\(1\): .film.mp4/).waitFor();
+  const [row] = await texts(".workspace-version-row-info");
+  expect(row).toMatch(/shifts\.xlsx[\s\S]+Before its content was lost · /);
   await page.locator(".workspace-version-compare").last().click();
   const file = page.getByRole("button", { name: "plan.md", exact: true });
   await file.waitFor();

@@ -73,6 +73,8 @@ export interface RestoredVersion {
   savedAt: number;
   /** The version that holds what was there before. */
   restorePoint: string;
+  /** What alone went back; none for the whole workspace. */
+  files: readonly string[];
   fileCount: number;
   /** What was left as it is, since another program has it open. */
   inUse: string[];

@@ -10,6 +10,8 @@ export interface WorkspaceVersion {
   reason?: string;
   /** What the user asked of the task that the version belongs to. */
   request?: string;
+  /** What something has cost the user since: only that goes back. */
+  files?: readonly string[];
   fileCount?: number;
   totalBytes?: number;
 }

@@ -77,15 +77,30 @@ const linesOfOffice = (file: string): Promise<string> =>
     const parts = [...archive.values()].filter(({ name }) => name.endsWith(".xml"));
     if (parts.reduce((sum, { declaredBytes }) => sum + declaredBytes, 0) > MOST_XML_BYTES)
       throw new RangeError("too long to compare");
+    const shared: string[] = [];
+    for (const part of parts.filter(isShared))
+      for await (const line of linesOfXml(part, [])) shared.push(line);
     const lines: string[] = [];
-    for (const part of parts) for await (const line of linesOfXml(part)) lines.push(line);
+    let length = 0;
+    for (const part of parts.filter((one) => !isShared(one)))
+      for await (const line of linesOfXml(part, shared)) {
+        length += line.length;
+        // A thousand cells may name the same long text.
+        if (length > MOST_XML_BYTES) throw new RangeError("too long to compare");
+        lines.push(line);
+      }
     return lines.join("\n");
   });
 
-/** Without the results of formulas, and the numbers by which cells name their texts: a program may leave them out. */
-async function* linesOfXml(part: ZipEntry): AsyncGenerator<string> {
+const isShared = ({ name }: ZipEntry): boolean => name.endsWith("/sharedStrings.xml");
+
+/**
+ * Without the results of formulas, which a program may leave out. Many cells only name a text that they share, by a number that
+ * each program gives anew: they have that text, or two that were exchanged would look as before.
+ */
+async function* linesOfXml(part: ZipEntry, shared: readonly string[]): AsyncGenerator<string> {
   const decoder = new TextDecoder();
-  const open: { text: string; isNamed: boolean }[] = [];
+  const open: { text: string; isResult: boolean; isNamed: boolean }[] = [];
   let rest = "";
   for await (const bytes of part.pieces()) {
     const xml = rest + decoder.decode(bytes, { stream: true });
@@ -97,12 +112,12 @@ async function* linesOfXml(part: ZipEntry): AsyncGenerator<string> {
       const line = open.at(-1);
       if (text !== undefined) {
         if (line) line.text += text;
-      } else if (name === "f" && line) line.isNamed = true;
+      } else if (name === "f" && line) line.isResult = true;
       else if (!LINES.has(name) || isEmpty) continue;
-      else if (!closes) open.push({ text: "", isNamed: /\bt=["']s["']/.test(attributes) });
+      else if (!closes) open.push({ text: "", isResult: false, isNamed: /\bt=["']s["']/.test(attributes) });
       else {
         const done = open.pop();
-        if (done && !done.isNamed) yield plain(done.text);
+        if (done && !done.isResult) yield done.isNamed ? (shared[Number(done.text)] ?? "") : plain(done.text);
       }
     }
   }

@@ -16,7 +16,7 @@ import {
   readTimes,
 } from "./file-modes.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
-import { readOwners } from "./past-contents.ts";
+import { readLost, readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import { blobsIn } from "./repository.ts";
 import {
@@ -50,6 +50,7 @@ const MESSAGES: Record<SaveReason, string> = {
   restored: "Restore workspace version",
 };
 
+const LOST = "Content that was lost";
 const STATUS = [
   "status",
   "--porcelain=v1",
@@ -331,14 +332,23 @@ export class WorkspaceGit implements VersionStore {
       "log",
       "-z",
       `--max-count=${limit}`,
-      "--format=%H %s",
+      "--format=%H %ct %s",
       "--ignore-missing",
       BESIDE,
       "--",
     ]);
     return records.map((record) => {
-      const [id = "", ...turnId] = record.split(" ");
-      return { id, turnId: turnId.join(" ") };
+      const [id = "", seconds, ...turnId] = record.split(" ");
+      return { id, timestamp: Number(seconds) * 1000, turnId: turnId.join(" ") };
+    });
+  }
+
+  async withLost(): Promise<WorkspaceVersion[]> {
+    const lost = await readLost(this);
+    if (lost.size === 0) return [];
+    return (await this.#besides(HISTORY_LIMIT)).flatMap(({ id, timestamp }) => {
+      const files = lost.get(id);
+      return files ? { id, timestamp, subject: LOST, files } : [];
     });
   }
 

@@ -2,6 +2,7 @@
 import { constants } from "node:fs";
 import { appendFile, readFile } from "node:fs/promises";
 import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
 import { mapFew, unlessMissing } from "./disk.ts";
 import type { VersionStore } from "./store.ts";
@@ -19,9 +20,10 @@ export interface PastContent {
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
- * what the user had saved while something ran that has written over it. "stashes": those that commands have made, by their ids.
+ * what the user had saved while something ran that has written over it. "stashes": those that commands have made, by their ids. "lost":
+ * what commands and jobs have cost, and no version of the history has.
  */
-type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes";
+type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -49,6 +51,18 @@ export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, 
     contents.set(file, [digest, ...(contents.get(file) ?? [])]);
   }
   return contents;
+}
+
+/** By the version that has them, the files that held what is lost. */
+export async function readLost(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
+  const lost = new Map<string, string[]>();
+  for (const record of await readPast(store, "lost")) {
+    const [version = "", , ...words] = record.split(" ");
+    // The records may have come with a stranger's folder.
+    if (/^[\da-f]{40,64}$/.test(version))
+      lost.set(version, distinct([...(lost.get(version) ?? []), words.join(" ")]));
+  }
+  return lost;
 }
 
 /** Adds them to the end, since a user may accept a thousand files one by one. Never throws: a loss is told all the same. */

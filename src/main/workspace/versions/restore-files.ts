@@ -22,18 +22,21 @@ const RESTORE_FOLDER = "version-restore";
 const log = getLogger("workspace-version");
 
 /**
- * What becomes what it was when a version is brought back, or with `file` only that one. What the user keeps private stays
+ * What becomes what it was when a version is brought back, or with `files` only these. What the user keeps private stays
  * so: the list of an earlier day would open what was added to it since. One that is gone closes what comes back with it.
  */
-export const goingBack = (entries: Comparison["entries"], file = ""): Comparison["entries"] =>
+export const goingBack = (
+  entries: Comparison["entries"],
+  files: readonly string[] = [],
+): Comparison["entries"] =>
   entries.filter(({ path: relative, kind }) =>
-    file
-      ? databaseOf(relative) === databaseOf(file)
+    files.length > 0
+      ? files.some((file) => databaseOf(relative) === databaseOf(file))
       : kind === "added" || path.posix.basename(relative) !== PASSED_OVER_LIST,
   );
 
 /**
- * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked
+ * Makes the workspace what the version is, or with `files` only these, then runs `conclude`. Whatever can be checked
  * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
  * failure up to the end of `conclude` is taken back by moves alone, also on a full disk. Files that a program has open for
  * writing are left as they are, and named `inUse`.
@@ -41,12 +44,16 @@ export const goingBack = (entries: Comparison["entries"], file = ""): Comparison
 export async function restoreFiles<Result>(
   root: string,
   store: VersionStore,
-  { id, restorePoint, file }: { readonly id: string; readonly restorePoint: string; readonly file: string },
+  {
+    id,
+    restorePoint,
+    files,
+  }: { readonly id: string; readonly restorePoint: string; readonly files: readonly string[] },
   conclude: (restored: Comparison & { readonly inUse: string[] }) => Promise<Result>,
 ): Promise<Result> {
   const compared = await store.compare(id);
   const { stored } = compared;
-  const wanted = goingBack(compared.entries, file);
+  const wanted = goingBack(compared.entries, files);
   await refuseLinks(root, wanted);
   const isInUse = await findFilesInUse(root);
   const realRoot = realPathOf(root);

@@ -209,8 +209,13 @@ export class SavedMeanwhile {
     return withDocumentTexts(async (asText) => {
       const lost = await mapFew(rewritten, async ({ file, absolute, before, states }) => {
         const found = before ?? stored.get(file)?.content;
-        const all = found ? [{ content: found, changedAt: 0 }, ...states] : [];
-        const index = await this.#findPassedOver(all, await contentOf(absolute), { since, asText });
+        const present = await contentOf(absolute);
+        // A program that writes a file anew leaves its beginning there for a while, or nothing at all.
+        const whole = states.filter(
+          ({ content }, at) => !isBeginning(content, states[at + 1]?.content ?? present),
+        );
+        const all = found ? [{ content: found, changedAt: 0 }, ...whole] : [];
+        const index = await this.#findPassedOver(all, present, { since, asText });
         const state = all[index];
         return state ? ([[file, state]] as const) : [];
       });
@@ -262,6 +267,9 @@ export class SavedMeanwhile {
     void eachInRounds([...watchers.values()], (watcher) => watcher.close());
   }
 }
+
+const isBeginning = (content: Buffer, next: Buffer | null): boolean =>
+  next?.subarray(0, content.length).equals(content) ?? false;
 
 /** To watch a thousand folders takes long enough for the page to wait. */
 const eachInRounds = <Item>(items: readonly Item[], work: (item: Item) => void): Promise<void> =>

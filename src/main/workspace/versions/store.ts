@@ -104,6 +104,8 @@ export interface VersionStore {
   saveBeside?(id: string, files: readonly string[], turnId: string, tree?: string): Promise<string>;
   /** The last of these. */
   savedBeside?(turnId: string): Promise<string | null>;
+  /** Of these versions, those that alone have what something has cost the user. The newest first. */
+  withLost?(): Promise<WorkspaceVersion[]>;
   filesOf(id: string): Promise<StoredFiles>;
   /** When the files of a version were last written, as far as that was kept. */
   writtenTimes(id: string): Promise<ReadonlyMap<string, number>>;

@@ -7,6 +7,7 @@ import type {
   VersionPreview,
   VersionStatus,
 } from "../../../shared/channels/index.ts";
+import { PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import type {
   SavedVersion,
   TerminalEventType,
@@ -416,17 +417,15 @@ export class WorkspaceVersionService {
       });
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
-      const describeEach = (files: readonly RewrittenFile[], loss: Parameters<typeof describeLoss>[1]) => {
-        const over = tellOnce(files, listing, workspace.listings);
-        return distinct(over.map((one) => one.version.id)).map((id) => {
-          const names = over.flatMap((one) => (one.version.id === id ? one.file : []));
+      const untoldOf = (files: readonly RewrittenFile[]) =>
+        tellOnce(files, listing, workspace.listings).map((one) => ({ ...one, version: one.version.id }));
+      const over = untoldOf(writtenOver);
+      const away = untoldOf(thrownAway);
+      const describeEach = (files: readonly PastContent[], loss: Parameters<typeof describeLoss>[1]) =>
+        distinct(files.map((one) => one.version)).map((id) => {
+          const names = files.flatMap((one) => (one.version === id ? one.file : []));
           return describeLoss({ ...kept, id }, loss, names);
         });
-      };
-      const describeOver = [
-        ...describeEach(writtenOver, turnId === undefined ? "writtenMeanwhile" : "writtenOver"),
-        ...describeEach(thrownAway, "thrownAway"),
-      ];
       const others = () => unversionedFiles(store, version.id);
       const ignored = await workspace.ignored
         .describeLossSince(since, others, (changed) =>
@@ -444,13 +443,15 @@ export class WorkspaceVersionService {
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
       await notePast(store, "passedOver", passedOver);
-      const describePassedOver = distinct(passedOver.map((one) => one.version)).map((id) => {
-        const files = passedOver.flatMap(({ version, file }) => (version === id ? file : []));
-        return describeLoss({ ...kept, id }, "passedOver", files);
-      });
-      return [describeLoss(kept, kind, lost), ...describeOver, ignored, ...describePassedOver]
-        .filter(Boolean)
-        .join("\n");
+      await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
+      const told = [
+        describeLoss(kept, kind, lost),
+        ...describeEach(over, turnId === undefined ? "writtenMeanwhile" : "writtenOver"),
+        ...describeEach(away, "thrownAway"),
+        ignored,
+        ...describeEach(passedOver, "passedOver"),
+      ];
+      return told.filter(Boolean).join("\n");
     });
   }
 
@@ -613,7 +614,9 @@ export class WorkspaceVersionService {
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
     const endTime = workspace.commandTimes.begin();
     const begun = Date.now();
-    const following = setTimeout(() => this.#followSaves(workspace, begun), MOMENT_MS).unref();
+    // Others may write until then, and their work is taken into what the turn's own changes are held against.
+    const found = foundNow(baseline);
+    const following = setTimeout(() => this.#followSaves(workspace, begun, found), MOMENT_MS).unref();
     return async ({ isStopped = false } = {}) => {
       clearTimeout(following);
       endTime();
@@ -779,22 +782,23 @@ export class WorkspaceVersionService {
   async saveBesideJobs(folder: string, areAtWork: () => boolean): Promise<void> {
     const workspace = this.#workspace(folder);
     workspace.saved.noteJobs(areAtWork);
-    await this.#followSaves(workspace, Date.now());
+    await this.#followSaves(workspace, Date.now(), foundNow([...workspace.turns.values()].at(-1)));
   }
 
-  /** Reads what has been saved in the folder's files since then, and goes on with that while something runs. Never throws. */
-  async #followSaves(workspace: Workspace, since: number): Promise<void> {
+  /**
+   * Reads what has been saved in the folder's files since then, when they stood as `found`, and goes on with that while something
+   * runs. Never throws.
+   */
+  async #followSaves(workspace: Workspace, since: number, found: ReturnType<typeof foundNow>): Promise<void> {
     const { root, saved } = workspace;
     const save = (...files: Parameters<NonNullable<VersionStore["saveBeside"]>>) =>
       this.#read(root, async (store) => void (await store.saveBeside?.(...files))).catch(without(undefined));
     const following = this.#read(root, async (store) => {
       const { newest } = workspace;
       if (!store.saveBeside || !newest || !saved.isNeeded()) return [];
-      const baseline = [...workspace.turns.values()].at(-1);
-      const id = baseline?.found.revisionId ?? newest.id;
+      const { id = newest.id, texts } = found;
       const { stored } = await filesIn(workspace, store, id);
       const { folders } = await listOnce(workspace, store, newest.id);
-      const texts = baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>();
       await saved.follow(root, { id, stored, folders, texts }, save);
       // One that the user has put back to that version meanwhile differs only from what the command has found.
       const touched = distinct([...(await store.touchedSince(id)), ...texts.keys()]);
@@ -1417,7 +1421,7 @@ export class WorkspaceVersionService {
     return this.#read(folder, async (store) => ({
       ok: true,
       mode: store.mode,
-      versions: await store.history(count),
+      versions: await listedVersions(store, count),
     }));
   }
 
@@ -1467,9 +1471,10 @@ export class WorkspaceVersionService {
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
       const { entries: different, truncated } = await store.compare(id);
-      const changes = goingBack(different);
+      const changes = goingBack(different, version.files);
       await refuseLinks(root, changes);
-      const lost = await (await this.#repositoryOf(root))?.lostSince(version.timestamp);
+      const repository = version.files ? null : await this.#repositoryOf(root);
+      const lost = await repository?.lostSince(version.timestamp);
       const entries = lost == null ? changes : [{ path: REPOSITORY, kind: "added" } as const, ...changes];
       const counts = { added: 0, modified: 0, deleted: 0 };
       for (const { kind } of entries) counts[kind] += 1;
@@ -1508,8 +1513,10 @@ export class WorkspaceVersionService {
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
       const restorePoint = (await store.save("restore", { restoring: id })).id;
-      const repository = file && file !== REPOSITORY ? null : await this.#repositoryOf(root);
-      return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored, inUse }) => {
+      const files = file ? [file] : (version.files ?? []);
+      const isPart = files.length > 0;
+      const repository = isPart && file !== REPOSITORY ? null : await this.#repositoryOf(root);
+      return restoreFiles(root, store, { id, restorePoint, files }, async ({ entries, stored, inUse }) => {
         const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
         await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
         workspace.newest = await store.save("restored", { restoring: id });
@@ -1520,13 +1527,12 @@ export class WorkspaceVersionService {
         if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
         const left = inUse.filter((one) => stored.has(one)).length;
-        const fileCount = file ? entries.length : stored.size - left + removed;
+        const fileCount = isPart ? entries.length : stored.size - left + removed;
         const restored = {
           ok: true,
           mode: store.mode,
           restorePoint,
-          fileCount,
-          inUse,
+          ...{ files, fileCount, inUse },
           savedAt: version.timestamp,
         } as const;
         if (store.mode === "local") return { ...restored, restoredRevision: made };
@@ -1635,6 +1641,11 @@ export class WorkspaceVersionService {
 /** What stood in the files that had changed since the turn began, as its command did. */
 const foundBy = (baseline: Pick<Baseline, "texts"> | undefined, since: number) =>
   baseline?.texts.findLast(({ at }) => at <= since)?.files;
+
+const foundNow = (baseline: Baseline | undefined) => ({
+  id: baseline?.found.revisionId ?? undefined,
+  texts: baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>(),
+});
 
 const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 
@@ -1765,8 +1776,34 @@ async function standingOf(store: VersionStore, root: string, most: number) {
   return { latest: null, unprotectedFiles, leftOut: [], truncated: false };
 }
 
+/** What no version of the history has is listed beside them, or the user would look there in vain. */
+async function listLost(
+  workspace: Workspace,
+  store: VersionStore,
+  lost: readonly PastContent[],
+): Promise<void> {
+  // "Versions" brings no list of private files back.
+  const own = lost.filter(({ file }) => path.posix.basename(file) !== PASSED_OVER_LIST);
+  const beside = await mapFew(distinct(own.map(({ version }) => version)), async (id) =>
+    (await filesIn(workspace, store, id)).inHistory === id ? [] : id,
+  );
+  await notePast(
+    store,
+    "lost",
+    own.filter(({ version }) => beside.includes(version)),
+  );
+}
+
+/** So many of the history, and as far back what has been lost. Newest first. */
+async function listedVersions(store: VersionStore, limit: number): Promise<WorkspaceVersion[]> {
+  const [versions, lost] = [await store.history(limit), (await store.withLost?.()) ?? []];
+  const since = versions.length < limit ? 0 : (versions.at(-1)?.timestamp ?? 0);
+  const all = [...versions, ...lost.filter(({ timestamp }) => timestamp >= since)];
+  return all.toSorted((one, other) => other.timestamp - one.timestamp);
+}
+
 /** Only what is listed can be brought back. A commit may be named by the beginning of its id. */
 async function findVersion(store: VersionStore, revision: string): Promise<WorkspaceVersion | undefined> {
   const fits = (id: string) => (store.mode === "git" ? id.startsWith(revision) : id === revision);
-  return (await store.history(HISTORY_LIMIT)).find(({ id }) => fits(id));
+  return (await listedVersions(store, HISTORY_LIMIT)).find(({ id }) => fits(id));
 }

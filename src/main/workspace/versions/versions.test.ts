@@ -817,18 +817,23 @@ describe("git: whatever a command does, the model learns of the user's text that
   });
 });
 
+const zip = (parts: Record<string, string>) =>
+  Object.entries(parts)
+    .reduce((archive, [name, text]) => archive.file(name, text), new JSZip())
+    .generateAsync({ type: "nodebuffer" });
+
+/** The cells name their texts by numbers, as most programs have it. Two that are exchanged leave the texts as they are. */
+function workbook(texts: readonly string[], cells = ""): Promise<Buffer> {
+  const shared = [...new Set(texts)].toSorted();
+  const named = texts.map((text) => `<x:c t="s"><x:v>${shared.indexOf(text)}</x:v></x:c>`);
+  return zip({
+    "[Content_Types].xml": "<Types/>",
+    "xl/worksheets/sheet1.xml": `<x:row>${named.join("")}${cells}</x:row>`,
+    "xl/sharedStrings.xml": `<sst>${shared.map((text) => `<si><t>${text}</t></si>`).join("")}</sst>`,
+  });
+}
+
 test("git: of a document or picture the model learns when its content has gone, and of no edit", async () => {
-  const zip = (parts: Record<string, string>) =>
-    Object.entries(parts)
-      .reduce((archive, [name, text]) => archive.file(name, text), new JSZip())
-      .generateAsync({ type: "nodebuffer" });
-  /** The cells name their texts by numbers, as most programs have it. */
-  const workbook = (texts: readonly string[], cells = "") =>
-    zip({
-      "[Content_Types].xml": "<Types/>",
-      "xl/sharedStrings.xml": `<sst>${texts.map((text) => `<si><t>${text}</t></si>`).join("")}</sst>`,
-      "xl/worksheets/sheet1.xml": `<x:row>${texts.map((_, at) => `<x:c t="s"><x:v>${at}</x:v></x:c>`).join("")}${cells}</x:row>`,
-    });
   const letter = (text: string) =>
     zip({
       mimetype: "application/vnd.oasis.opendocument.text",
@@ -930,15 +935,11 @@ test("git: what the user saves while a background job runs is kept, and told whe
 });
 
 test("git: what is saved while a command runs is kept, and told where the command writes without having seen it", async () => {
-  const workbook = (rows: readonly string[]) =>
-    new JSZip()
-      .file("[Content_Types].xml", "<Types/>")
-      .file("xl/sharedStrings.xml", `<sst>${rows.map((row) => `<si><t>${row}</t></si>`).join("")}</sst>`)
-      .generateAsync({ type: "nodebuffer" });
   const notes = "# Quay\n- AB: ask the ferry office\n- CD: paint the ferry office\n";
   const renamed = notes.replaceAll("ferry", "harbour");
   const code = "if (n > 50) find('quay')\n";
   const shifts = ["Weber, night", "Beck, early"];
+  const roster = ["Weber", "night", "Beck", "early", "Ünal", "late", "Kaya", "off"];
   const again = "# Quay\n- the ferry office\n- the crane\n";
   /** As the command finds each file, as somebody saves it meanwhile, and what the command then makes of it. */
   const cases: Record<
@@ -960,6 +961,12 @@ test("git: what is saved while a command runs is kept, and told where the comman
       await workbook(shifts),
       await workbook([...shifts, "Ünal, late"]),
       await workbook(["Weber, day", "Beck, early"]),
+    ],
+    // Each has exchanged the shifts of two.
+    "roster.xlsx": [
+      await workbook(roster),
+      await workbook(roster.with(1, "early").with(3, "night")),
+      await workbook(roster.with(5, "off").with(7, "late")),
     ],
     // The command goes on from that, be it the user's or its own.
     "seen.md": [notes, `${notes}- EF: Sunday ferry\n`, `${renamed}- EF: Sunday harbour\n`],
@@ -990,16 +997,17 @@ test("git: what is saved while a command runs is kept, and told where the comman
   await pause(20);
   for (const [name, [, saved]] of entries) write(name, saved);
   await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
+  // It takes a while to write this one, which is empty until then.
+  reading.mockClear();
+  write("roster.xlsx", "");
+  await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
   for (const [name, [, , written]] of entries) write(name, written);
   const telling = service.describeLossSince(root, since, new Set(), "t");
   await end();
   const told = await telling;
   const [, named = ""] = /had been saved there since: (.+?)\. /.exec(told) ?? [];
-  expect(named.split(", ").toSorted()).toEqual(
-    ["again.md", "both.md", "deleted.md", "lost.md", "sign.js", "staff.xlsx", "word.md"].map(
-      (name) => `"${name}"`,
-    ),
-  );
+  const lost = "again.md both.md deleted.md lost.md roster.xlsx sign.js staff.xlsx word.md".split(" ");
+  expect(named.split(", ").toSorted()).toEqual(lost.map((name) => `"${name}"`));
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/lost.md`), "utf8")).toBe(cases["lost.md"]?.[1]);
@@ -1017,6 +1025,35 @@ test("git: what is saved while a command runs is kept, and told where the comman
   const toldOfStash = service.describeLossSince(root, stashedAt, new Set(), "t");
   await endStash();
   expect(await toldOfStash).toBe("");
+
+  // The user finds it too, and has nothing else back with it.
+  const version = fields(await service.history(root, 1)).versions.find(({ files }) => files);
+  expect(version?.files?.toSorted()).toEqual(lost);
+  const id = version?.id ?? "";
+  write("seen.md", "written since\n");
+  const back = lost.map((name) => ({ path: name, kind: "modified" }));
+  expect(await service.previewRestore(root, id)).toMatchObject({ files: back, total: lost.length });
+  expect(await service.restore(root, id)).toMatchObject({ ok: true, fileCount: lost.length });
+  for (const name of lost) expect(readFileSync(at(name))).toEqual(Buffer.from(cases[name]?.[1] ?? ""));
+  expect(readFileSync(at("seen.md"), "utf8")).toBe("written since\n");
+});
+
+test("git: a command that has read a file before another conversation wrote there learns that it has written over that", async () => {
+  const plan = "Monday: Ann\nTuesday: Ben\nThursday: Dan\n";
+  const { root, write, service } = setUp("git", { "plan.md": plan });
+  const { capturedAt } = await service.captureBaseline(root);
+  const turn = { turnId: "slow", turnStartedAt: capturedAt };
+  const end = await service.holdUnkept(root, [], turn);
+  const since = Date.now();
+  const reading = vi.spyOn(SavedMeanwhile.prototype, "read").mockClear();
+  write("plan.md", plan.replace("Ben", "Eve"));
+  // As the other one's command ends, at once.
+  await service.takeOthersWork(root, turn, (files) => files);
+  await expect.poll(() => reading.mock.settledResults.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  write("plan.md", plan.replace("Dan", "Fay"));
+  const told = service.describeLossSince(root, since, new Set(), "slow");
+  await end();
+  expect(await told).toContain('without what had been saved there since: "plan.md". ');
 });
 
 test("git: the model learns by name that a command has written over settings which git ignores, not of what is built anew", async () => {

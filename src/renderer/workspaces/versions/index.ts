@@ -21,6 +21,9 @@ const SAVE_FAILED = "workspaceVersion.saveFailed";
 const FIRST_LISTED = 50;
 const RESTORE_FAILED = "workspaceVersion.restoreFailed";
 
+/** What has been lost is listed among the versions that hold the whole workspace. */
+const isWhole = ({ files }: WorkspaceVersion): boolean => !files;
+
 /** The tree then asks anew how the workspace stands. */
 export function tellVersionsChanged(projectId: string): void {
   dispatchEvent(new CustomEvent("workspace-version-changed", { detail: { projectId } }));
@@ -73,7 +76,10 @@ export function showWorkspaceVersionDialog({
       (one) => one?.ok === false && one.error === "VERSION_HISTORY_DAMAGED",
     );
     if (status?.ok && history?.ok)
-      loaded = { status, versions: history.versions, hasOlder: history.versions.length === listed };
+      loaded = {
+        ...{ status, versions: history.versions },
+        hasOlder: history.versions.filter(isWhole).length === listed,
+      };
     else loaded = isDamaged ? "damaged" : "failed";
     draw();
   }
@@ -106,7 +112,7 @@ export function showWorkspaceVersionDialog({
 
   async function save(): Promise<void> {
     if (working) return;
-    const latest = typeof loaded === "string" ? undefined : loaded.versions[0]?.id;
+    const latest = typeof loaded === "string" ? undefined : loaded.versions.find(isWhole)?.id;
     const request = () => client.saveProjectVersion(projectId);
     // Where nothing has changed no version is added, and the answer is the latest one.
     const done = ({ version }: { ok: true } & SavedVersion) =>
@@ -234,7 +240,7 @@ export async function undoReject(
 /** "Reject" begins with a version. Null when the newest one differs from the folder in other files, or not in all of these. */
 async function versionBeforeReject(projectId: string, paths: readonly string[]): Promise<string | null> {
   const history = await client.getProjectVersionHistory(projectId, 1);
-  const newest = history.ok ? history.versions[0] : undefined;
+  const newest = history.ok ? history.versions.find(isWhole) : undefined;
   const preview = newest && (await client.getProjectVersionPreview(projectId, newest.id));
   if (!newest || !preview?.ok || preview.total !== paths.length) return null;
   return preview.files.every(({ path }) => paths.includes(path)) ? newest.id : null;

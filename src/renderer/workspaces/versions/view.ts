@@ -17,6 +17,7 @@ const REASONS: Record<string, string> = {
   "Snapshot before a rejection": "reject",
   "Restore point": "restore",
   "Restore workspace version": "restored",
+  "Content that was lost": "lost",
 };
 
 export type Loaded =
@@ -144,16 +145,17 @@ function history(scene: VersionScene) {
 
 function row(scene: VersionScene, version: WorkspaceVersion) {
   const { working, compared, restore, compare } = scene;
-  const { id, subject = "", request, timestamp } = version;
+  const { id, subject = "", request, files, timestamp } = version;
   const reason = version.reason ?? REASONS[subject] ?? "";
   const kind = Object.values(REASONS).includes(reason) ? t(`workspaceVersion.reason.${reason}`) : subject;
+  const about = files ? namesOf(files, files.length) : request;
   // The ids of all snapshots begin alike.
   const shortId = id.slice(id.lastIndexOf("-") + 1).slice(0, 8);
   return html`<div class="workspace-version-row">
     <div class="workspace-version-row-info" id="version-${id}">
-      <p>${request ? html`<bdi>${drawWords(request)}</bdi>` : kind || t("workspaceVersion.snapshot")}</p>
+      <p>${about ? html`<bdi>${drawWords(about)}</bdi>` : kind || t("workspaceVersion.snapshot")}</p>
       <p class="workspace-version-row-meta"
-        >${request ? `${kind} · ` : nothing}${formatTime(timestamp)} · <bdi>${shortId}</bdi></p>
+        >${about ? `${kind} · ` : nothing}${formatTime(timestamp)} · <bdi>${shortId}</bdi></p>
     </div>
     <button type="button" class="dialog-btn workspace-version-compare" aria-describedby="version-${id}"
       aria-expanded=${compared?.id === id} @click=${() => compare(version)}
