@@ -18,4 +18,9 @@ test("a part of a name is counted in each of its writings, and what holds it in 
   const phrases = ["أحمد خليفة", "Anna Lee"];
   expect(partsIn(text, phrases)).toEqual({ أحمد: 1, خليفة: 1, Lee: 1 });
   expect(longerWordsIn([text], phrases)).toEqual(["لأحمد", "Annas", "Leeds"]);
+  // Recognised signs stand apart.
+  expect(longerWordsIn(["欧阳女士来电\n老 周 走 了，四 周 安静"], ["欧阳明月", "周建国"])).toEqual([
+    "欧阳女士来",
+    "老周走了",
+  ]);
 });

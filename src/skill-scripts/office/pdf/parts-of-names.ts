@@ -1,12 +1,10 @@
 import { distinct, escapeRegExp, forSearch } from "../../../shared/values/index.ts";
+import { givenNameOf, placesOfParts, surnamesOf } from "../templates/chinese-names.ts";
 import { longerWords } from "../templates/word-finder.ts";
 import { plain, sameLetters } from "./plain-text.ts";
 
 /** Shorter ones stand for many things. */
 const LEAST_DIGITS = 6;
-
-/** Of a Chinese name, without its surname. One sign alone stands in many words. */
-const GIVEN_NAME = /^\p{sc=Han}{1,2}(\p{sc=Han}{2})$/u;
 
 const wordsOfNames = (phrases: readonly string[]): string[] =>
   phrases.flatMap((phrase) => {
@@ -29,7 +27,7 @@ function findersOfParts(phrases: readonly string[]): [part: string, finder: RegE
     const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
     return digits.length < LEAST_DIGITS ? [] : [[phrase, grouped]];
   });
-  const given = phrases.flatMap((phrase) => GIVEN_NAME.exec(plain(phrase))?.[1] ?? []);
+  const given = phrases.flatMap((phrase) => givenNameOf(plain(phrase)) ?? []);
   return [
     ...distinct([...wordsOfNames(phrases), ...given]).map((word): [string, RegExp] => [
       word,
@@ -57,8 +55,10 @@ export function partsIn(text: string, phrases: readonly string[]): Record<string
   return Object.fromEntries(counts.filter(([, count]) => count));
 }
 
-export const longerWordsIn = (texts: readonly string[], phrases: readonly string[]): string[] =>
-  longerWords(wordsOfNames(phrases), texts);
+export const longerWordsIn = (texts: readonly string[], phrases: readonly string[]): string[] => {
+  const surnames = phrases.flatMap((phrase) => surnamesOf(plain(phrase)));
+  return [...placesOfParts(surnames, texts, true), ...longerWords(wordsOfNames(phrases), texts)];
+};
 
 /** Whoever gets the copy reads its file's name first. */
 export function toldByName(fileName: string, phrases: readonly string[]): { fileName?: string } {

@@ -82,6 +82,8 @@ export async function visitUnseen(
   const nameOfSheet = new Map([...sheets].map(([sheet, part]) => [part, sheet]));
   for (const name of parts) {
     const found: Unseen[] = [];
+    /** A name may go on in the next piece of its paragraph, whose attributes come in between. */
+    let text: Unseen | null = null;
     const sheet = nameOfSheet.get(name);
     const root = (await file.part(name)).documentElement;
     const look = (element: Element) => {
@@ -97,16 +99,17 @@ export async function visitUnseen(
           found.push({ ...place, paragraph: null, pieces: [attribute] });
       }
       // What follows belongs to another field.
-      if (element.localName === "fldChar")
-        found.push({ place: FIELDS, kind: "key", paragraph: null, pieces: [] });
+      if (element.localName === "fldChar") text = null;
       const texts = textsOf(element);
       const place = texts.length ? textPlace(element, name, isThorough) : null;
       const paragraph = place && nearest(element, [...PARAGRAPH_NAMES, "text", "div"]);
-      const last = found.at(-1);
       if (place && !(element.localName === "t" && seen.has(paragraph)))
-        if (paragraph && last?.paragraph === paragraph && last.place === place.place)
-          last.pieces.push(...texts);
-        else found.push({ ...place, paragraph, pieces: texts });
+        if (paragraph && text?.paragraph === paragraph && text.place === place.place)
+          text.pieces.push(...texts);
+        else {
+          text = { ...place, paragraph, pieces: texts };
+          found.push(text);
+        }
       for (const child of childrenOf(element)) look(child);
     };
     if (root) look(root);

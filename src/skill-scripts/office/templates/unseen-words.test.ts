@@ -34,6 +34,12 @@ test.each([
     { text: ["bil, [GARCIA]'nın evi,"], [LONGER]: ["Anns"] },
   ],
   ["Das ist schön, und schon vorbei.", "schön", undefined],
+  [
+    "周建国住院。周老滑倒，四周潮湿，家属周小军到场。护士说周老疼，建国笑了。一周后复查。",
+    "周建国",
+    { [LONGER]: ["建国笑了", "周老滑倒", "家属周小军"] },
+  ],
+  ["本合同一式两份，合作期满另签合同。", "合同", undefined],
 ])(
   "of a name that was taken out, each writing is told, and the longer words behind that: %s",
   async (text, name, left) => {
@@ -41,6 +47,12 @@ test.each([
       expect((await replace(text, { [name]: "[X]" }, ...options)).stillIn).toEqual(left);
   },
 );
+
+test("a changed word that only looks like a Chinese name is not told, unless it is to be gone everywhere", async () => {
+  const text = `新合同到期。${[..."门窗床桌椅灯锅碗瓢"].map((thing) => `新${thing}到货`).join("，")}。`;
+  expect(await replace(text, { 新合同: "协议" })).not.toHaveProperty("stillIn");
+  expect((await replace(text, { 新合同: "协议" }, "--everywhere")).stillIn).toHaveProperty([LONGER]);
+});
 
 test("a name that other words hold is replaced with its signs, and in them only when that is wanted", async () => {
   const text = "قال عليّ: التعليم مهم. نظر عليه، ثم عليه أيضًا، وعلي هنا. عليك به.";

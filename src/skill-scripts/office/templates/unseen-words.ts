@@ -9,6 +9,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { amountsInWordsTakenOut, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
+import { givenNameOf, looksLikeName, placesOfParts, surnamesOf } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { nearest, textOfParagraph } from "./paragraphs.ts";
@@ -83,6 +84,15 @@ function takenOut(changes: Readonly<Record<string, string>>): string[] {
     return [old, ...names];
   });
 }
+
+/** Of Chinese names. Outside of a thorough search it may as well be a plain word that was changed. */
+const partsTakenOut = (changes: Readonly<Record<string, string>>, isThorough: boolean): string[] =>
+  Object.entries(changes).flatMap(([old, fresh]) =>
+    differences(old, fresh)
+      .filter(({ removed }) => isThorough || (removed === old && looksLikeName(old)))
+      .flatMap(({ removed }) => [...surnamesOf(removed), givenNameOf(removed) ?? ""])
+      .filter((part) => part && !fresh.includes(part)),
+  );
 
 type TextLeft = Pick<Unseen, "place" | "kind" | "cell"> & { readonly text: string };
 
@@ -175,9 +185,13 @@ export async function findLeft(
       for (const phrase of phrasesInBytes(await file.bytes(name), gone)) add(name, phrase, `[${phrase}]`);
   // In a new text, it is meant to stand there.
   const written = new Set(Object.values(changes).flatMap(wordsOf));
-  const longer = longerWords(words.filter(isName), others, written);
+  const { isThorough = false } = how;
+  const longer = [
+    ...placesOfParts(partsTakenOut(changes, isThorough), others, isThorough),
+    ...longerWords(words.filter(isName), others, written),
+  ];
   return Object.fromEntries([
-    ...Array.from(found, ([place, byWord]) => [place, shortList([...byWord.values()])]),
+    ...Array.from(found, ([place, byWord]) => [place, rarestFirst([...byWord.values()])]),
     ...(longer.length ? [[IN_LONGER_WORDS, longer]] : []),
   ]);
 }
@@ -200,7 +214,7 @@ function phrasesInBytes(bytes: Uint8Array, phrases: ReadonlySet<string>): string
 }
 
 /** The rarest first: what stands everywhere is seldom a name, and one place tells which word it is. */
-function shortList(byWord: readonly string[][]): string[] {
+function rarestFirst(byWord: readonly string[][]): string[] {
   const all = byWord.map(distinct).sort((one, other) => one.length - other.length);
   const lines = all.flatMap((places) =>
     places.length > MAX_LISTED_OF_WORD ? `${places[0]} (in ${places.length} places)` : places,
