@@ -13,7 +13,7 @@ export interface Making {
   readonly from: readonly string[];
   /** Where those stood, in the same order and as seen from the work folder: the whole workspace may move. */
   readonly places?: readonly string[];
-  /** The new file's name, when it has something black that can be read in those. */
+  /** The new file's name, when something was blackened in it or taken out of it that can be read in those. */
   readonly blackened?: string;
 }
 

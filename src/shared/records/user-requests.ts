@@ -53,7 +53,7 @@ export type AnsweredMail = {
   readonly wantedAt?: readonly string[];
 };
 
-/** A file by its name, and the copy that has something black which may be readable in it. */
+/** A file by its name, and the copy out of which something was taken that may be readable in it. */
 export type BlackenedFile = { readonly name: string; readonly copy: string };
 
 /** A file by its name, and the one that it was made of, which was changed afterwards. */

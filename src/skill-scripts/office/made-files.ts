@@ -64,17 +64,29 @@ export function noteChanged(file: string, content: Uint8Array, former: Uint8Arra
 }
 
 /** Whether `content` came, by changes alone, from the file as it is now. */
-export function isEarlier(file: string, content: Uint8Array): boolean {
+export const isEarlier = (file: string, content: Uint8Array): boolean =>
+  existsSync(file) && statesBefore(file, content).has(digestOf(readFileSync(file)));
+
+/** The digests of `content` and of all that it was, as far as changes around the file have made it. */
+function statesBefore(file: string, content: Uint8Array): ReadonlySet<string> {
   const list = changesAround(file);
-  if (!existsSync(file) || !existsSync(list)) return false;
-  const changes = readFileSync(list, "utf8")
+  const changes = (existsSync(list) ? readFileSync(list, "utf8") : "")
     .split("\n")
     .map((line) => line.split(" "));
   const states = new Set([digestOf(content)]);
   // Goes on through those that it adds.
   for (const state of states)
     for (const [changed, former] of changes) if (changed === state && former) states.add(former);
-  return states.has(digestOf(readFileSync(file)));
+  return states;
+}
+
+/** For a file out of which a name or a secret was taken. It may have taken several changes, so all that it was before may hold it. */
+export function noteTakenOut(file: string, content: Uint8Array, former: Uint8Array): void {
+  const made = digestOf(content);
+  const from = [...statesBefore(file, former)].filter((state) => state !== made);
+  const list = path.join(workFolderOf(file), MAKINGS_LIST);
+  mkdirSync(path.dirname(list), { recursive: true });
+  appendFileSync(list, makingLine({ made, from, blackened: path.basename(file) }));
 }
 
 const changesAround = (file: string): string => path.join(workFolderOf(file), "made", CHANGES_LIST);

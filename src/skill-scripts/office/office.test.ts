@@ -1605,8 +1605,17 @@ test("what is blackened in a PDF leaves no trace, nor tells how wide its letters
   expect(existsSync(at("o.pdf"))).toBe(false);
 });
 
-test("every file that may show what is black in a copy is known, also by way of others", async () => {
-  const { run, at } = desk({ "photo.png": PNG, "cover.pdf": await sampleForm() });
+test("every file that may show what was taken out of a copy is known, also by way of others", async () => {
+  const { run, at } = desk({
+    "photo.png": PNG,
+    "cover.pdf": await sampleForm(),
+    "a.md": "Ann Lee fell. Ms Lee is well.",
+    "whole.json": { "Ann Lee": "[A]" },
+    "rest.json": { "Ms Lee": "[A]" },
+  });
+  await run(makeWordDocument, "a.md report.docx");
+  await run(replaceText, "report.docx whole.json open.docx");
+  await run(replaceText, "open.docx rest.json open.docx --everywhere");
   for (const line of [
     "merge photo.png scan.pdf",
     "blacken scan.pdf black.pdf --box 1,0,0,9,9",
@@ -1623,7 +1632,9 @@ test("every file that may show what is black in a copy is known, also by way of 
       list,
     );
   for (const name of ["photo.png", "scan.pdf", "both.pdf"]) expect(copyOf(name), name).toBe("black.pdf");
-  for (const name of ["black.pdf", "ready.pdf", "cover.pdf"]) expect(copyOf(name), name).toBe("");
+  expect(copyOf("report.docx")).toBe("open.docx");
+  for (const name of ["black.pdf", "ready.pdf", "cover.pdf", "open.docx"])
+    expect(copyOf(name), name).toBe("");
 });
 
 test("a name is blackened whatever the order in which its page draws it, and where a line end parts it", async () => {
@@ -3817,7 +3828,7 @@ describe("a template", () => {
     const all = await Promise.all(
       [made, embedded].flatMap((one) => one.file(/xml|rels/).map((file) => file.async("string"))),
     );
-    expect(all.join("")).not.toMatch(/Renner|Brace|王伟|"Ann/i);
+    expect(all.join("")).not.toMatch(/Renner|Brace|王|伟|"Ann/i);
   });
 
   test("a name goes from a workbook with all that is called after it, and what only a reader can change is told", async () => {

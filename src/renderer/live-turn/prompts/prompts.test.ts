@@ -135,7 +135,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Offer” may already have gone out to wu@a.test",
     "“Thanks” went to wu@a.test",
     "An answer to the same email has already gone to hu@a.test",
-    "Please check b.pdf: what is blacked out in b-black.pdf",
+    "Please check b.pdf: what was taken out of b-black.pdf",
     "b.pdf was made before b.docx was last changed",
     "None of the recipients",
     "Please check wu@a.test",

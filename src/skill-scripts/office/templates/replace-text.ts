@@ -4,6 +4,7 @@ import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
+import { noteTakenOut } from "../made-files.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import {
   elementsIn,
@@ -301,6 +302,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
+  if (everywhere) noteTakenOut(output, content, former);
   // A translation is another text, and a tracked change may be refused.
   const oldText = changed.length && !isTranslated && !author ? untouchedSourceOf(output) : null;
   return {
