@@ -28,7 +28,7 @@ export function renewBuiltPrograms(sources: string, builtScriptsDir: string): vo
 function renew(folder: string, file: string, source: string): void {
   const place = path.join(folder, file);
   const [brought, placed] = [broughtAt(folder), statOrNull(place)];
-  if (!brought || !placed || placed.mtimeMs > brought.getTime()) return;
+  if (!brought || !placed || placed.mtime > brought) return;
   const built = readFileSync(source);
   if (readFileSync(place).equals(built)) return;
   writeFileAtomic(place, built, { mode: 0o755 });
