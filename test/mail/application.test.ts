@@ -166,11 +166,25 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(server.received.slice(1)).toMatchObject([{ recipients: ["amal@example.test"] }]);
     });
 
-    test("one answer sends several mails, each of which could be read", async () => {
+    test("one answer sends several mails, each of which could be read, and notes that they were sent", async () => {
       const recipients = ["one@example.test", "two@example.test"];
-      await turn([recipients.map((to) => send({ to }))], () =>
-        app.page.getByRole("button", { name: "Allow all 2" }).click(WAIT),
-      );
+      const folder = path.join(app.folders.home, "Tovix Workbench");
+      for (const name of ["sent.csv", "prices.csv"]) writeFileSync(path.join(folder, name), "old\n");
+      const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "Work" } });
+      const note = bash("echo one >> sent.csv; echo two >> sent.csv");
+      const mails = recipients.map((to) => send({ to }));
+      await turn([[bash("cat sent.csv prices.csv")], [note, ...mails]], async () => {
+        const all = app.page.getByRole("button", { name: "Allow all 2" });
+        await all.waitFor(WAIT);
+        await vi.waitUntil(() => readFileSync(path.join(folder, "sent.csv"), "utf8").includes("two"), WAIT);
+        writeFileSync(path.join(folder, "prices.csv"), "new\n");
+        const cards = recipients.map((to) => at(".assistant-prompt-card").filter({ hasText: `To: ${to}` }));
+        const changed = "prices.csv changed after being read";
+        for (const card of cards) await card.getByText(changed).first().waitFor(WAIT);
+        const texts = await app.page.getByText("changed after being read").allInnerTexts();
+        expect(texts.join()).not.toContain("sent.csv");
+        await all.click();
+      });
       expect(
         server.received
           .slice(2)

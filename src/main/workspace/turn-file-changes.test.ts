@@ -1402,6 +1402,30 @@ describe("a reject takes back none of the work that another conversation or the 
     ]);
   });
 
+  it("and each turn is known by the file that it has written last, also while its command runs", async () => {
+    const writers = () =>
+      [anna, ben]
+        .filter(({ turnId }) => changes.hasTurnWritten(folder, turnId, at(file)))
+        .map(({ turnId }) => turnId);
+    const end = await begin(anna);
+    expect(writers()).toEqual([]);
+    put(file, table("anna"));
+    put("saved.xlsx", table("user"));
+    expect(writers()).toEqual(["anna"]);
+    await end();
+    expect(writers()).toEqual(["anna"]);
+    expect(changes.hasTurnWritten(folder, anna.turnId, at("saved.xlsx"))).toBe(false);
+    put(file, table("user"));
+    expect(writers()).toEqual([]);
+    await work(ben, table("ben"));
+    expect(writers()).toEqual(["ben"]);
+    const input = { filePath: at(file) };
+    changes.captureBeforeSnapshot(anna.sessionId, "edit", "edit", input);
+    put(file, table("anna again"));
+    changes.emitDiffForTool(anna.sessionId, "edit", anna.turnId);
+    expect(writers()).toEqual(["anna"]);
+  });
+
   it("where the second command can wait until the first has ended", async () => {
     longestWritingMs = 10_000;
     changes = start();

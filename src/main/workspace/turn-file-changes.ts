@@ -198,6 +198,18 @@ export class TurnFileChanges {
     );
   }
 
+  /**
+   * Whether a call of the turn has written the file last, as far as anybody knows. A command may run still, and what it does not
+   * name the user may have saved meanwhile.
+   */
+  hasTurnWritten(folder: string, turnId: string, file: string): boolean {
+    const maker = this.#makers.of(file, []);
+    if (maker !== undefined && maker !== turnId) return false;
+    const commands = this.#makers.commandsAt(lastChangeOf(file), folder);
+    const own = commands.filter((command) => command.turnId === turnId);
+    return own.length > 0 ? own.some((command) => namesFile(command, file)) : maker === turnId;
+  }
+
   /** Whether a command of another conversation ran as the file was written last. */
   haveOthersRun(sessionId: string, file: string): boolean {
     return this.#commandsAround(sessionId, file).some((command) => command.sessionId !== sessionId);

@@ -108,6 +108,7 @@ export function wireEngine(
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
+        hasTurnWritten: (...file) => keeper?.hasTurnWritten(...file) ?? false,
       },
       grantStore: {
         read: (sessionId) => sessions.findById(sessionId)?.permissionGrants,

@@ -191,6 +191,7 @@ export function wireTurns(app: Needs): TurnsArea {
     },
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
+    hasTurnWritten: (...file) => fileChanges.hasTurnWritten(...file),
     describeLossSince(folder, since, meant = new Set(), turnId) {
       const notLost = new Set([...meant, ...fileChanges.takenBackSince(since)]);
       return fileChanges.describeLossSince(folder, since, notLost, turnId);

@@ -22,7 +22,7 @@ export interface CompactionMemory {
 
 /** What is known of the versions of a folder. */
 export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "copyHeld" | "describeLossSince"> &
-  Pick<TurnFileChanges, "holdUnkept">;
+  Pick<TurnFileChanges, "holdUnkept" | "hasTurnWritten">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */
 export interface RuntimeIdentity {

@@ -51,11 +51,7 @@ async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
   };
   const scripts = [...before.calls, ...now.calls].filter(({ name }) => isFileWritingTool(name));
   const [earlier, own] = await Promise.all([before, now].map((work) => placesReadBy(work, scripts, folder)));
-  // What the turn has written itself is as it knows it.
-  const written = now.calls.flatMap(({ name, input }) =>
-    isFileWritingTool(name) ? writtenPaths(input) : [],
-  );
-  const known = new Set([...(own ?? []), ...written.map((file) => path.resolve(folder, file))]);
+  const known = new Set(own);
   const readUntil = new Map([
     ...(earlier ?? []).flatMap((place) => (known.has(place) ? [] : [[place, before.workedUntil] as const])),
     ...(own ?? []).map((place) => [place, now.workedUntil] as const),
@@ -104,9 +100,18 @@ const changeOf = (place: string): Promise<number | null> =>
     () => null,
   );
 
-export function changedSources({ sources }: PermissionSubject): Pick<CardFacts, "changedSources"> {
-  const changed = changedFilesOf(sources ?? NO_SOURCES).map((file) => path.basename(file));
-  return changed.length > 0 ? { changedSources: distinct(changed) } : {};
+/** With those that the card names already: the turn may go on to write where somebody else has. */
+export function changedSources(
+  { collaborators, engine, turn }: RunningTurn,
+  { sources = NO_SOURCES }: PermissionSubject,
+  named: readonly string[] = [],
+): Pick<CardFacts, "changedSources"> {
+  // The model knows what it has written itself, also by a command that it has called together with the mail.
+  const isOwn = (file: string) =>
+    collaborators.keeper?.hasTurnWritten(engine.cwd ?? "", turn.payload.turnId ?? "", file) ?? false;
+  const changed = changedFilesOf(sources).filter((file) => !isOwn(file));
+  const names = distinct([...named, ...changed.map((file) => path.basename(file))]);
+  return names.length > 0 ? { changedSources: names } : {};
 }
 
 /** Follows the files behind the mails whose cards are open. */
@@ -123,14 +128,15 @@ function renewCards(run: RunningTurn): void {
 }
 
 /** Since the card was drawn, which the user has to see before they agree. */
-export const haveSourcesChanged = ({ subject, facts }: PendingPermission): boolean =>
-  String(changedSources(subject).changedSources) !== String(facts.changedSources);
+export const haveSourcesChanged = (run: RunningTurn, { subject, facts }: PendingPermission): boolean =>
+  changedSources(run, subject, facts.changedSources).changedSources?.length !== facts.changedSources?.length;
 
 /** Whether the card says more now. */
-export function renewCard({ turn, ingest }: RunningTurn, requestId: string): boolean {
+export function renewCard(run: RunningTurn, requestId: string): boolean {
+  const { turn, ingest } = run;
   const pending = turn.pendingPermissions.get(requestId);
-  if (!pending || !haveSourcesChanged(pending)) return false;
-  const news = changedSources(pending.subject);
+  if (!pending || !haveSourcesChanged(run, pending)) return false;
+  const news = changedSources(run, pending.subject, pending.facts.changedSources);
   const facts = { ...pending.facts, ...news };
   const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
   turn.pendingPermissions.set(requestId, { ...pending, request, facts });

@@ -64,7 +64,7 @@ const allowedOnce = (folders: readonly string[]): string =>
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
-  if (given.allow && (run.turn.added.isUnderWay || haveSourcesChanged(pending))) {
+  if (given.allow && (run.turn.added.isUnderWay || haveSourcesChanged(run, pending))) {
     void askAgainUnlessWithdrawn(run, requestId);
     return true;
   }

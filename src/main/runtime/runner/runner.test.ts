@@ -24,6 +24,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
   copyHeld: async () => undefined,
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
+  hasTurnWritten: () => false,
 });
 const question = (view: ScriptedView) =>
   view.engineSays("question.asked", { id: "que_1", questions: [{ question: "Which?", header: "Choice" }] });
@@ -752,10 +753,13 @@ describe("requests of the engine", () => {
   });
 
   it("say of a mail that somebody has changed what it was written from, also when the card is open or just allowed", async () => {
-    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
+    const own = new Set(["printed.csv"]);
+    const hasTurnWritten = (_folder: string, _turnId: string, file: string) => own.has(path.basename(file));
+    const keeper = { ...keeperOf([]), hasTurnWritten };
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { keeper });
     const view = await begin("Remind who has not paid");
     const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);
-    for (const name of ["payments.csv", "prices.csv", "lunch.csv"]) write(name, "old");
+    for (const name of ["payments.csv", "prices.csv", "printed.csv", "lunch.csv"]) write(name, "old");
     const command = "python3 -c \"print(open('payments.csv').read())\"; cat pri*.csv";
     const state = { status: "completed", input: { command }, output: "old" };
     view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
@@ -770,11 +774,13 @@ describe("requests of the engine", () => {
     await told(undefined);
 
     // The press may have come before the user could see it.
-    for (const name of ["payments.csv", "lunch.csv"]) write(name, "corrected");
+    for (const name of ["payments.csv", "printed.csv", "lunch.csv"]) write(name, "corrected");
     expect(runner.respondPermission("per_1", { allow: true })).toBe(true);
     // The page puts the card away first.
     expect(draftsOf("permission.requested")).toHaveLength(1);
     await told(undefined, ["payments.csv"]);
+    // The turn's own command goes on with what the user has corrected.
+    own.add("payments.csv");
     write("prices.csv", "corrected");
     await told(undefined, ["payments.csv"], ["payments.csv", "prices.csv"]);
     expect(view.respondPermission).not.toHaveBeenCalled();

@@ -171,7 +171,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
     ...(changedCard && { changedCard }),
-    ...changedSources(subject),
+    ...changedSources(run, subject),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(subject.blackened && { blackened: subject.blackened }),
