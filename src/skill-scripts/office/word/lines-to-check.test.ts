@@ -644,6 +644,13 @@ test.each<[string, string[], Record<string, string>, string, string[]]>([
     ["under clause 4."],
   ],
   [
+    "has a column of its own, where the number stays",
+    ["#1.|Use", "#2.|Rent", "#3.|Works", "#4.|Law"],
+    { Rent: "" },
+    "1. Use | 2. | 3. Works | 4. Law",
+    ["under clause 4."],
+  ],
+  [
     "is an own invention",
     ["§§ A-1 Use", "§§ A-2 Rent", "§§ A-3 Works", "§§ A-4 Law", "§§ B-1 Costs"],
     { "§§ A-2 Rent": "§§ A-2 Bond\nNone.\n§§ A-3 Rent" },

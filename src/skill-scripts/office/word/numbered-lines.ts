@@ -43,6 +43,8 @@ export interface Columns {
 
 interface NumberedLine {
   readonly paragraph: Element;
+  /** What its number stands for: the next line, where that stands alone or in a cell of its own. */
+  readonly content: Element;
   readonly column: number;
   readonly words: string;
   readonly label: string;
@@ -90,6 +92,10 @@ function numberOf(
     : typed;
 }
 
+/** Whether it has nothing but its number. */
+const isAlone = (shown: string, end = readNumber(shown)?.end ?? 0): boolean =>
+  !/[\p{L}\p{N}]/u.test(shown.slice(end));
+
 interface Standing {
   readonly state: State;
   readonly columns: ReadonlyMap<Element, number>;
@@ -101,11 +107,11 @@ function linesIn({ state, columns, inWords }: Standing): NumberedLine[] {
   return lines.flatMap(([paragraph, { shown }], place) => {
     const number = numberOf(shown, state.clauses.get(paragraph), inWords.get(paragraph));
     if (!number) return [];
-    // One that stands alone, or in a cell of its own, belongs to what follows.
-    const isAlone = !/[\p{L}\p{N}]/u.test(shown.slice(number.end));
-    const words = isAlone ? `${shown.trim()} ${lines[place + 1]?.[1].shown ?? ""}` : shown;
+    const following = isAlone(shown, number.end) && lines[place + 1];
+    const [content, next] = following && !isAlone(following[1].shown) ? following : [paragraph];
+    const words = next ? `${shown.trim()} ${next.shown}` : shown;
     const { before = "", ...own } = number;
-    return { ...own, paragraph, words: before + words.trim(), column: columns.get(paragraph) ?? 0 };
+    return { ...own, paragraph, content, words: before + words.trim(), column: columns.get(paragraph) ?? 0 };
   });
 }
 
@@ -144,7 +150,9 @@ function behindChange(
     return above && !isIn(before, above.paragraph);
   });
   const changed = new Set([...moved, ...pushed].map(({ paragraph }) => paragraph));
-  const first = old.findIndex(({ paragraph }) => changed.has(paragraph) || !isIn(now, paragraph));
+  const first = old.findIndex(
+    ({ paragraph, content }) => changed.has(paragraph) || !isIn(now, paragraph) || !isIn(now, content),
+  );
   return first < 0 ? [] : old.slice(first);
 }
 
@@ -292,9 +300,13 @@ export function numbersNotFollowed(
     const behind = behindChange(old, row, { before, now });
     const [first] = old;
     const mayBegin = first && !isComplete([first], linesBefore) ? first : undefined;
+    // Its number has stayed alone, for somebody to take out.
+    const isLeft = ({ paragraph, content }: NumberedLine) =>
+      present.has(paragraph) && !now.texts.get(content)?.shown.trim();
     const isShown =
-      (old.some(isRenumbered) || (behind.length > 0 && !areCounted)) &&
-      !isComplete(row, behind.length ? [] : lines, mayBegin);
+      old.some(isLeft) ||
+      ((old.some(isRenumbered) || (behind.length > 0 && !areCounted)) &&
+        !isComplete(row, behind.length ? [] : lines, mayBegin));
     return behind.length || isShown ? [{ old, row, behind, isShown }] : [];
   });
   const sought = changed.filter(
