@@ -180,7 +180,7 @@ const [GONE, ADDED]: readonly [Unit, Unit] = [
   { text: "\n\n", start: 0, end: 0 },
 ];
 
-function unitsAt(place: number, text: string): Unit[] {
+export function unitsAt(place: number, text: string): Unit[] {
   const units = unitsOf(text);
   let end = place;
   return asKnown(units).map((known, index) => {

@@ -325,6 +325,62 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
     toCheck: [{ note: "Ito, 5.", behind: "乙报告4公斤" }],
   },
   {
+    what: "around a word that stays before its note",
+    from: "Density was 412 shoots^ in June and 288 by September.^",
+    changes: {
+      "Density was 412 shoots in June and 288 by September.":
+        "Density fell to 288 shoots by September, from 412 in June.",
+    },
+    to: "Density fell to 288 shoots[Ito] by September, from 412 in June.[Rossi]",
+    toCheck: [
+      { note: "Ito, 5.", behind: "Density fell to 288 shoots" },
+      { note: "Rossi, 7.", behind: "by September, from 412 in June." },
+    ],
+  },
+  {
+    what: "and are written anew behind their words",
+    from: "Density was 412 shoots^ in June and 288 by September.^",
+    changes: {
+      "Density was 412 shoots in June and 288 by September.":
+        "Density fell to 288 shoots by September,[^1] from 412 in June.[^2]\n[^1]: Rossi, 7.\n[^2]: Ito, 5.",
+      "Ito, 5.": "",
+      "Rossi, 7.": "",
+    },
+    to: "Density fell to 288 shoots by September,[Rossi] from 412 in June.[Ito]",
+  },
+  {
+    what: "around words that stay before their notes",
+    from: "Cores from shallow sites^ lost 12 % and those from deep water^ 4 %.",
+    changes: {
+      "shallow sites lost 12 % and those from deep water 4 %":
+        "deep sites lost 4 % and those from shallow water 12 %",
+    },
+    to: "Cores from deep sites[Ito] lost 4 % and those from shallow water[Rossi] 12 %.",
+    toCheck: [
+      { note: "Ito, 5.", behind: "Cores from deep sites" },
+      { note: "Rossi, 7.", behind: "% and those from shallow water" },
+    ],
+  },
+  {
+    what: "without their figures",
+    from: "It was 412 in June^ and 288 in May^.",
+    changes: { "412 in June and 288 in May": "412 in May and 288 in June" },
+    to: "It was 412 in May[Rossi] and 288 in June[Ito].",
+    toCheck: [
+      { note: "Ito, 5.", behind: "in May and 288 in June" },
+      { note: "Rossi, 7.", behind: "It was 412 in May" },
+    ],
+  },
+  {
+    what: "in appearance alone, since all is reworded in its order",
+    from: "Density was 412 shoots^ in June and 288 by September.^",
+    changes: {
+      "Density was 412 shoots in June and 288 by September.":
+        "In June the density still reached 412 shoots, but by September it had fallen to 288.",
+    },
+    to: "In June the density still reached 412 shoots[Ito], but by September it had fallen to 288.[Rossi]",
+  },
+  {
     what: "but are one claim",
     from: "Bread was dear in winter^.",
     changes: { "Bread was dear in winter.": "In winter bread was dear." },

@@ -3,6 +3,7 @@
  * phrase, these marks would stand by chance behind another one.
  */
 import type { Element, Node } from "@xmldom/xmldom";
+import { hasChinese } from "../look.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   type ChangesOf,
@@ -12,6 +13,7 @@ import {
   LEAST_KEPT_LETTERS,
   lettersIn,
   stretchesInBoth,
+  unitsAt,
   wholeWords,
 } from "../templates/differences.ts";
 import {
@@ -83,12 +85,12 @@ export function watchMarks(paragraph: Element, kept: readonly string[], unsure: 
       const byItself = (at: number) => placeAfter(plain, at - index, index);
       const places = new Places(input, after, all, byItself);
       for (const mark of next) {
-        const { place, isCertain } = places.of(mark, all);
-        if (!isCertain || place !== byItself(mark.at)) unsure.add(mark.element);
+        const { place, isToCheck } = places.of(mark, all);
+        if (isToCheck || place !== byItself(mark.at)) unsure.add(mark.element);
       }
       const found = marks.map((mark) => ({ mark, ...places.of(mark, all) }));
       let last = 0;
-      const cuts = found.flatMap(({ mark, place, isCertain }, count) => {
+      const cuts = found.flatMap(({ mark, place, isCertain, isToCheck }, count) => {
         if (place === null) {
           gone.push(mark.element);
           return [];
@@ -101,7 +103,7 @@ export function watchMarks(paragraph: Element, kept: readonly string[], unsure: 
           last,
           Math.min(place - index, replacement.length, ...later.map((one) => one - index)),
         );
-        if (!isCertain || within !== place - index) unsure.add(mark.element);
+        if (isToCheck || within !== place - index) unsure.add(mark.element);
         last = within;
         return { behind: mark.element, at: mark.at - index, place: within };
       });
@@ -142,6 +144,11 @@ interface Found {
   readonly isCertain: boolean;
 }
 
+interface Told extends Found {
+  /** Also where the place is certain, but some of what the mark spoke of has left it. */
+  readonly isToCheck: boolean;
+}
+
 export class Places {
   readonly #before: string;
   readonly #after: string;
@@ -161,14 +168,18 @@ export class Places {
     this.#twins = twinsOf(this.#old, sentencesOf(after, texts));
   }
 
-  of(mark: Mark, all: readonly Mark[]): Found {
-    if (isNote(mark.element)) return this.#ofNote(mark.at, all);
+  of(mark: Mark, all: readonly Mark[]): Told {
+    if (isNote(mark.element)) {
+      const found = this.#ofNote(mark.at, all);
+      return { ...found, isToCheck: !found.isCertain || this.#hasLostWords(mark.at, found.place, all) };
+    }
     const id = mark.element.getAttribute("w:id");
     const [start, end] = COMMENTS.map((name) =>
       all.find(({ element }) => element.localName === name && element.getAttribute("w:id") === id),
     );
     const range = this.#rangeOf(start?.at ?? 0, end?.at ?? this.#before.length);
-    return { place: mark === start ? range.start : range.end, isCertain: range.isCertain };
+    const { isCertain } = range;
+    return { place: mark === start ? range.start : range.end, isCertain, isToCheck: !isCertain };
   }
 
   #ofNote(at: number, all: readonly Mark[]): Found {
@@ -203,6 +214,33 @@ export class Places {
     const text = this.#after.slice(sentence.start, sentence.end);
     const closing = !isAtEnd || text.endsWith(mark) ? mark : (/\p{P}$/u.exec(text)?.[0] ?? "");
     return { place: sentence.end - (isAtEnd ? closing.length : 0), isCertain: isClear && isOfWhole };
+  }
+
+  /**
+   * Whether words that a note vouched for stand behind it now, or figures with another note. Of notes that have changed places
+   * only the figures tell, since an "and" between them stays there.
+   */
+  #hasLostWords(at: number, place: number | null, all: readonly Mark[]): boolean {
+    const index = this.#old.findLastIndex(({ start }) => start < at);
+    const [old, sentence] = [this.#old[index], this.#twins[index]?.sentence];
+    if (!old || !sentence || place === null) return false;
+    const others = all
+      .filter((one) => isNote(one.element) && one.at > old.start && one.at <= old.end && one.at !== at)
+      .map((one) => ({ at: one.at, now: this.#ofNote(one.at, all).place ?? sentence.start }));
+    const from = Math.max(old.start, ...others.flatMap((one) => (one.at < at ? one.at : [])));
+    const start = Math.max(sentence.start, ...others.flatMap(({ now }) => (now < place ? now : [])));
+    const isOvertaken = others.some((one) => one.at < at && one.now > place);
+    const before = unitsAt(old.start, this.#before.slice(old.start, old.end));
+    const after = unitsAt(sentence.start, this.#after.slice(sentence.start, sentence.end));
+    return before.some((unit) => {
+      const isFigure = /\p{N}/u.test(unit.text);
+      // One Chinese character may be a part of any word.
+      const isTelling = isFigure || (hasWords(unit.text) && !isOvertaken && !hasChinese(unit.text));
+      if (!isTelling || unit.start < from || unit.start >= at) return false;
+      const [now, second] = after.filter(({ text }) => text === unit.text);
+      if (!now || second || before.some((one) => one !== unit && one.text === unit.text)) return false;
+      return now.start >= place || (isFigure && now.start < start);
+    });
   }
 
   /** Behind the last words before a place, as many as it takes to stand once in either sentence. */

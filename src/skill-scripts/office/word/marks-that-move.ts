@@ -232,10 +232,10 @@ export function moveMarks(
     const places = new Places(from.sentence.text, to.sentence.text, marks);
     for (const mark of marks) {
       const elements = elementsOf(mark, marks);
-      const { place, isCertain } = places.of(mark, marks);
+      const { place, isToCheck } = places.of(mark, marks);
       const at = to.sentence.start + (place ?? 0);
       const edit = placed.find((one) => one.paragraph === to.paragraph && isIn(one, at, to.sentence));
-      if (!elements || !edit || !isCertain) unsure.add(mark.element);
+      if (!elements || !edit || isToCheck) unsure.add(mark.element);
       if (!elements || !edit) continue;
       const letter = String.fromCodePoint(FIRST_PLACE + waiting.length);
       waiting.push({ elements, skipped: Math.max(0, at - edit.end) });
