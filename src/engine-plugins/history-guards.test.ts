@@ -15,6 +15,7 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { runCommand } from "../skill-scripts/base/testing/index.ts";
+import { linesOfFile } from "../skill-scripts/office/lines-of-file.ts";
 import { makeWorkbook } from "../skill-scripts/office/sheets/make-workbook.ts";
 import { setCells } from "../skill-scripts/office/sheets/set-cells.ts";
 import { replaceText } from "../skill-scripts/office/templates/replace-text.ts";
@@ -523,38 +524,120 @@ test("what the user saved while the model thought is kept when a command writes 
   expect(await run("own", ownWrite, overwrite)).toBe("");
 });
 
-test("a cell named by its place is not written while the model has not heard that rows have moved, but shown", async () => {
+test("a cell named by its place is written once the model has been shown what stands there since others moved it", async () => {
   const folder = folderForTest();
   mkdirSync(path.join(folder, ".tovix-work"));
   const write = (name: string, content: object) =>
     writeFileSync(path.join(folder, name), JSON.stringify(content));
   const run = async (command: typeof setCells, line: string, env = {}) =>
     JSON.parse((await runCommand(command, { cwd: folder, args: line.split(" "), env })).stdout);
-  const rows = [["3.04"], ["3.05"]];
+  const rows = [["3.04"], ["3.05"], ["3.06", "door"]];
   write("w.json", { sheets: [{ name: "Rooms", columns: [{ header: "No" }, { header: "Remark" }], rows }] });
-  write("row.json", { "Rooms!A2": { insert: [["2.31"]] } });
-  write("remark.json", { "Rooms!B3": "shelves" });
   expect(await run(makeWorkbook, "w.json rooms.xlsx")).toMatchObject({ ok: true });
+  const file = path.join(folder, "rooms.xlsx");
+  const made = readFileSync(file);
   const call = await load(LiveFileHistoryGuardPlugin, folder);
-  let calls = 0;
-  const agentSets = async () => {
-    const ids = { tool: "bash", sessionID: "rooms", callID: `${++calls}` };
-    const args = { command: "node set_cells.cjs rooms.xlsx remark.json" };
-    const output = { env: {} };
-    await call("tool.execute.before", ids, { args });
-    await call("shell.env", ids, output);
-    const answer = await run(setCells, "rooms.xlsx remark.json", output.env);
-    await call("tool.execute.after", { ...ids, args }, { output: "" });
-    return answer;
+  const userSets = async (cells: object) => {
+    write("own.json", cells);
+    expect(await run(setCells, "rooms.xlsx own.json")).toMatchObject({ ok: true });
   };
-  expect(await agentSets()).toMatchObject({ ok: true });
-  await run(setCells, "rooms.xlsx row.json");
-  const refused = { ok: false, error: "CHANGED_SINCE_READ", rowsNow: { "Rooms!A3": "A: 3.04" } };
-  expect(await agentSets()).toMatchObject(refused);
+  const conversation = (sessionID: string) => {
+    let calls = 0;
+    const agentRuns = async (command: string, work: (env: object) => unknown) => {
+      const ids = { tool: "bash", sessionID, callID: `${sessionID} ${++calls}` };
+      const output = { env: {} };
+      await call("tool.execute.before", ids, { args: { command } });
+      await call("shell.env", ids, output);
+      const result = { output: JSON.stringify((await work(output.env)) ?? "") };
+      await call("tool.execute.after", { ...ids, args: { command } }, result);
+      return result.output;
+    };
+    return {
+      /** As the model gets it. */
+      async userSays() {
+        const parts = [{ id: `${sessionID} ${++calls}`, ...text("Go on.") }];
+        const info = { id: "", role: "user", sessionID, time };
+        await call("experimental.chat.messages.transform", {}, { messages: [{ info, parts }] });
+        return parts[0]?.text;
+      },
+      agentReads: () => agentRuns("python3 print.py rooms.xlsx", () => linesOfFile(readFileSync(file))),
+      agentCopies: () => agentRuns("cp rooms.xlsx before.xlsx", () => ""),
+      async agentSets(cells: object) {
+        write("remark.json", cells);
+        const command = "node set_cells.cjs rooms.xlsx remark.json";
+        const shown = await agentRuns(command, (env) => run(setCells, "rooms.xlsx remark.json", env));
+        return JSON.parse(shown.split("\n", 1).join());
+      },
+      /** With a program that is none of ours. */
+      agentWrites: (cells: object) =>
+        agentRuns("python3 write.py rooms.xlsx", async () => {
+          await userSets(cells);
+          rmSync(path.join(folder, ".tovix-work/made"), { recursive: true });
+        }),
+    };
+  };
+  const refused = (rowsNow: object) => ({ ok: false, error: "CHANGED_SINCE_READ", rowsNow });
+  const written = { ok: true };
+
+  for (const [what, own, told, cells, answer] of [
+    [
+      "a row put in",
+      { "Rooms!A2": { insert: [["2.31"]] } },
+      'In "rooms.xlsx", rows 2 to 4 of "Rooms" are now rows 3 to 5.',
+      { "Rooms!B3": "shelves" },
+      refused({ "Rooms!A3": "A: 3.04" }),
+    ],
+    [
+      "a column put in",
+      { "Rooms!B1": { insertColumn: ["Use"] } },
+      'In "rooms.xlsx", column B of "Rooms" is now column C.',
+      { "Rooms!B3": "shelves" },
+      refused({ "Rooms!A3": "A: 3.05" }),
+    ],
+    [
+      "a row added",
+      { "Rooms!A5": "3.07" },
+      'In "rooms.xlsx", "Rooms" now ends with row 5.',
+      { "Rooms!A5": "3.08" },
+      refused({ "Rooms!A5": "A: 3.07" }),
+    ],
+    ["values", { "Rooms!B2": "lamp" }, "stands there now.]", { "Rooms!B3": "shelves" }, written],
+  ] as const) {
+    writeFileSync(file, made);
+    const { userSays, agentReads, agentCopies, agentSets } = conversation(what);
+    await agentReads();
+    await userSays();
+    await userSets(own);
+    expect(await userSays(), what).toContain(told);
+    // That shows nothing of it.
+    await agentCopies();
+    expect(await agentSets(cells), what).toMatchObject(answer);
+    expect(await agentSets(cells), what).toMatchObject(written);
+  }
+
+  writeFileSync(file, made);
+  const script = conversation("a script");
+  await script.agentReads();
+  await script.userSays();
+  await userSets({ "Rooms!A2": { insert: [["2.31"]] }, "Rooms!A1": "Room" });
+  await script.userSays();
+  const told = 'You had not looked since others changed it: rows 2 to 4 of "Rooms" are now rows 3 to 5.';
+  expect(await script.agentWrites({ "Rooms!B3": "shelves" })).toContain(told);
+  expect(await script.agentWrites({ "Rooms!B1": "Remarks" })).not.toContain("Compare the two");
+  await script.agentReads();
+  expect(await script.agentWrites({ "Rooms!B3": null })).not.toContain("Compare the two");
+
+  const { userSays, agentReads, agentSets } = conversation("while the model thinks");
+  await agentReads();
+  await userSets({ "Rooms!A2": { insert: [["2.30"]] } });
+  expect(await agentSets({ "Rooms!B5": "shelves" })).toMatchObject({ error: "CHANGED_SINCE_READ" });
   // Somebody who saves again and again, but nothing of these rows, doesn't hold the work up.
-  write("other.json", { "Rooms!B9": "more" });
-  await run(setCells, "rooms.xlsx other.json");
-  expect(await agentSets()).toMatchObject({ ok: true });
+  await userSets({ "Rooms!B9": "more" });
+  expect(await agentSets({ "Rooms!B5": "shelves" })).toMatchObject(written);
+  await userSets({ "Rooms!A2": { insert: [["2.29"]] } });
+  await userSays();
+  await agentReads();
+  expect(await agentSets({ "Rooms!B5": "shelves" })).toMatchObject(written);
 });
 
 test("a file outside of the workspace is kept as the user had it before a command writes over it", async () => {

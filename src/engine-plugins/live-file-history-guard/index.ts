@@ -11,7 +11,7 @@ import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { HistoryMap } from "./history-map.ts";
-import { callBegins, callEnds, forgetFrom, tellChanges } from "./known-files.ts";
+import { callBegins, callEnds, forgetFrom, tellChanges, unseenWorkbooks } from "./known-files.ts";
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
@@ -79,8 +79,10 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   "shell.env": failOpen(async ({ sessionID, callID }, { env }) => {
     if (isOff(SWITCH) || !sessionID || !callID) return;
     const call = { tool: COMMAND_TOOL, sessionID, callID };
-    const news = await keepFiles(call, await callBegins(call, directory), directory);
-    if (news.length > 0) env[UNSEEN_FILES_VARIABLE] = news.join(" ");
+    const opened = await callBegins(call, directory);
+    await keepFiles(call, opened, directory);
+    const unseen = await unseenWorkbooks(sessionID, opened);
+    if (Object.keys(unseen).length > 0) env[UNSEEN_FILES_VARIABLE] = JSON.stringify(unseen);
   }),
 
   "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {
@@ -88,7 +90,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     const name = tool.toLowerCase();
     if (hasFailed(result)) return;
     const call = { tool, sessionID, callID };
-    const changed = await callEnds(call, directory, args);
+    const changed = await callEnds(call, directory, args, resultText(result) ?? "");
     if (name === COMMAND_TOOL) await tellOverwritten(call, changed, result, directory);
     if (!isFileWritingTool(name) && !READ_TOOLS.includes(name)) return;
     const { freshReads, beingWritten } = sessionState.use(sessionID);

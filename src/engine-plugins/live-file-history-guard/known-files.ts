@@ -1,10 +1,15 @@
 /* What the model knows of each file, held against what stands there: whoever changed it since, the model is told. */
 
 import { existsSync } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
-import { attachedPlaces, jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
+import {
+  attachedPlaces,
+  jobToolOf,
+  type UnseenWorkbook,
+  withoutTokens,
+} from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, firstNames } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
@@ -12,9 +17,10 @@ import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { HistoryMap } from "./history-map.ts";
-import { type LiveFile, liveFile } from "./live-file.ts";
+import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
+import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 export type LiveFiles = ReadonlyMap<string, LiveFile>;
@@ -30,10 +36,16 @@ export interface CallIdentity {
  * to it. The clocks of file servers are mostly off by less.
  */
 const MOMENT_MS = 5000;
+/** Workbooks of which a note says what has moved in them. */
+const MOST_MOVED = 5;
+/** Of all that a command is told of them. With too much in its environment it would not start. */
+const MAX_TOLD_LETTERS = 50_000;
 
 interface KnownFile {
   /** As the model knows it. Undefined where the engine was started anew since: then only the times tell. */
   content?: string;
+  /** What others have changed in a workbook and no call has shown since: a note of that says little of what it holds. */
+  readonly unseen?: UnseenWorkbook | undefined;
   /** When it came up last. */
   readonly at: number;
   /** The model has been sent nothing since it came up. */
@@ -78,14 +90,25 @@ export async function callBegins(
   return before;
 }
 
-/** Answers what has changed since the call began of what it opens. */
-export async function callEnds(call: CallIdentity, directory: string, args: unknown): Promise<LiveFiles> {
+/** Answers what has changed since the call began of what it opens. `output` is what the model is shown of it. */
+export async function callEnds(
+  call: CallIdentity,
+  directory: string,
+  args: unknown,
+  output: string,
+): Promise<LiveFiles> {
   const { before, others } = running.use(call.callID);
   const { files } = memories.use(call.sessionID);
+  const unseen = new Map<string, UnseenWorkbook>();
+  for (const [file, live] of before) {
+    const changes = await changesUnseen(call.sessionID, file, live);
+    if (changes && !(await showsAreas(output, live.content, changes.areas))) unseen.set(file, changes);
+  }
   const opened = await takeUp(call, directory, args, (live, file) => {
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
-    return { content, at: Date.now(), isNew: true, hasChangedInCall: content !== live.content };
+    const hasChangedInCall = content !== live.content;
+    return { content, unseen: unseen.get(file), at: Date.now(), isNew: true, hasChangedInCall };
   });
   for (const file of before.keys()) {
     const known = files.get(file);
@@ -106,11 +129,41 @@ export async function callEnds(call: CallIdentity, directory: string, args: unkn
 
 /** Whether a file has changed since the model was last sent something, and not by a background job of its own. */
 export function isUnseen(sessionID: string, file: string, { content }: LiveFile): boolean {
-  const { files, jobs } = memories.use(sessionID);
-  const known = files.get(file)?.content;
-  return (
-    known !== undefined && known !== content && !jobs.some((words) => words.includes(path.basename(file)))
-  );
+  const known = memories.use(sessionID).files.get(file)?.content;
+  return known !== undefined && known !== content && !isOfJob(sessionID, file);
+}
+
+const isOfJob = (sessionID: string, file: string): boolean =>
+  memories.use(sessionID).jobs.some((words) => words.includes(path.basename(file)));
+
+/** The workbooks among these files that hold something else than a call has shown the model, by their digests. */
+export async function unseenWorkbooks(
+  sessionID: string,
+  opened: LiveFiles,
+): Promise<Record<string, UnseenWorkbook>> {
+  const found: Record<string, UnseenWorkbook> = {};
+  for (const [file, live] of opened) {
+    const changes = isUsers(file) && (await changesUnseen(sessionID, file, live));
+    if (!changes) continue;
+    const digest = digestOf(await readFile(file));
+    found[digest] = changes;
+    if (JSON.stringify(found).length > MAX_TOLD_LETTERS) found[digest] = MAY_HAVE_MOVED;
+  }
+  return found;
+}
+
+/** What others have changed in a workbook, as far as no call that has ended has shown it. */
+export const unseenIn = (sessionID: string, file: string): UnseenWorkbook | undefined =>
+  memories.use(sessionID).files.get(file)?.unseen;
+
+async function changesUnseen(
+  sessionID: string,
+  file: string,
+  live: LiveFile,
+): Promise<UnseenWorkbook | undefined> {
+  const { unseen, content = "" } = memories.use(sessionID).files.get(file) ?? {};
+  if (!isUnseen(sessionID, file, live)) return unseen;
+  return joined(unseen, await changesOfWorkbook(file, content, live.content));
 }
 
 /** What the model knew from there on is in its history no more. */
@@ -125,7 +178,9 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     for (const part of parts) {
       if (part.type === "text" && info.role === "user" && !heard.has(part.id)) {
         heard.add(part.id);
-        for (const file of attachedPlaces(part.text)) files.set(placeOf(file), { at: info.time.created });
+        // The message may only name it, and says nothing then of what has changed there since.
+        for (const file of attachedPlaces(part.text).map(placeOf))
+          files.set(file, files.get(file) ?? { at: info.time.created });
       }
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;
@@ -154,6 +209,8 @@ interface News {
   readonly isGone?: boolean;
   readonly changedAt: number;
   readonly isFromCall: boolean;
+  /** What stands in another place of a workbook. */
+  readonly moved?: string | undefined;
 }
 
 /** Empty, or what the model has to be told of a file. */
@@ -163,7 +220,6 @@ async function newsOf(
   known: KnownFile,
   directory: string,
 ): Promise<News[]> {
-  if (known.isTold) return [];
   const live = await liveFile(file);
   if (!live) return newsOfGone(files, file, known);
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
@@ -174,14 +230,19 @@ async function newsOf(
   const isNews = isOther && !isOwn && !(known.isNew && hasJustChanged(live));
   known.isNew = false;
   // What a call may have done itself says nothing of the user's next change.
-  if (isNews || isOwn) files.set(file, { ...known, content: live.content, isTold: isNews && !isFromCall });
+  const isOthers = isNews && !isFromCall;
+  const changes = isOthers ? await changesOfWorkbook(file, known.content ?? "", live.content) : null;
+  const hasMovedAgain = changes?.moved && !known.unseen?.moved.includes(changes.moved);
+  if (known.isTold && !hasMovedAgain) return [];
+  const unseen = joined(known.unseen, changes);
+  if (isNews || isOwn) files.set(file, { ...known, content: live.content, unseen, isTold: isOthers });
   else if (!isOther) known.content = live.content;
-  return isNews ? [{ file, changedAt, isFromCall }] : [];
+  return isNews ? [{ file, changedAt, isFromCall, moved: changes?.moved }] : [];
 }
 
 function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
   // Of one from before the engine was started anew nobody knows when it went.
-  if (!known.content || existsSync(file)) return [];
+  if (!known.content || known.isTold || existsSync(file)) return [];
   files.set(file, { ...known, isTold: true });
   return [{ file, isGone: true, changedAt: Date.now(), isFromCall: known.hasChangedInCall === true }];
 }
@@ -253,13 +314,11 @@ export const isUsers = (file: string): boolean =>
 const isOfGit = (file: string): boolean => file.split(path.sep).includes(".git");
 
 function describe(news: readonly News[], directory: string): string {
-  const namesOf = (files: readonly News[]) =>
-    firstNames(
-      files.map(({ file }) => {
-        const relative = path.relative(directory, file);
-        return JSON.stringify(relative.startsWith("..") ? file : relative);
-      }),
-    );
+  const nameOf = ({ file }: News) => {
+    const relative = path.relative(directory, file);
+    return JSON.stringify(relative.startsWith("..") ? file : relative);
+  };
+  const namesOf = (files: readonly News[]) => firstNames(files.map(nameOf));
   const [fromCall, others] = [true, false].map((isFrom) => {
     const [changed, gone] = [false, true].map((isGone) =>
       news.filter((one) => one.isFromCall === isFrom && Boolean(one.isGone) === isGone),
@@ -270,13 +329,16 @@ function describe(news: readonly News[], directory: string): string {
     ];
     return told.filter(Boolean).join(" and ");
   });
+  const moved = news
+    .flatMap((one) => (one.moved ? ` In ${nameOf(one)}, ${one.moved}.` : []))
+    .slice(0, MOST_MOVED);
   const notes = [
     fromCall &&
       `[Tovix: while this ran, it or the user has ${fromCall}. Where that was not its own work, go by ` +
         "what stands there now.]",
     others &&
       `[Tovix: since you last looked, the user or something that ran has ${others}. What you took from ` +
-        "there before may no longer hold: go by what stands there now.]",
+        `there before may no longer hold: go by what stands there now.${moved.join("")}]`,
   ];
   return notes.filter(Boolean).join("\n");
 }

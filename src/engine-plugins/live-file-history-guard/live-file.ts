@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { RecentlyUsed } from "../recently-used.ts";
+import { keepWorkbook } from "./workbook-changes.ts";
 
 const MAX_HASH_BYTES = 8 * 1024 * 1024;
 
@@ -26,7 +27,9 @@ export async function liveFile(file: string): Promise<LiveFile | null> {
     const stamp = `${mtimeMs}:${ctimeMs}:${size}:${ino}`;
     const known = contents.use(file);
     if (known.stamp !== stamp) {
-      const content = size > MAX_HASH_BYTES ? `${mtimeMs}:${size}` : digestOf(await readFile(file));
+      const bytes = size > MAX_HASH_BYTES ? null : await readFile(file);
+      const content = bytes ? digestOf(bytes) : `${mtimeMs}:${size}`;
+      if (bytes) keepWorkbook(file, content, bytes);
       Object.assign(known, { stamp, content });
     }
     return { size, content: known.content, changedAt: ctimeMs };

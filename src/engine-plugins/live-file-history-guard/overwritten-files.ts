@@ -10,8 +10,10 @@ import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
-import { type CallIdentity, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
+import { type CallIdentity, isUnseen, isUsers, type LiveFiles, unseenIn } from "./known-files.ts";
 import { digestOf } from "./live-file.ts";
+import { isAsMade } from "./made-files.ts";
+import { areInSamePlaces, changesOfWorkbook } from "./workbook-changes.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
@@ -28,20 +30,17 @@ const kept = new RecentlyUsed(32, () => new Map<string, KeptFile>());
 /** The files outside of the workspace as commands have left them, by engine session. */
 const made = new RecentlyUsed(128, () => new Map<string, string>());
 
-/** When a command begins that opens these files. Answers the digests of those that are news to the model. */
-export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory: string): Promise<string[]> {
-  const news: string[] = [];
+/** When a command begins that opens these files. */
+export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory: string): Promise<void> {
   for (const [file, live] of opened) {
     const isMade = made.use(call.sessionID).get(file) === live.content;
     const isNews = isUnseen(call.sessionID, file, live);
-    const isAtStake = isNews || (isOutside(file, directory) && !isMade);
+    const isAtStake =
+      isNews || unseenIn(call.sessionID, file) !== undefined || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    if (!bytes) continue;
-    kept.use(call.callID).set(file, { bytes, isNews });
-    if (isNews) news.push(digestOf(bytes));
+    if (bytes) kept.use(call.callID).set(file, { bytes, isNews });
   }
-  return news;
 }
 
 /** Commands name programs too, which mostly only the system may change. */
@@ -65,14 +64,22 @@ export async function tellOverwritten(
     const { bytes, isNews } = earlier.get(file) ?? {};
     // A log grows by itself, and an addition takes nothing away.
     if (!bytes || (await beginsWith(file, bytes))) continue;
+    const unseen = unseenIn(call.sessionID, file);
+    // `set_cells` has asked about its places itself.
+    const isBlind =
+      unseen !== undefined &&
+      !(await isAsMade(file, content, directory)) &&
+      areInSamePlaces(unseen, await changesOfWorkbook(file, digestOf(bytes), content));
+    if (!isNews && !isBlind && !isOutside(file, directory)) continue;
+    const moved = unseen?.moved ? ` You had not looked since others changed it: ${unseen.moved}.` : "";
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
     const copy = path.join(await mkdtemp(path.join(folder, "saved-")), path.basename(file));
     await writeFile(copy, bytes);
     appendNote(
       result,
-      isNews
+      isNews || isBlind
         ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.]`
+            `the user since you last looked, is in ${JSON.stringify(copy)}.${moved} Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.]`
         : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`,
     );
   }

@@ -1,5 +1,6 @@
 /* What a caller asks of a workbook's cells, with each place where it stands after the new rows and columns. */
 import * as z from "zod";
+import type { SheetArea, Span } from "../../../shared/engine-plugins/index.ts";
 import { refusal } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { type addChart, chartSchema } from "./charts.ts";
@@ -85,7 +86,7 @@ export interface SheetRequest {
 /** Cells that get the look of those above or below them in the row `like`, another background, or another number format. */
 export type AreaLook = { readonly columns: Span; readonly rows: Span } & z.infer<typeof areaLookSchema>;
 
-type Span = readonly [first: number, last: number];
+const ALL: Span = [1, Number.POSITIVE_INFINITY];
 
 const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
 
@@ -171,19 +172,23 @@ function readPlace(place: string, sheets: readonly string[]) {
 const noSuchCell = (place: string, sheets: readonly string[]) =>
   refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
 
-/** By sheet, the first and the last row of each place that is named, such as "KPI!A2:F5". */
-export function rowsNamed(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
-  const rows = new Map<string, Set<number>>();
-  for (const [place, given] of Object.entries(asked)) {
-    if (isNewSheet(given) || isCopy(given) || isRename(given)) continue;
+/** The cells that each place names, such as "KPI!A2:F5". A row or column is removed with all that it holds. */
+export function areasNamed(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): SheetArea[] {
+  return Object.entries(asked).flatMap(([place, given]) => {
+    if (isNewSheet(given) || isCopy(given) || isRename(given)) return [];
     const [from = "", to = from] = place.split(/:(?=[^!]*$)/);
-    const { sheet, digits } = readPlace(from, sheets);
-    if (!sheet || !digits) continue;
-    const [first, last] = [Number(digits), Number(readPlace(to, []).digits ?? digits)];
-    const ofSheet = rows.get(sheet) ?? new Set();
-    rows.set(sheet, ofSheet.add(first).add(Array.isArray(given) ? first + given.length - 1 : last));
-  }
-  return rows;
+    const { sheet, letters, digits } = readPlace(from, sheets);
+    if (!sheet) return [];
+    const end = readPlace(to, [""]);
+    const values = Array.isArray(given) ? given : [[]];
+    const [row, column] = [Number(digits ?? 1), columnNumber(letters)];
+    const across = Math.max(1, ...values.map(({ length }) => length));
+    const [lastRow, lastColumn] = [Number(end.digits ?? row), columnNumber(end.letters)];
+    const rows: Span = [row, Math.max(row + values.length - 1, lastRow)];
+    const columns: Span = [column, Math.max(column + across - 1, lastColumn)];
+    const removed = isRemoval(given) && given.remove;
+    return { sheet, rows: removed === "column" ? ALL : rows, columns: removed === "row" ? ALL : columns };
+  });
 }
 
 /** A list of rows begins at the named cell. */

@@ -9,11 +9,10 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
 import { widthBefore } from "./page-width.ts";
-import { attributeOf, cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
+import { attributeOf, cellName, type SheetElement, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
   chart: z.enum(["column", "bar", "line", "pie"]),

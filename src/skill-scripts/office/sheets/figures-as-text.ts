@@ -1,9 +1,16 @@
 /* A sum passes over a figure that is stored as text, and a test for a number finds none: both results look right. */
 import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
-import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
-import { attributeOf, cellName, columnNumber, scanSheet, sheetParts } from "./sheet-text.ts";
+import {
+  attributeOf,
+  cellName,
+  columnNumber,
+  scanSheet,
+  sharedTexts,
+  sheetParts,
+  wordsOf,
+} from "./sheet-text.ts";
 
 /** As in `SUM(D:D)`. */
 const WHOLE_COLUMNS = /(?<![\p{L}\p{N}_$.])(?<from>\$?[A-Z]{1,3}):(?<to>\$?[A-Z]{1,3})(?![\p{L}\p{N}_$(])/gu;
@@ -192,8 +199,3 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
 }
 
 /** Without its tags. */
-export const wordsOf = (xml: string) => decodeXml(xml.replace(/<[^>]*>/g, ""));
-
-export function* sharedTexts(xml: string): Generator<string> {
-  for (const [text] of xml.matchAll(/<(?:\w+:)?si(?:\/>|[ >].*?<\/(?:\w+:)?si>)/gs)) yield wordsOf(text);
-}

@@ -5,13 +5,12 @@
 import type { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { namedAreas } from "./counted-places.ts";
-import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
 import { type IsNew, lastRowOf } from "./growing-ranges.ts";
 import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
 import { isTotalOf, YEAR } from "./parts-of-tables.ts";
 import { type Change, isFigure } from "./sheet-changes.ts";
-import { attributeOf, cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { attributeOf, cellName, type SheetCell, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
 
 /** Texts of sheets by their names. */
 type Sheets = ReadonlyMap<string, string>;

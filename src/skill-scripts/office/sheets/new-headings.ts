@@ -5,12 +5,11 @@
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { changesOf, type SheetRequest } from "./asked-cells.ts";
-import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { rowsReadBy } from "./moved-cells.ts";
 import { ADDING, type HeadedRows, type Rows } from "./new-subtotals.ts";
 import { type Change, isFigure, isFormula, isWordsOnly } from "./sheet-changes.ts";
-import { attributeOf, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { attributeOf, type SheetCell, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
 
 /** Of a code: "A.12" is like "B.3", and unlike "C". */
 const formOf = (column: number, text: string) =>

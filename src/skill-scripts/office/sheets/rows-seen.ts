@@ -1,23 +1,25 @@
 /*
  * A place such as "J98" is another room once somebody has put a row in above it, and nothing in the command tells. So it is
- * asked about when the workbook has changed since the agent was last sent something.
+ * asked about when something else stands there than the agent has been shown.
  */
-import { UNSEEN_FILES_VARIABLE } from "../../../shared/engine-plugins/index.ts";
+import {
+  haveCellInCommon,
+  UNSEEN_FILES_VARIABLE,
+  unseenWorkbook,
+} from "../../../shared/engine-plugins/index.ts";
 import { setting } from "../../base/index.ts";
 import { digestOf, isShownAgain } from "../made-files.ts";
 import { type Former, type OfficeCall, refusal } from "../office-call.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { rowsNamed } from "./asked-cells.ts";
-import { sharedTexts, wordsOf } from "./figures-as-text.ts";
-import { attributeOf, columnLetters, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { areasNamed } from "./asked-cells.ts";
+import { columnLetters, type SheetCell, scanSheet, sharedTexts, textOfCell, wordsOf } from "./sheet-text.ts";
 
 const MOST_ROWS = 20;
 const LONGEST_TEXT = 60;
 
-const CHANGED_SINCE_READ = (file: string) =>
-  `${file} has changed since you last looked, so nothing was written: rows or columns may have moved. "rowsNow" has ` +
-  "the rows that you named as they are now. If they are the ones you mean, run the same command again. Else look at the file " +
-  "anew, and name the right places.";
+const CHANGED_SINCE_READ = (file: string, moved: string) =>
+  `Nothing was written, since ${file} has changed since you last looked${moved && `: ${moved}`}. "rowsNow" has the rows ` +
+  "that you named as they are now. If they are the ones you mean, run the same command again. Else name the right places.";
 
 /** Once for the same rows, since somebody may go on saving the file while the agent works. */
 export async function refuseUnseenRows(
@@ -25,20 +27,26 @@ export async function refuseUnseenRows(
   { file, content }: Former,
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
-  asked: Parameters<typeof rowsNamed>[0],
+  asked: Parameters<typeof areasNamed>[0],
 ): Promise<void> {
-  const unseen = setting(env, UNSEEN_FILES_VARIABLE).split(" ");
-  if (!unseen.includes(digestOf(content))) return;
+  const unseen = unseenWorkbook(setting(env, UNSEEN_FILES_VARIABLE), digestOf(content));
+  if (!unseen) return;
+  const rows = new Map<string, Set<number>>();
+  for (const named of areasNamed(asked, [...parts.keys()])) {
+    if (unseen.areas?.every((area) => !haveCellInCommon(area, named))) continue;
+    const ofSheet = rows.get(named.sheet) ?? new Set();
+    rows.set(named.sheet, ofSheet);
+    for (const row of named.rows) if (Number.isFinite(row)) ofSheet.add(row);
+  }
+  if (rows.size === 0) return;
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
   const rowsNow: Record<string, string> = {};
-  for (const [sheet, rows] of rowsNamed(asked, [...parts.keys()])) {
+  for (const [sheet, ofSheet] of rows) {
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    const texts = new Map([...rows].map((row) => [row, [] as string[]]));
-    const textOf = ({ value, formula, contentStart, end, ...cell }: SheetCell) => {
-      if (attributeOf(cell, "t") === "s") return shared[Number(value)] ?? "";
-      return value || (formula ? `=${wordsOf(formula)}` : wordsOf(xml.slice(contentStart, end)));
-    };
+    const texts = new Map([...ofSheet].map((row) => [row, [] as string[]]));
+    const textOf = (cell: SheetCell) =>
+      cell.formula && !cell.value ? `=${wordsOf(cell.formula)}` : textOfCell(cell, xml, shared);
     scanSheet(xml, {
       cell: (cell) => {
         const text = texts.has(cell.row) && textOf(cell).slice(0, LONGEST_TEXT);
@@ -48,9 +56,8 @@ export async function refuseUnseenRows(
     // "Rooms!98" could be a password, as far as the check of what the agent is shown can tell.
     for (const [row, cells] of texts) rowsNow[`${sheet}!A${row}`] = cells.join(" | ") || "(empty)";
   }
-  if (!Object.keys(rowsNow).length) return;
   if (isShownAgain(file, setting(env, "TOVIX_SESSION_ID"), JSON.stringify(rowsNow))) return;
-  throw refusal("CHANGED_SINCE_READ", CHANGED_SINCE_READ(file), {
+  throw refusal("CHANGED_SINCE_READ", CHANGED_SINCE_READ(file, unseen.moved), {
     rowsNow: Object.fromEntries(Object.entries(rowsNow).slice(0, MOST_ROWS)),
   });
 }

@@ -1,7 +1,6 @@
 import type { OfficePackage } from "../office-package.ts";
-import { sharedTexts, wordsOf } from "./figures-as-text.ts";
 import type { Change } from "./sheet-changes.ts";
-import { attributeOf, cellName, scanSheet } from "./sheet-text.ts";
+import { attributeOf, cellName, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
 import { timeNumber } from "./times.ts";
 
 const TWO_NUMBERS = /^\d+:\d+$/;

@@ -1,30 +1,21 @@
 /* A sheet of many rows fills the memory as a document tree, so its cells are found and replaced in the text. */
 import path from "node:path";
-import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { attributeOf, cellName, type SheetCell, scanSheet } from "../../../shared/sheet-cells/index.ts";
+import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 
-/** Where it stands in the text. */
-export interface SheetElement {
-  /** The last one begun. */
-  readonly row: number;
-  /** With the prefix that some programs write. */
-  readonly tag: string;
-  /** Its attributes as written. */
-  readonly head: string;
-  readonly start: number;
-  readonly contentStart: number;
-  readonly end: number;
-}
-
-export interface SheetCell extends SheetElement {
-  /** From 1. */
-  readonly column: number;
-  /** Its element as written. Empty without one. */
-  readonly formula: string;
-  readonly value: string;
-  /** It has a format at most. */
-  readonly isBlank: boolean;
-}
+export {
+  attributeOf,
+  cellName,
+  columnLetters,
+  columnNumber,
+  type SheetCell,
+  type SheetElement,
+  scanSheet,
+  sharedTexts,
+  textOfCell,
+  wordsOf,
+} from "../../../shared/sheet-cells/index.ts";
 
 /** Rows or columns that are put into a sheet. */
 export interface Insertion {
@@ -69,84 +60,7 @@ export async function sheetParts(workbook: OfficePackage): Promise<Map<string, s
   return new Map(sheets);
 }
 
-const A = "A".charCodeAt(0);
-export const columnNumber = (letters: string) =>
-  [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - A + 1, 0);
-
-export function columnLetters(number: number): string {
-  const rest = (number - 1) % 26;
-  return (number > 26 ? columnLetters((number - 1 - rest) / 26) : "") + String.fromCharCode(A + rest);
-}
-
-export const cellName = (column: number, row: number) => `${columnLetters(column)}${row}`;
-
-interface SheetReader {
-  readonly cell?: (cell: SheetCell) => void;
-  /** After its cells. */
-  readonly row?: (row: SheetElement) => void;
-  /** Outside the rows, such as a merged range. */
-  readonly other?: (name: string, element: SheetElement) => void;
-}
-
-/** Comments and quoted sections may hold what looks like a tag, and attributes may hold a bracket. */
-const MARKUP = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<(\/?)([\w.-]+:)?([\w.-]+)((?:[^>"']|"[^"]*"|'[^']*')*)>/gs;
-
-/**
- * Rows and cells may leave out their place, which then follows the last one's. A general parser builds a record of
- * each of a million elements, which takes several times as long.
- */
-export function scanSheet(xml: string, reader: SheetReader): void {
-  const open: SheetElement[] = [];
-  let [row, column, formula, value, isInRow] = [0, 0, "", "", false];
-  const close = (element: SheetElement, kind: string, contentEnd: number, end: number) => {
-    if (kind === "v") value = decodeXml(xml.slice(element.contentStart, contentEnd));
-    else if (kind === "f") formula = xml.slice(element.start, end);
-    else if (kind === "c") {
-      const { row: ofRow, tag, head, start, contentStart } = element;
-      const isBlank = contentEnd === contentStart;
-      // Written out, since copying the element takes many times as long, and a sheet may have a million cells.
-      reader.cell?.({ row: ofRow, tag, head, start, contentStart, end, column, formula, value, isBlank });
-    } else if (kind === "row") {
-      isInRow = false;
-      reader.row?.({ ...element, end });
-    } else if (!isInRow) reader.other?.(kind, { ...element, end });
-  };
-  for (const { index: start, 0: text, 1: slash, 2: prefix = "", 3: kind, 4: head = "" } of xml.matchAll(
-    MARKUP,
-  )) {
-    if (kind === undefined) continue;
-    const end = start + text.length;
-    if (slash) {
-      const element = open.pop();
-      if (element) close(element, kind, start, end);
-      continue;
-    }
-    const element = { row, tag: prefix + kind, head, start, contentStart: end, end };
-    if (kind === "row") {
-      row = Number(attributeOf(element, "r") ?? row + 1);
-      element.row = row;
-      column = 0;
-      isInRow = true;
-    } else if (kind === "c") {
-      const letters = /^[a-z]+/i.exec(attributeOf(element, "r") ?? "")?.[0];
-      column = letters ? columnNumber(letters) : column + 1;
-      [formula, value] = ["", ""];
-    }
-    if (head.endsWith("/")) close(element, kind, end, end);
-    else open.push(element);
-  }
-}
-
-const ATTRIBUTES = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
-
-export function attributeOf({ head }: Pick<SheetElement, "head">, name: string): string | undefined {
-  // A million cells are asked for their place, and `matchAll` copies the pattern at each call.
-  ATTRIBUTES.lastIndex = 0;
-  for (let found = ATTRIBUTES.exec(head); found; found = ATTRIBUTES.exec(head))
-    if (found[1] === name) return decodeXml(found[2] ?? found[3] ?? "");
-  return undefined;
-}
-
+const ATTRIBUTES = /[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*')/g;
 const KEPT = /^(?:s|cm|vm|ph)\s*=/;
 
 /** A cell with another content. Its format stays. */

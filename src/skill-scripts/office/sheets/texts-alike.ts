@@ -1,9 +1,9 @@
 /* An invisible sign or a hard blank makes a payment one that no formula finds, and its customer one who still owes it. */
 import type { OfficePackage } from "../office-package.ts";
-import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
+import { columnsRead } from "./figures-as-text.ts";
 import { listedCells } from "./listed-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { attributeOf, type SheetCell, scanSheet, sheetParts } from "./sheet-text.ts";
+import { attributeOf, type SheetCell, scanSheet, sharedTexts, sheetParts, wordsOf } from "./sheet-text.ts";
 
 const HOW_TO_MEND =
   "Other cells show the same text, but formulas, filters and searches take these for another one: they hold an invisible sign, a hard blank or a blank at their end. Sums may lack them, and a paid invoice may seem open. Write the plain text into these cells with set_cells.cjs, then run recalc.cjs.";

@@ -14,7 +14,7 @@ import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
-import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
+import { columnsRead } from "./figures-as-text.ts";
 import { listedCells } from "./listed-cells.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
 import {
@@ -25,7 +25,9 @@ import {
   isReversedSheet,
   type SheetCell,
   scanSheet,
+  sharedTexts,
   sheetParts,
+  wordsOf,
 } from "./sheet-text.ts";
 
 const SHARED = "xl/sharedStrings.xml";

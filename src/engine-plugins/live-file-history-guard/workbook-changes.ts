@@ -1,0 +1,230 @@
+/*
+ * Whoever knows a workbook by its rows and columns names another cell once somebody has put one in. So what it holds is held
+ * against what it held when the model was last shown it.
+ */
+
+import path from "node:path";
+import JSZip from "jszip";
+import {
+  haveCellInCommon,
+  type SheetArea,
+  type Span,
+  type UnseenWorkbook,
+} from "../../shared/engine-plugins/index.ts";
+import {
+  attributeOf,
+  columnLetters,
+  scanSheet,
+  sharedTexts,
+  textOfCell,
+} from "../../shared/sheet-cells/index.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { type Lines, placesChanged, type Run, runsBetween } from "./moved-lines.ts";
+
+/** Those that `set_cells` takes. */
+const WORKBOOK = /\.xls[xm]$/i;
+/** The engine does nothing else while it compares two of them. */
+const MAX_BYTES = 200 * 1024;
+const MAX_RUNS = 5;
+const MAX_AREAS = 200;
+export const MAY_HAVE_MOVED: UnseenWorkbook = { moved: "rows and columns may have moved", areas: null };
+const ALL_ROWS: Span = [1, 1_048_576];
+const ALL_COLUMNS: Span = [1, 16_384];
+
+/** By their digests, as they were read. Most never change unseen, so they are unpacked when they do. */
+const contents = new RecentlyUsed<{ bytes?: Buffer }>(128, () => ({}));
+
+export function keepWorkbook(file: string, content: string, bytes: Buffer): void {
+  if (WORKBOOK.test(file) && bytes.length <= MAX_BYTES) contents.use(content).bytes = bytes;
+}
+
+/** By both digests, since each request to the model asks anew. */
+const compared = new RecentlyUsed<{ changes?: Promise<UnseenWorkbook> }>(64, () => ({}));
+
+/** Null for what is no workbook. `was` and `is` are the digests of what it held and holds. */
+export async function changesOfWorkbook(
+  file: string,
+  was: string,
+  is: string,
+): Promise<UnseenWorkbook | null> {
+  if (!WORKBOOK.test(file)) return null;
+  const known = compared.use(`${was} ${is}`);
+  known.changes ??= compare(was, is);
+  return await known.changes;
+}
+
+async function compare(was: string, is: string): Promise<UnseenWorkbook> {
+  const [before, now] = await Promise.all([was, is].map(sheetsOf));
+  if (!before || !now) return MAY_HAVE_MOVED;
+  const [moved, areas]: [string[], SheetArea[]] = [[], []];
+  for (const [sheet, rows] of now) {
+    // Under a new name the model has never seen it.
+    const earlier = before.get(sheet);
+    if (!earlier) continue;
+    const [earlierColumns, columns] = [turned(earlier), turned(rows)];
+    const runs = runsBetween(earlier, rows);
+    const runsAcross = runsBetween(earlierColumns, columns);
+    moved.push(
+      ...describe(sheet, runs, "row", String),
+      ...describe(sheet, runsAcross, "column", columnLetters),
+      ...newEnd(sheet, lastOf(earlier), lastOf(rows), runs.at(-1)?.by),
+    );
+    const others = [
+      ...placesChanged(runs, ALL_ROWS[1]).map((span) => ({ sheet, rows: span, columns: ALL_COLUMNS })),
+      ...placesChanged(runsAcross, ALL_COLUMNS[1]).map((span) => ({ sheet, rows: ALL_ROWS, columns: span })),
+    ];
+    for (const area of [...others, ...cellsChanged(sheet, earlierColumns, columns, others)]) areas.push(area);
+  }
+  return { moved: moved.join(", and "), areas: areas.length > MAX_AREAS ? null : areas };
+}
+
+export function areInSamePlaces(one: UnseenWorkbook, other: UnseenWorkbook | null): boolean {
+  const [areas, others] = [one.areas, other?.areas];
+  return !areas || !others || areas.some((area) => others.some((each) => haveCellInCommon(area, each)));
+}
+
+/** Of changes that follow each other. */
+export function joined(
+  first: UnseenWorkbook | undefined,
+  next: UnseenWorkbook | null,
+): UnseenWorkbook | undefined {
+  if (!first || !next) return next ?? first;
+  const areas = first.areas && next.areas && [...first.areas, ...next.areas];
+  if (!areas || areas.length > MAX_AREAS) return MAY_HAVE_MOVED;
+  return { moved: [first.moved, next.moved].filter(Boolean).join(", and then "), areas };
+}
+
+/** Empty for none. */
+function describe(
+  sheet: string,
+  runs: readonly Run[],
+  line: string,
+  nameOf: (line: number) => string,
+): string[] {
+  const moved = runs.filter(({ by }) => by !== 0);
+  const name = JSON.stringify(sheet);
+  if (moved.length > MAX_RUNS) return [`many ${line}s of ${name} have changed places`];
+  return moved.map(({ from, to, by }) => {
+    const [old, now] = [
+      [from, to],
+      [from + by, to + by],
+    ].map((ends) => ends.map(nameOf).join(" to "));
+    return from === to
+      ? `${line} ${nameOf(from)} of ${name} is now ${line} ${nameOf(from + by)}`
+      : `${line}s ${old} of ${name} are now ${line}s ${now}`;
+  });
+}
+
+/** Whoever adds a row by its number would write over those that others have added. */
+const newEnd = (sheet: string, was: number, is: number, by = 0): string[] =>
+  is === was + by ? [] : [`${JSON.stringify(sheet)} now ends with row ${is}`];
+
+const lastOf = (lines: Lines): number => [...lines.keys()].reduce((last, line) => Math.max(last, line), 0);
+
+/** Those that hold something else, beside what has moved. */
+function cellsChanged(sheet: string, was: Lines, is: Lines, moved: readonly SheetArea[]): SheetArea[] {
+  const found: SheetArea[] = [];
+  for (const column of new Set([...was.keys(), ...is.keys()])) {
+    const [before, now] = [was.get(column), is.get(column)];
+    let [first, last] = [0, 0];
+    const close = () => first && found.push({ sheet, rows: [first, last], columns: [column, column] });
+    const rows = [...new Set([...(before?.keys() ?? []), ...(now?.keys() ?? [])])];
+    for (const row of rows.sort((one, other) => one - other)) {
+      if (before?.get(row) === now?.get(row)) continue;
+      const cell: SheetArea = { sheet, rows: [row, row], columns: [column, column] };
+      if (moved.some((area) => haveCellInCommon(area, cell))) continue;
+      if (row !== last + 1) {
+        close();
+        first = row;
+      }
+      last = row;
+    }
+    close();
+  }
+  return found;
+}
+
+/**
+ * Whether a call has shown something of these areas: a copy of the file, or a change to other places of it, says nothing of
+ * them.
+ */
+export async function showsAreas(
+  output: string,
+  content: string,
+  areas: readonly SheetArea[] | null,
+): Promise<boolean> {
+  const sheets = await sheetsOf(content);
+  if (!sheets) return true;
+  const isShown = (sheet: string, row: number, texts: readonly string[]) => {
+    const whole: SheetArea = { sheet, rows: [row, row], columns: ALL_COLUMNS };
+    if (areas?.every((area) => !haveCellInCommon(area, whole))) return false;
+    // A program may print a date or an amount in another form than the file has it in.
+    const words = texts.filter((text) => Number.isNaN(Number(text)));
+    return [texts, words].some((all) => all.length > 1 && all.every((text) => output.includes(text)));
+  };
+  return [...sheets].some(([sheet, rows]) =>
+    [...rows].some(([row, line]) =>
+      isShown(
+        sheet,
+        row,
+        [...line.values()].filter((text) => text !== FORMULA),
+      ),
+    ),
+  );
+}
+
+/** Results change with other cells, and the places in a formula with new lines. */
+const FORMULA = "=";
+
+/** The rows of each sheet. Null where its content is not known any more, too long or damaged. */
+async function sheetsOf(content: string): Promise<Map<string, Lines> | null> {
+  const { bytes } = contents.use(content);
+  return bytes ? await readSheets(bytes).catch(() => null) : null;
+}
+
+async function readSheets(bytes: Buffer): Promise<Map<string, Lines>> {
+  const zip = await JSZip.loadAsync(bytes);
+  const read = async (part: string) => new TextDecoder().decode(await zip.file(part)?.async("uint8array"));
+  const parts = new Map<string | undefined, string>();
+  scanSheet(await read("xl/_rels/workbook.xml.rels"), {
+    other: (_, link) =>
+      parts.set(
+        attributeOf(link, "Id"),
+        path.posix.resolve("/xl", attributeOf(link, "Target") ?? "").slice(1),
+      ),
+  });
+  const names = new Map<string, string>();
+  scanSheet(await read("xl/workbook.xml"), {
+    other: (kind, sheet) => {
+      const part = kind === "sheet" && parts.get(attributeOf(sheet, "r:id"));
+      if (part) names.set(attributeOf(sheet, "name") ?? "", part);
+    },
+  });
+  const shared = [...sharedTexts(await read("xl/sharedStrings.xml"))];
+  const sheets = new Map<string, Lines>();
+  for (const [name, part] of names) sheets.set(name, rowsOf(await read(part), shared));
+  return sheets;
+}
+
+function rowsOf(xml: string, shared: readonly string[]): Lines {
+  const rows = new Map<number, Map<number, string>>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      const text = cell.formula ? FORMULA : textOfCell(cell, xml, shared).trim();
+      if (!text) return;
+      const row = rows.get(cell.row) ?? new Map<number, string>();
+      rows.set(cell.row, row.set(cell.column, text));
+    },
+  });
+  return rows;
+}
+
+function turned(lines: Lines): Lines {
+  const across = new Map<number, Map<number, string>>();
+  for (const [number, line] of lines)
+    for (const [place, text] of line) {
+      const other = across.get(place) ?? new Map<number, string>();
+      across.set(place, other.set(number, text));
+    }
+  return across;
+}
