@@ -33,6 +33,8 @@ const verdictSchema = z.object({
   project: z.string().optional(),
   branch: z.string().optional(),
   wayBack: z.string().optional(),
+  /** The command that takes it out of the stash. */
+  bringBack: z.string().optional(),
   /** When the version was saved that was restored. */
   savedAt: z.number().optional(),
 });
@@ -135,7 +137,7 @@ function describe(verdict: FileVerdict): string {
   if (kind === "in_stash")
     return (
       `Your turn ended while open work in ${named} lay in a git stash. The user knows that, and sees these files without it. ` +
-      "Look whether it is back. If not, bring it back with `git stash pop --index` " +
+      `Look whether it is back. If not, bring it back with \`${verdict.bringBack ?? "git stash pop --index"}\` ` +
       (branch
         ? `after \`${verdict.wayBack}\`, since it may not fit any other commit`
         : operation

@@ -396,6 +396,50 @@ describe("the user's staged work", () => {
   });
 });
 
+it("lists no file that the user had renamed, before a rebase that was stopped is finished and after that", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  diverge();
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  git("mv", "moved.ts", "route.ts");
+  const listed = () => changes.openChanges("s1").map(({ fileName }) => fileName);
+  await turn("t1", () => expect(() => git("rebase", "--autostash", "topic")).toThrow());
+  expect(listed()).toEqual([]);
+  await turn("t2", () => {
+    put("price.ts", "35\n");
+    git("add", "price.ts");
+    git("-c", "core.editor=true", "rebase", "--continue");
+  });
+  await changes.endCommitted("s1");
+  expect([listed(), git("status", "--porcelain")]).toEqual([[], " D moved.ts\nA  route.ts\n"]);
+});
+
+it("takes no conflict for something that the user has saved when a rebase goes on without its marks", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  git("checkout", "-qb", "topic");
+  put("price.ts", "a ride by night costs 200 more\n");
+  git("commit", "-qam", "theirs");
+  git("checkout", "-q", "main");
+  put("price.ts", "a ride costs 34 at least\n");
+  git("commit", "-qam", "ours");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const run = async (id: string, work: () => void) => {
+    const starting = { sessionId: "s1", turnId: "t1", turnStartedAt, id, input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    const since = Date.now() - 10;
+    work();
+    return (await changes.describeLossSince(folder, since, new Set(), "t1")) + (await letGo());
+  };
+  const settle = (text: string) => () => {
+    put("price.ts", text);
+    git("add", "price.ts");
+    git("-c", "core.editor=true", "rebase", "--continue");
+  };
+  const begin = () => expect(() => git("rebase", "main", "topic")).toThrow();
+  await run("begins", begin);
+  expect(await run("goes on", settle("34 at least, and 200 more by night\n"))).toBe("");
+});
+
 it("finds what a stop has left open in git, and what lies aside for that, and the model hears of it", async () => {
   diverge();
   put("mine.ts", "mine\n");
@@ -562,11 +606,24 @@ describe("what the user had saved while a script wrote over it", () => {
     const startedAt = Date.now();
     await work();
     const telling = changes.describeLossSince(folder, startedAt, new Set(), turnId);
-    await letGo();
+    const inGit = await letGo();
     const calls = [{ ...call, startedAt, endedAt: Date.now() }];
     const end = () =>
       changes.takeFolderChanges("s1", { turnId, calls, baseline: () => baseline, names: () => true });
-    return { turnId, told: await telling, end };
+    return { turnId, told: (await telling) + inGit, end };
+  }
+
+  async function runOver(line: string, saved: string, written: string) {
+    const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+    const script = await command("t1", line, async () => {
+      put("price.ts", saved);
+      const hasRead = () => reading.mock.settledResults.some(({ value }) => value?.length);
+      await expect.poll(hasRead, { timeout: 5000 }).toBe(true);
+      put("price.ts", written);
+    });
+    reading.mockRestore();
+    expect(script.told).toContain('had been saved there since: "price.ts"');
+    return script;
   }
 
   it.each([
@@ -578,15 +635,7 @@ describe("what the user had saved while a script wrote over it", () => {
     put("price.ts", rules);
     git("commit", "-qam", "rules");
     vi.stubEnv("GIT_COMMITTER_DATE", undefined);
-    const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
-    const script = await command("t1", "node rename.js price.ts", async () => {
-      put("price.ts", saved);
-      const hasRead = () => reading.mock.settledResults.some(({ value }) => value?.length);
-      await expect.poll(hasRead, { timeout: 5000 }).toBe(true);
-      put("price.ts", rules.replaceAll("find", "load"));
-    });
-    reading.mockRestore();
-    expect(script.told).toContain('had been saved there since: "price.ts"');
+    const script = await runOver("node rename.js price.ts", saved, rules.replaceAll("find", "load"));
     if (isLater) await script.end();
     const latest = isLater ? await command("t2", "ls", () => undefined) : script;
     changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("price.ts") });
@@ -595,6 +644,26 @@ describe("what the user had saved while a script wrote over it", () => {
     await latest.end();
     await reject();
     expect(readFileSync(at("price.ts"), "utf8")).toBe(saved);
+  });
+
+  it("is told when the assistant has put it back and commits it, and can be taken out alone", async () => {
+    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+    put("price.ts", rules);
+    git("commit", "-qam", "rules");
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+    const own = (text: string) => `// by weight\n${text}`;
+    await command("t1", "node head.js price.ts", () => put("price.ts", own(rules)));
+    const renamed = (text: string) => own(text).replaceAll("find", "load");
+    await runOver("node rename.js price.ts", own(withOwn), renamed(rules));
+    const { told } = await command("t1", "git commit -am rename price.ts", () => {
+      put("price.ts", renamed(withOwn));
+      git("commit", "-qam", "Rename");
+    });
+    expect(told).toContain('took in what the user had changed and not staged: "price.ts". ');
+    const [, wayBack = ""] = /`(git update-ref .+?)`/.exec(told) ?? [];
+    execFileSync("/bin/sh", ["-c", wayBack], { cwd: folder, stdio: "pipe" });
+    expect(git("show", "HEAD:price.ts")).toBe(renamed(rules));
+    expect(readFileSync(at("price.ts"), "utf8")).toBe(renamed(withOwn));
   });
 });
 
@@ -1072,22 +1141,47 @@ it("tells the model when a command has taken an old stash of the user's into the
 
 it("tells the model to leave a bisect before it brings back a stash, whose files are not taken for deleted", async () => {
   vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
-  git("commit", "-q", "--allow-empty", "-m", "older");
+  const fares = (...[day, night]: (number | string)[]) => `day ${day}\nhour 3\nweek 60\nnight ${night}\n`;
+  const commit = (day: number) => {
+    for (const name of ["beside.ts", "fares.ts", "probe.ts"]) put(name, fares(day, 12));
+    git("add", ".");
+    git("commit", "-qm", `day ${day}`);
+  };
+  commit(32);
   put("money.ts", "12\n");
-  git("add", ".");
-  git("commit", "-qm", "newer");
+  commit(34);
   vi.stubEnv("GIT_COMMITTER_DATE", undefined);
   put("money.ts", "12\nhalf done\n");
+  // The commits differ in another line than the user's, and in the same.
+  put("beside.ts", fares(34, "half done"));
+  put("fares.ts", fares("half done", 12));
   git("add", ".");
   const told = await turn("t1", () => {
     git("stash", "-qu");
     git("bisect", "start", "main", "main~2");
+    put("probe.ts", fares(32, "12\nlog"));
   });
-  expect(changes.openChanges("s1")).toEqual([]);
-  expect(told).toContain('holds open work in "money.ts"');
+  const listed = changes.openChanges("s1").map(({ fileName, stats }) => [fileName, stats]);
+  expect(listed).toEqual([["probe.ts", { adds: 1, dels: 0 }]]);
+  await reject();
+  expect(told).toContain('holds open work in "beside.ts", "fares.ts", "money.ts"');
   const [, back = "", pop = ""] = /first with `(.+?)`, and then .+? `(.+?)`/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", `${back} && ${pop}`], { cwd: folder, stdio: "pipe" });
-  expect(git("status", "--porcelain")).toBe("M  money.ts\n");
+  expect(git("status", "--porcelain")).toBe("M  beside.ts\nM  fares.ts\nM  money.ts\n");
+});
+
+it("names the stash that holds the work, where there are several", async () => {
+  put("mine.ts", "half done\n");
+  put("price.ts", "half done\n");
+  put("both.ts", "an idea\n");
+  const told = await turn("t1", () => {
+    for (const name of ["mine.ts", "price.ts", "both.ts"]) git("stash", "push", "-q", "--", name);
+    git("stash", "pop", "-q", "stash@{1}");
+  });
+  const [, command = ""] = /bring it back with `(.+?)`/.exec(told) ?? [];
+  expect(command).toBe("git stash pop --index stash@{1} && git stash pop --index");
+  execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" });
+  expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
 });
 
 it("tells the model beside the command which work a stash still holds", async () => {
@@ -1130,8 +1224,8 @@ it("tells the model beside the command which work a stash still holds", async ()
   git("commit", "-qam", "since");
   expect(() => git("stash", "pop", "-q")).toThrow();
   const found = () => versions.findStashed(folder, turnStartedAt);
-  expect(await found()).toEqual({ aside: [], inConflict: ["mine.ts"] });
+  expect(await found()).toEqual({ aside: [], inConflict: ["mine.ts"], bringBack: "" });
   put("mine.ts", "both\n");
   git("add", "mine.ts");
-  expect(await found()).toEqual({ aside: [], inConflict: [] });
+  expect(await found()).toEqual({ aside: [], inConflict: [], bringBack: "" });
 });

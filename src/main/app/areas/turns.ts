@@ -160,10 +160,11 @@ export function wireTurns(app: Needs): TurnsArea {
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
         const left = await workspaceVersionService.findStashed(folder, since);
-        const { aside: stashed, inConflict, until } = left;
-        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, files: [...stashed], ...until });
+        const { aside: stashed, inConflict, until, bringBack } = left;
+        const inStash = { files: [...stashed], bringBack, ...until };
+        app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, ...inStash });
         app.fileVerdicts.add({ kind: "in_conflict", sessionId, folder, files: [...inConflict] });
-        return { stashed, inConflict, unfinished };
+        return { stashed, bringBack, inConflict, unfinished };
       },
     },
     hooks: app.hooks,

@@ -141,7 +141,9 @@ it("after a hard kill says what the turn has left open in git", async () => {
   const { core, events, sessionId } = fixture.launch({
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
-      tellLeftInGit: async () => ({ stashed: ["fees.py"], inConflict: [], unfinished: [] }),
+      tellLeftInGit: async () => {
+        return { stashed: ["fees.py"], bringBack: "git stash pop --index", inConflict: [], unfinished: [] };
+      },
     } as never,
   });
   const recordLateCheck = vi.fn(() => true);

@@ -140,7 +140,7 @@ function neighbours(workspacePath: string): Overrides {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
       noteUncompared: nothing,
-      tellLeftInGit: async () => ({ stashed: [], inConflict: [], unfinished: [] }),
+      tellLeftInGit: async () => ({ stashed: [], bringBack: "", inConflict: [], unfinished: [] }),
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

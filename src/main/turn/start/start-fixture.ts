@@ -187,7 +187,7 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: () => "",
-      tellLeftInGit: async () => ({ stashed: [], inConflict: [], unfinished: [] }),
+      tellLeftInGit: async () => ({ stashed: [], bringBack: "", inConflict: [], unfinished: [] }),
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {

@@ -20,7 +20,7 @@ export interface PastContent {
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
- * what the user had saved while something ran that has written over it. "stashes": those that commands have made, by their ids. "lost":
+ * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
  * what commands and jobs have cost, and no version of the history has.
  */
 type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost";
@@ -42,13 +42,19 @@ export async function readPast(store: Place, kind: Kind): Promise<ReadonlySet<st
   return new Set(records);
 }
 
-/** By the file, the digests of what the user had saved there while something ran that has written over it, the latest first. */
-export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
-  const contents = new Map<string, string[]>();
+/** What the user had saved in a file while something ran that has written over it, and what they had made that of. */
+export interface PassedOver {
+  readonly saved: string;
+  readonly from: string;
+}
+
+/** By the file, the latest first. All by their digests. */
+export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, readonly PassedOver[]>> {
+  const contents = new Map<string, PassedOver[]>();
   for (const record of await readPast(store, "passedOver")) {
-    const [, digest = "", ...words] = record.split(" ");
+    const [from = "", saved = "", ...words] = record.split(" ");
     const file = words.join(" ");
-    contents.set(file, [digest, ...(contents.get(file) ?? [])]);
+    contents.set(file, [{ saved, from }, ...(contents.get(file) ?? [])]);
   }
   return contents;
 }

@@ -51,6 +51,9 @@ const LATEST_TIPS = 10;
 /** Each names a commit with the user's changes, which is in no stash yet. */
 const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
 
+/** The one that git means when no other is named. */
+const LATEST_STASH = "stash@{0}";
+
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
 const OF_BRANCHES = /(?:^|[\\/])(?:refs|logs)[\\/]/;
@@ -308,36 +311,51 @@ export class RepositoryCopies {
   ): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
     if (!stash || stash.mtimeMs < since) return [];
-    return this.#missing(await this.#stashedSince(since), await findConflicts());
+    return this.#missing(await this.#stashedSince(since), since, await findConflicts());
   }
 
   /** The same with what git itself has put aside, and brings back when its rebase or merge is over. */
   async missingSince(since: number): Promise<MissingContent[]> {
-    const aside = await this.#missing(await this.#autostashedSince(since));
+    const aside = await this.#missing(await this.#autostashedSince(since), since);
     return [...(await this.stashedSince(since)), ...aside];
   }
 
+  /** The files that lack what is put aside. Where git itself has written what stands there now, that is all of it. */
   async #missing(
     aside: ReadonlyMap<string, readonly Made[]>,
+    since: number,
     conflicts: ReadonlyMap<string, Conflict> = new Map(),
   ): Promise<MissingContent[]> {
+    if (aside.size === 0) return [];
     const names = [...aside.keys()];
-    const ids = await this.idsAt(names.map((file) => `HEAD:${file}`));
-    const committed = new Set(names.filter((_, index) => ids[index]));
+    const met = await this.#conflicts();
+    const [ids, merged, touched] = await Promise.all([
+      this.idsAt(names.map((file) => `HEAD:${file}`)),
+      this.#mergedContents(names, met),
+      // One of these may have settled a conflict with it, and git keeps the stash then.
+      this.#tips().then((tips) => this.#touchedBy(madeHereSince(tips, secondsBefore(since)))),
+    ]);
+    const committed = new Map(names.map((file, index) => [file, ids[index] ?? ""]));
     const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
       const conflict = conflicts.get(file);
       if (after && conflict?.sides.includes(after))
         return { file, conflict, read: async () => this.#contentOf(after) };
       // A project of its own has a folder there.
       const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
-      if ((await idsOf(present)).includes(before))
-        return { file, read: async () => (after ? this.#contentOf(after) : null) };
+      const standing = await idsOf(present);
+      const read = async () => (after ? this.#contentOf(after) : null);
+      if (standing.includes(before)) return { file, read };
+      if (present === undefined || standing.includes(after)) return [];
       // The commit that is checked out may not have the file.
-      if (present === null && after && !committed.has(file))
-        return { file, read: () => this.#contentOf(after) };
-      if (!present || !before || !after) return [];
-      const whole = mergeTexts(await this.#contentOf(before), present, await this.#contentOf(after));
-      return whole && !whole.equals(present) ? { file, read: async () => whole } : [];
+      if (present === null) return after && !committed.get(file) ? { file, read } : [];
+      const whole =
+        before && after
+          ? mergeTexts(await this.#contentOf(before), present, await this.#contentOf(after))
+          : null;
+      if (whole?.equals(present)) return [];
+      const isGits = standing.includes(merged.get(file) ?? committed.get(file) ?? "");
+      if (isGits && !met.has(file) && !touched.has(file)) return { file, read };
+      return whole ? { file, read: async () => whole } : [];
     });
     return missing.flat();
   }
@@ -400,7 +418,8 @@ export class RepositoryCopies {
       }
       // With some lines of the other side, it would be neither what it was nor the conflict.
       if (conflicts.has(file)) return { one };
-      const isPulled = next !== last || made.some(([, after]) => after === last);
+      // Whichever of the two commits is older: a bisect goes back.
+      const isPulled = mayBeGits || next !== last || made.some(([, after]) => after === last);
       const pulled: Made[] = isPulled ? [[former, next]] : [];
       const stashed = isCommitted ? [] : [autostashes, stashes].flatMap(madeIn);
       const texts = [...pulled, ...stashed.slice(0, MOST_MADE), ...made.slice(-MOST_MADE)];
@@ -438,7 +457,11 @@ export class RepositoryCopies {
 
   /** The files of which both sides wait for somebody's commit, settled ones too. */
   async #openConflicts(): Promise<ReadonlySet<string>> {
-    if (!(await findUnfinished(this.#live))) return new Set();
+    return (await findUnfinished(this.#live)) ? this.#conflicts() : new Set();
+  }
+
+  /** Also of a stash that has come back. */
+  async #conflicts(): Promise<ReadonlySet<string>> {
     const listed = await mapFew(["--unmerged", "--resolve-undo"], (kind) =>
       this.#run(this.#live, ["ls-files", kind, "-z"]),
     );
@@ -620,16 +643,35 @@ export class RepositoryCopies {
 
   /** What stashes from then on have put aside, the latest first. */
   async #stashedSince(since: number, repository = this.#live): Promise<ReadonlyMap<string, readonly Made[]>> {
-    if (!(await examine(path.join(repository, "logs", "refs", "stash")))) return new Map();
+    const commits = (await this.#stashesSince(since, repository)).flatMap((stash) => stash.commits);
+    return this.#changesOf(commits, { repository, renames: "--no-renames" });
+  }
+
+  /** The latest first, each with the name by which git knows it now. */
+  async #stashesSince(since: number, repository: string) {
+    if (!(await examine(path.join(repository, "logs", "refs", "stash")))) return [];
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
     const stashes = (await this.#run(repository, listed)).trim().split("\n");
-    // What git does not follow yet is in a commit of its own.
-    const commits = stashes.flatMap((stash) => {
+    return stashes.flatMap((stash, index) => {
       const [seconds, id, base, , untracked] = stash.split(" ");
       if (Number(seconds) < Math.floor(since / 1000)) return [];
-      return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
+      // What git does not follow yet is in a commit of its own.
+      return { name: `stash@{${index}}`, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
     });
-    return this.#changesOf(commits, { repository, renames: "--no-renames" });
+  }
+
+  /** The commands that bring back what stashes from then on hold of these files, in an order in which their names stay right. */
+  async bringingBack(files: readonly string[], since: number): Promise<readonly string[]> {
+    const missing = new Set(files);
+    const commands: string[] = [];
+    for (const { name, commits } of await this.#stashesSince(since, this.#live)) {
+      if (missing.size === 0) break;
+      const held = [...(await this.#changesOf(commits, { renames: "--no-renames" })).keys()];
+      if (!held.some((file) => missing.has(file))) continue;
+      for (const file of held) missing.delete(file);
+      commands.unshift(`stash pop --index${name === LATEST_STASH ? "" : ` ${name}`}`);
+    }
+    return commands;
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
@@ -812,6 +854,19 @@ export class RepositoryCopies {
     return files.filter(({ before }) => held.has(before));
   }
 
+  /** Those of the files that held a conflict in which nobody had written yet. `contents` has them by their ids. */
+  async hadConflicts<Rewritten extends Pick<RewrittenContent, "file" | "before">>(
+    files: readonly Rewritten[],
+    contents: ReadonlyMap<string, Buffer>,
+  ): Promise<Rewritten[]> {
+    const all = files.length > 0 ? await this.#allContents() : new Map<string, Set<string>>();
+    const isConflict = await mapFew(files, async ({ file, before }) => {
+      const content = contents.get(before);
+      return content !== undefined && (await this.#isConflictOf(all.get(file) ?? new Set(), content));
+    });
+    return files.filter((_, index) => isConflict[index]);
+  }
+
   /** Whether branches, tags and stashes have all of these contents, and not only git's logs. */
   async hasAll(ids: readonly string[]): Promise<boolean> {
     const reached = ids.length > 0 ? idsIn(await this.#reachedContents()) : new Set();
@@ -929,7 +984,7 @@ export class RepositoryCopies {
         this.#changesOf(compared, { renames: "--no-renames" });
       const work = await changed(`${stash.id} ${base}`, ...(untracked ? [untracked] : []));
       // Whoever has dropped a stash wants nothing of it staged.
-      if (work.size > 0 && (await this.#missing(work)).length === work.size) return [];
+      if (work.size > 0 && (await this.#missing(work, 1000 * at)).length === work.size) return [];
       const staged = [...(await changed(`${index} ${base}`))].flatMap(([file, [made]]) =>
         made ? [[file, made] as const] : [],
       );

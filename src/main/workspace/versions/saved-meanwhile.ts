@@ -35,6 +35,14 @@ interface SavedFile {
 /** What has been written over, with when it was saved. */
 export interface LostContent extends PastContent {
   readonly changedAt: number;
+  /** The digest of what stood there before that. */
+  readonly from: string;
+}
+
+interface PassedOver {
+  readonly saved: SavedState;
+  /** As the program had read it. */
+  readonly from: Buffer;
 }
 
 /** How the folder stood before anything was saved in it. */
@@ -164,7 +172,7 @@ export class SavedMeanwhile {
    */
   async takeLost(store: VersionStore, root: string, since: number): Promise<readonly LostContent[]> {
     const lost =
-      this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, SavedState>();
+      this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, PassedOver>();
     for (const file of lost.keys()) this.#files.delete(file);
     const { id } = this.#found ?? {};
     if (!this.isNeeded()) {
@@ -173,25 +181,31 @@ export class SavedMeanwhile {
       this.#areJobsAtWork = null;
     }
     if (!id || lost.size === 0) return [];
-    const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
-    try {
-      const entries = [...lost];
-      await mapFew(entries, ([file, { content }]) => writeBelow(scratch, file, content));
-      const version = await store.saveBeside?.(id, [...lost.keys()], NAME, scratch);
-      const kept = await mapFew(entries, async ([file, { content, changedAt }]) => {
-        return version ? { file, version, before: await blobIdOf(content), changedAt } : [];
-      });
-      return kept.flat();
-    } finally {
-      await rm(scratch, { recursive: true, force: true });
-    }
+    const keep = async (contentIn: (one: PassedOver) => Buffer) => {
+      const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
+      try {
+        await mapFew([...lost], ([file, one]) => writeBelow(scratch, file, contentIn(one)));
+        return await store.saveBeside?.(id, [...lost.keys()], NAME, scratch);
+      } finally {
+        await rm(scratch, { recursive: true, force: true });
+      }
+    };
+    // Whose lines these are is told by both.
+    await keep(({ from }) => from);
+    const version = await keep(({ saved }) => saved.content);
+    const kept = await mapFew([...lost], async ([file, { saved, from }]) => {
+      const { content, changedAt } = saved;
+      const ids = { before: await blobIdOf(content), from: await blobIdOf(from) };
+      return version ? { file, version, ...ids, changedAt } : [];
+    });
+    return kept.flat();
   }
 
   async #findLost(
     store: VersionStore,
     root: string,
     since: number,
-  ): Promise<ReadonlyMap<string, SavedState>> {
+  ): Promise<ReadonlyMap<string, PassedOver>> {
     const present = await examineFiles(root, [...this.#files.keys()]);
     // A program has mostly written them once, and nobody else.
     const rewritten = present.flatMap(({ relative: file, absolute, changedAt }) => {
@@ -215,22 +229,22 @@ export class SavedMeanwhile {
           ({ content }, at) => !isBeginning(content, states[at + 1]?.content ?? present),
         );
         const all = found ? [{ content: found, changedAt: 0 }, ...whole] : [];
-        const index = await this.#findPassedOver(all, present, { since, asText });
-        const state = all[index];
-        return state ? ([[file, state]] as const) : [];
+        const { at, read } = (await this.#findPassedOver(all, present, { since, asText })) ?? {};
+        const [saved, from] = [all[at ?? -1], all[read ?? -1]?.content];
+        return saved && from ? ([[file, { saved, from }]] as const) : [];
       });
       return new Map(lost.flat());
     });
   }
 
-  /** -1 for none. */
+  /** The last of the states that was written over, and the one from which that has come. */
   async #findPassedOver(
     states: readonly SavedState[],
     present: Buffer | null,
     { since, asText }: { readonly since: number; readonly asText: AsText },
-  ): Promise<number> {
+  ): Promise<{ readonly at: number; readonly read: number } | undefined> {
     const now = await asText(present, COMPARED_BYTES);
-    if (!now) return -1;
+    if (!now) return undefined;
     const texts = await mapFew(states, ({ content }) => asText(content, COMPARED_BYTES));
     const begun = Math.max(
       states.findLastIndex(({ changedAt }) => changedAt < since - CLOCK_STEP_MS),
@@ -238,18 +252,20 @@ export class SavedMeanwhile {
     );
     const pieces = texts.map((text) => text && piecesOf(text));
     const standing = piecesOf(now);
-    const index = pieces.findLastIndex((saved, at) => {
-      if (at <= begun || !saved) return false;
+    for (const [at, saved] of [...pieces.entries()].slice(begun + 1).reverse()) {
       // It may have been read between two saves, too.
-      return distinct([begun, at - 1]).some((read) => {
-        const found = pieces[read];
+      const read = distinct([begun, at - 1]).find((index) => {
+        const found = pieces[index];
         return (
           found &&
+          saved &&
           [pieces[at + 1], standing].every((written = standing) => isPassedOver(found, saved, written))
         );
       });
-    });
-    return index < 0 && this.#areJobsAtWork ? findSetBack(texts, now) : index;
+      if (read !== undefined) return { at, read };
+    }
+    const at = this.#areJobsAtWork ? findSetBack(texts, now) : -1;
+    return at < 0 ? undefined : { at, read: at - 1 };
   }
 
   /** When the user has had an earlier version back. */

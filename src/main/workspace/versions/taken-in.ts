@@ -5,6 +5,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts } from "../merge.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
+import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
@@ -138,6 +139,7 @@ export async function findTakenIn(
   });
   const open = standing.filter(({ committed, digest }) => digest && committed !== digest);
   const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
+  const passedOver = found && standing.length > 0 ? await readPassedOver(found.store) : undefined;
   const changed: (Changed & { readonly file: string })[] = [];
   for (const one of standing) {
     const { file, committed, digest } = one;
@@ -145,6 +147,8 @@ export async function findTakenIn(
     const indexed = staged.get(file);
     const from = beside?.from ? await idOf(beside.from) : beside?.from === null ? null : digest;
     const steps = [
+      // Somebody may have put it back.
+      ...(passedOver?.get(file)?.map((one) => ({ made: one.saved, from: one.from })) ?? []),
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
       ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
       ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
@@ -281,7 +285,11 @@ export function describeDisplaced(
     unstaged,
   }: {
     readonly commits: readonly Displaced[];
-    readonly stashed: { readonly aside: readonly string[]; readonly until?: OpenBeforeStash | undefined };
+    readonly stashed: {
+      readonly aside: readonly string[];
+      readonly until?: OpenBeforeStash | undefined;
+      readonly bringBack: string;
+    };
     readonly popped: readonly PoppedStash[];
     readonly unstaged: readonly Unstaged[];
   },
@@ -290,8 +298,8 @@ export function describeDisplaced(
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed.aside));
-  const { until } = stashed;
-  const broughtBack = "and then bring it back with `git stash pop --index`";
+  const { until, bringBack } = stashed;
+  const broughtBack = `and then bring it back with \`${bringBack}\``;
   const told = commits.map(({ folder, files, last, instead, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
@@ -347,7 +355,7 @@ export function describeDisplaced(
         : until
           ? `Git is in the middle of \`git ${until.operation}\`, and takes nothing out of a stash before that is over. Unless the user ` +
             `wants it aside, finish that first, or cancel it with \`${until.wayBack}\`, ${broughtBack}.]`
-          : "Unless the user wants it aside, bring it back with `git stash pop --index` before you answer, also when something has " +
+          : `Unless the user wants it aside, bring it back with \`${bringBack}\` before you answer, also when something has ` +
             "failed in between.]");
   const replaced = unstaged.map(({ folder, tree, files }) => {
     const named = new Set(others(files.map(({ file }) => file)));

@@ -62,7 +62,15 @@ import {
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
-import { noteHeld, notePast, type PastContent, readPassedOver, readPast, recordOf } from "./past-contents.ts";
+import {
+  noteHeld,
+  notePast,
+  type PassedOver,
+  type PastContent,
+  readPassedOver,
+  readPast,
+  recordOf,
+} from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
   HISTORY_LIMIT,
@@ -184,6 +192,8 @@ interface Stashed {
   readonly aside: readonly string[];
   /** What has to be over before that can come back. */
   readonly until?: OpenBeforeStash | undefined;
+  /** The command that brings it back then. */
+  readonly bringBack: string;
   /** Those that have it back, between the marks of a conflict that nobody has settled. */
   readonly inConflict: readonly string[];
 }
@@ -262,7 +272,7 @@ const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const NO_STASHES: ReadonlyMap<string, readonly Stash[]> = new Map();
-const NONE_STASHED: Stashed = { aside: [], inConflict: [] };
+const NONE_STASHED: Stashed = { aside: [], inConflict: [], bringBack: "" };
 const NOTHING: Awaited<ReturnType<VersionStore["pastContents"]>> = new Map();
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 
@@ -442,7 +452,11 @@ export class WorkspaceVersionService {
       const aside = await this.#askRepositories(root, back, (project, own) => project.hadSince(own));
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
-      await notePast(store, "passedOver", passedOver);
+      await notePast(
+        store,
+        "passedOver",
+        passedOver.map((one) => ({ ...one, version: one.from })),
+      );
       await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
       const told = [
         describeLoss(kept, kind, lost),
@@ -457,7 +471,7 @@ export class WorkspaceVersionService {
 
   /**
    * The files that held what others may have saved while the turn was at work, and that have changed or gone since the command
-   * began. Not where a commit or a stash has that.
+   * began. Not where a commit or a stash has that, or git has put it together itself.
    */
   async #findSavedSince(
     store: VersionStore,
@@ -473,7 +487,16 @@ export class WorkspaceVersionService {
       : { stored: new Map() };
     const isMeant = (file: string, present?: ProtectedFile) =>
       saved.files.has(file) && (!present || present.changedAt >= since);
-    const changed = await findRewritten(store, root, { id: saved.id, stored }, touched, isMeant);
+    const rewritten = await findRewritten(store, root, { id: saved.id, stored }, touched, isMeant);
+    const contents = await this.#readVersioned(
+      store,
+      root,
+      rewritten.map(({ before }) => before),
+    );
+    const settled = await this.#askRepositories(root, rewritten, (project, own) =>
+      project.hadConflicts(own, contents),
+    );
+    const changed = rewritten.filter((one) => !settled.includes(one));
     const held = await this.#askRepositories(root, changed, (project, own) => project.committedBefore(own));
     await notePast(
       store,
@@ -1062,7 +1085,9 @@ export class WorkspaceVersionService {
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
       const byGit = await this.#renamedByGit(root, touched, { stored, capturedAt });
       const then = { id: revision, stored, savedAt: capturedAt };
-      const { moved, renamed } = await pairNames(store, root, touched, then, byGit);
+      // What is put aside has only gone or come for now, whatever it looks like.
+      const here = touched.filter((one) => !aside.has(one));
+      const { moved, renamed } = await pairNames(store, root, here, then, byGit);
       const past =
         touched.length > 0
           ? await store.pastContents(new Set(touched), inHistory).catch(without(NOTHING))
@@ -1071,11 +1096,12 @@ export class WorkspaceVersionService {
       const users = await findUsersContents(store, root, past, asking).catch(
         without(new Map<string, UsersContent>()),
       );
-      const passedOver = touched.length > 0 ? await readPassedOver(store) : new Map<string, string[]>();
+      const passedOver = touched.length > 0 ? await readPassedOver(store) : new Map<string, PassedOver[]>();
+      const savedIn = (file: string) => passedOver.get(file)?.map(({ saved }) => saved);
       const pastIds = new Map(
         [...past].map(([file, contents]) => [
           file,
-          distinct([...(passedOver.get(file) ?? []), ...usersContentsIn(contents)]),
+          distinct([...(savedIn(file) ?? []), ...usersContentsIn(contents)]),
         ]),
       );
       const readSaved = (ids: readonly string[]) => async () => [
@@ -1107,7 +1133,7 @@ export class WorkspaceVersionService {
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
         const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
-        const ids = passedOver.get(one);
+        const ids = savedIn(one);
         const saved = ids ? { readPassedOver: readSaved(ids) } : {};
         const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
         return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts, ...saved };
@@ -1142,6 +1168,7 @@ export class WorkspaceVersionService {
   async #findStashed({ root, staged }: Workspace, since: number): Promise<Stashed> {
     const aside: string[] = [];
     const inConflict: string[] = [];
+    const commands: string[] = [];
     let until: OpenBeforeStash | undefined;
     await this.#askEach(root, async (repository, project) => {
       const stashed = await repository.stashedSince(since, () => staged.findConflicts(project));
@@ -1151,11 +1178,14 @@ export class WorkspaceVersionService {
         if (!conflict) aside.push(place);
         else if (conflict.isOpen) inConflict.push(place);
       }
-      if (until || stashed.every(({ conflict }) => conflict)) return;
+      const missing = stashed.flatMap(({ file, conflict }) => (conflict ? [] : file));
+      for (const command of await repository.bringingBack(missing, since))
+        commands.push(gitIn(project, command));
+      if (until || missing.length === 0) return;
       const open = await repository.openBeforeStash(since);
       if (open) until = { ...open, wayBack: gitIn(project, open.wayBack) };
     });
-    return { aside, inConflict, until };
+    return { aside, inConflict, until, bringBack: commands.join(" && ") };
   }
 
   /** The files that lack what git has put aside since then, by itself too, each with that. Never throws. */

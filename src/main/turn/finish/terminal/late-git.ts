@@ -18,7 +18,7 @@ export async function noteLeftInGit(
   const { services } = core;
   const folder = workspaceFolderOf(services, sessionId);
   if (!folder || record.tools.length === 0) return;
-  const { stashed, inConflict, unfinished } = await services.workspace.tellLeftInGit(
+  const { stashed, bringBack, inConflict, unfinished } = await services.workspace.tellLeftInGit(
     record.startedAt ?? 0,
     sessionId,
     folder,
@@ -33,7 +33,7 @@ export async function noteLeftInGit(
     ...(stashed.length > 0
       ? [
           tell(unfinished.length > 0 ? "WORK_IN_STASH_UNTIL" : "WORK_IN_STASH", {
-            names: firstNames(stashed),
+            ...{ names: firstNames(stashed), bringBack },
           }),
         ]
       : []),

@@ -34,6 +34,8 @@ export interface WorkspaceServices {
     folder: string,
   ): Promise<{
     readonly stashed: readonly string[];
+    /** The command that brings that back. */
+    readonly bringBack: string;
     readonly inConflict: readonly string[];
     readonly unfinished: readonly UnfinishedWork[];
   }>;
