@@ -13,7 +13,8 @@ import {
   parseShellCommand,
   type ShellCall,
 } from "../tools/index.ts";
-import { MAX_FILE_BYTES, MOMENT_MS } from "./versions/index.ts";
+import type { FileContent } from "./file-content.ts";
+import { linesOfAll, MAX_FILE_BYTES, MOMENT_MS } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -184,6 +185,22 @@ export function usersPartIn(
   const until = isNamed ? Math.min(lastChangeOf(location), call.endedAt) : call.endedAt;
   if (until - call.startedAt < MOMENT_MS) return undefined;
   return isNamed ? "perhaps" : "unclear";
+}
+
+const lettersOf = new WeakMap<object, string>();
+
+/** Whether the call itself spells out all that stands there now and did not before: then nobody else has written that. */
+export function spellsOut(
+  call: Pick<ChangingCall, "input" | "saying">,
+  { before, after }: { readonly before: FileContent | undefined; readonly after: FileContent | undefined },
+): boolean {
+  if (before === undefined || !after) return false;
+  const known = linesOfAll(before ? [before] : []);
+  const fresh = [...linesOfAll([after]).keys()].filter((letters) => !known.has(letters));
+  if (fresh.length === 0) return false;
+  const words = lettersOf.get(call) ?? [...linesOfAll([Buffer.from(wordsIn(call))]).keys()].join("");
+  lettersOf.set(call, words);
+  return fresh.every((letters) => words.includes(letters));
 }
 
 const MAX_SCRIPT_BYTES = 100_000;

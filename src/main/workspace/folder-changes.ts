@@ -2,7 +2,14 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { isInsideFolder } from "../base/index.ts";
-import { type ChangingCall, callThatChanged, lastChangeOf, namesFile, usersPartIn } from "./changing-call.ts";
+import {
+  type ChangingCall,
+  callThatChanged,
+  lastChangeOf,
+  namesFile,
+  spellsOut,
+  usersPartIn,
+} from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, type FileBefore, factsOf, isOpen, NO_FILE, nameIn } from "./file-change.ts";
 import { digestOf, type FileContent, writtenAt } from "./file-content.ts";
@@ -278,7 +285,10 @@ export class FolderChanges {
       const originalDigest = facts.originalDigest ?? digestOf(original?.content);
       // The turn's own work is in there too.
       const isPerhapsUsers =
-        after !== null && !rewritten && usersPartIn(call, change.location, isNamed(change.location, call));
+        after !== null &&
+        !rewritten &&
+        usersPartIn(call, change.location, isNamed(change.location, call)) !== undefined &&
+        !spellsOut(call, { before: before?.content, after });
       this.#parts.records.record(sessionId, {
         ...facts,
         ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),

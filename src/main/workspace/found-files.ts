@@ -10,6 +10,7 @@ import {
   callThatBrought,
   type FolderWork,
   isOlderThan,
+  spellsOut,
   usersPartIn,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
@@ -321,7 +322,10 @@ export async function findChangedFiles(
     const ofJobs = isOwn ? undefined : mostOfJobs(movedTo ?? location);
     const isUnclear = ofJobs !== undefined && ofJobs >= leastFor(location);
     const mayBeUsers = after !== null && (!isMoved || isEdited);
-    const users = usersPartIn(call, location, isOwn) && (isOwn ? "perhaps" : usersParts.get(location));
+    const mayHoldUsers =
+      usersPartIn(call, location, isOwn) !== undefined && !(isOwn && spellsOut(call, { before, after }));
+    const named = isOwn ? "perhaps" : usersParts.get(location);
+    const users = mayHoldUsers ? named : undefined;
     // A new file that a call speaks of is that call's.
     const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;

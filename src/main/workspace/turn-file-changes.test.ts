@@ -2769,9 +2769,10 @@ it("does not list again what the user has accepted, or saved as a task ended, wh
 });
 
 it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
-  for (const name of ["seats.csv", "plan.md"]) put(name, "old");
+  for (const name of ["seats.csv", "plan.md", "hours.txt"]) put(name, "old");
   const baseline = await versions.captureBaseline(folder);
-  const command = { id: "bash", name: "bash", input: { command: "python3 fill.py seats.csv plan.md" } };
+  const line = "python3 fill.py seats.csv plan.md && echo 'Closed on \"Golden\" Week' > hours.txt";
+  const command = { id: "bash", name: "bash", input: { command: line } };
   const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
   const startedAt = Date.now();
   const end = await changes.holdUnkept(folder, [], { ...turn, ...command });
@@ -2779,10 +2780,12 @@ it("names as perhaps the user's too what a command has changed late enough for t
   put("seats.csv", "new");
   await pause(1100);
   for (const name of ["plan.md", "cover.png"]) put(name, "new");
+  put("hours.txt", 'Closed on "Golden" Week\n');
   await end();
   const told = () =>
     Object.fromEntries(changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]));
-  const named = { "plan.md": "perhaps", "seats.csv": undefined };
+  // Of the last one, the command itself says what it writes.
+  const named = { "plan.md": "perhaps", "seats.csv": undefined, "hours.txt": undefined };
   expect(told()).toEqual({ ...named, "cover.png": "unclear" });
   const result = generatedMediaBlock("image", "", [{ path: at("cover.png"), bytes: 3 }]);
   const calls = changingCalls([{ ...command, startedAt, endedAt: Date.now(), result }]);
