@@ -1179,7 +1179,7 @@ it("names the stash that holds the work, where there are several", async () => {
     git("stash", "pop", "-q", "stash@{1}");
   });
   const [, command = ""] = /bring it back with `(.+?)`/.exec(told) ?? [];
-  expect(command).toBe("git stash pop --index stash@{1} && git stash pop --index");
+  expect(command).toBe("git stash pop --index 1 && git stash pop --index");
   execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" });
   expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
 });

@@ -212,7 +212,7 @@ describe("the end of a turn", () => {
       ];
       core.services.workspace.tellLeftInGit = async () => ({
         stashed: ["fees.py"],
-        bringBack: "git stash pop --index stash@{1}",
+        bringBack: "git stash pop --index 1",
         inConflict: ["fare.ts"],
         unfinished,
       });
@@ -226,7 +226,7 @@ describe("the end of a turn", () => {
       const interrupted = type === "turn.interrupted";
       await core._finalize(sessionId, type, { interrupted, assistant: "I'll test it." });
       const told =
-        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index stash@\{1\}`.+\n\n.+fare\.ts.+conflict/;
+        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index 1`.+\n\n.+fare\.ts.+conflict/;
       await expect.poll(answers).toEqual([expect.stringMatching(told)]);
     },
   );

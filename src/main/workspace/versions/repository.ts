@@ -51,9 +51,6 @@ const LATEST_TIPS = 10;
 /** Each names a commit with the user's changes, which is in no stash yet. */
 const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
 
-/** The one that git means when no other is named. */
-const LATEST_STASH = "stash@{0}";
-
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
 const OF_BRANCHES = /(?:^|[\\/])(?:refs|logs)[\\/]/;
@@ -647,7 +644,7 @@ export class RepositoryCopies {
     return this.#changesOf(commits, { repository, renames: "--no-renames" });
   }
 
-  /** The latest first, each with the name by which git knows it now. */
+  /** The latest first, each with its place: git knows it by that, and a shell may read "stash@{1}" as something else. */
   async #stashesSince(since: number, repository: string) {
     if (!(await examine(path.join(repository, "logs", "refs", "stash")))) return [];
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
@@ -656,20 +653,20 @@ export class RepositoryCopies {
       const [seconds, id, base, , untracked] = stash.split(" ");
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       // What git does not follow yet is in a commit of its own.
-      return { name: `stash@{${index}}`, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
+      return { place: index, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
     });
   }
 
-  /** The commands that bring back what stashes from then on hold of these files, in an order in which their names stay right. */
+  /** The commands that bring back what stashes from then on hold of these files, in an order in which their places stay right. */
   async bringingBack(files: readonly string[], since: number): Promise<readonly string[]> {
     const missing = new Set(files);
     const commands: string[] = [];
-    for (const { name, commits } of await this.#stashesSince(since, this.#live)) {
+    for (const { place, commits } of await this.#stashesSince(since, this.#live)) {
       if (missing.size === 0) break;
       const held = [...(await this.#changesOf(commits, { renames: "--no-renames" })).keys()];
       if (!held.some((file) => missing.has(file))) continue;
       for (const file of held) missing.delete(file);
-      commands.unshift(`stash pop --index${name === LATEST_STASH ? "" : ` ${name}`}`);
+      commands.unshift(`stash pop --index${place ? ` ${place}` : ""}`);
     }
     return commands;
   }
