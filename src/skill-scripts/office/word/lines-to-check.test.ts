@@ -254,6 +254,59 @@ test.each<[string, Record<string, string>, string[] | undefined, string[]]>([
   },
 );
 
+/** A row of clauses: "|" parts the number from its text, in a line or by the sides of two cells. */
+const DEPOSIT = [
+  "1.|Rent. It is due monthly.",
+  "2.|Deposit. Three rents.",
+  "3.|Pets. None, save under clause 2.",
+];
+const KEYS = [
+  "第一条|乙方每日打扫办公室。",
+  "第二条|乙方妥善保管全部钥匙。",
+  "第三条|丢失钥匙的，按第二条赔偿。",
+];
+
+test.each<[string, string[], Record<string, string>, Record<string, string>, string]>([
+  [
+    "2.",
+    [...DEPOSIT, "4.|Law. English."],
+    { "Deposit. Three rents.": "Garden. The tenant mows it." },
+    { Three: "Four", "due monthly": "paid each month" },
+    "under clause 2.",
+  ],
+  [
+    "第二条",
+    [...KEYS, "第四条|适用中国法律。"],
+    { "乙方妥善保管全部钥匙。": "甲方提供清洁工具和材料。" },
+    { 每日: "每周", 全部: "所有" },
+    "按第二条赔偿。",
+  ],
+  [
+    "二",
+    [...KEYS, "第四条|适用中国法律。"].map((line) => line.replace(/^第(.)条/, "$1")),
+    { "乙方妥善保管全部钥匙。": "甲方提供清洁工具和材料。" },
+    { 每日: "每周", 全部: "所有" },
+    "按第二条赔偿。",
+  ],
+])(
+  "what names a clause %s is shown once that says something else or nothing, in a table and outside",
+  async (label, clauses, exchanged, reworded, naming) => {
+    const [old = ""] = Object.keys(exchanged);
+    for (const lines of [clauses.map((one) => one.replace("|", " ")), clauses.map((one) => `#${one}`)]) {
+      const { change } = await desk([...lines, "Signed."]);
+      for (const [changes, text] of [
+        [exchanged, ` ${exchanged[old]}`],
+        [{ [old]: "" }, ""],
+      ] as const) {
+        const { clausesAboutOther, linesToCheck } = await change("a.docx b.docx", changes);
+        expect(clausesAboutOther).toEqual([`${label}${text}`]);
+        expect(linesToCheck).toContainEqual(expect.stringContaining(naming));
+      }
+      expect(await change("a.docx b.docx", reworded)).not.toHaveProperty("linesToCheck");
+    }
+  },
+);
+
 test("samples that are called BC300 are no captions, in a table or in the title of one", async () => {
   const { change } = await desk(["表1  BC700的粒径", "#BC300", "表2  河", "#BC500", "表3  海", "#a"]);
   const answer = await change("a.docx b.docx", { "[Table]\n表2  河": "" });

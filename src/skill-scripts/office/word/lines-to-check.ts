@@ -414,7 +414,10 @@ export function linesToCheck(
     ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),
     ...(numberedLines && { numberedLines }),
   };
-  const ofOther = [...(otherContent.size ? rowsOf(otherContent, ofClauses) : []), ...rowsOfOther];
+  const ofOther = [
+    ...(otherContent.clauses.size ? rowsOf(otherContent.clauses, ofClauses) : []),
+    ...rowsOfOther,
+  ];
   const renewed = [...renumbered, ...rearranged, ...rows];
   const sought = [...renewed, ...ofOther];
   if (!sought.length) return uncounted;
@@ -462,7 +465,7 @@ export function linesToCheck(
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   const about =
     named.size + phrases.length > 0
-      ? [...otherContent].map((one) => (now.texts.get(one)?.shown ?? "").trim().slice(0, LONGEST))
+      ? Array.from(otherContent.clauses, (one) => (otherContent.lines.get(one) ?? "").slice(0, LONGEST))
       : [];
   return {
     ...uncounted,

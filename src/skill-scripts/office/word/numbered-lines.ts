@@ -9,7 +9,7 @@ import type { Clauses, CountedInWords } from "./headings-in-words.ts";
 import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
 import type { State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
-import { clausesWithOtherContent } from "./other-content.ts";
+import { type OtherContent, otherContentOf } from "./other-content.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const ABOUT =
@@ -18,9 +18,9 @@ const MOST_LISTED = 60;
 const JOINT = " | ";
 /** Of a line that its text goes on behind. */
 const LONGEST = 40;
-/** A number stands behind two words at most. */
+/** A number stands behind two words at most, or is one with a few letters, as in "第三条" and "제3조". */
 const LONGEST_START = 80;
-const LEAD = /^[^\p{L}\p{N}]*(?:[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2}$/u;
+const LEAD = /^[^\p{L}\p{N}]*(?:[\p{L}\p{M}]{1,4}|(?:[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2})$/u;
 const IS_JOINT = new RegExp(String.raw`^\s?${JOINT_SIGN}\s?$`, "u");
 /** One number may follow another by chance. */
 const LEAST = 2;
@@ -43,10 +43,9 @@ export interface Columns {
 
 interface NumberedLine {
   readonly paragraph: Element;
-  /** What its number stands for: the next line, where that stands alone or in a cell of its own. */
-  readonly content: Element;
   readonly column: number;
-  readonly words: string;
+  /** The number that Word sets before its text. */
+  readonly before?: string;
   readonly label: string;
   /** "A" and "2" of "§§ A-2". */
   readonly numbers: readonly string[];
@@ -66,9 +65,11 @@ function readNumber(shown: string): Pick<NumberedLine, "label" | "numbers" | "ro
     (one, place) => place > 0 && !IS_JOINT.test(text.slice(endOf(found[place - 1] ?? one), one.index)),
   );
   const own = found.slice(0, parted < 0 ? undefined : parted);
-  const end = endOf(own.at(-1) ?? first);
+  const last = endOf(own.at(-1) ?? first);
+  // The "条" of "第三条" is no word of its clause.
+  const end = /\p{L}$/u.test(lead) && /^\p{L}/u.test(text.slice(last)) ? last + 1 : last;
   // "A" begins many a sentence.
-  if (/^\p{L}$/u.test(text.slice(0, end).trim()) && /^\s/.test(text.slice(end))) return null;
+  if (/^(?!\p{sc=Han})\p{L}$/u.test(text.slice(0, end).trim()) && /^\s/.test(text.slice(end))) return null;
   const numbers = own.map(([written]) => arabicText(written));
   const kinds = own.map(([one]) => (isInWords(one) ? "one" : Number(arabicText(one)) ? "1" : "a"));
   return { label: shown.slice(0, end), numbers, row: `${lead.trim().toLowerCase()} ${kinds.join(".")}`, end };
@@ -79,7 +80,7 @@ function numberOf(
   shown: string,
   clause: ReturnType<State["clauses"]["get"]>,
   inWords: ReturnType<Clauses["get"]>,
-): (ReturnType<typeof readNumber> & { readonly before?: string }) | null {
+): Omit<NumberedLine, "paragraph" | "column"> | null {
   const typed = readNumber(shown);
   if (inWords) {
     const { lead, word, label, number, list } = inWords;
@@ -92,10 +93,6 @@ function numberOf(
     : typed;
 }
 
-/** Whether it has nothing but its number. */
-const isAlone = (shown: string, end = readNumber(shown)?.end ?? 0): boolean =>
-  !/[\p{L}\p{N}]/u.test(shown.slice(end));
-
 interface Standing {
   readonly state: State;
   readonly columns: ReadonlyMap<Element, number>;
@@ -103,15 +100,9 @@ interface Standing {
 }
 
 function linesIn({ state, columns, inWords }: Standing): NumberedLine[] {
-  const lines = [...state.texts].filter(([, { shown }]) => shown.trim());
-  return lines.flatMap(([paragraph, { shown }], place) => {
-    const number = numberOf(shown, state.clauses.get(paragraph), inWords.get(paragraph));
-    if (!number) return [];
-    const following = isAlone(shown, number.end) && lines[place + 1];
-    const [content, next] = following && !isAlone(following[1].shown) ? following : [paragraph];
-    const words = next ? `${shown.trim()} ${next.shown}` : shown;
-    const { before = "", ...own } = number;
-    return { ...own, paragraph, content, words: before + words.trim(), column: columns.get(paragraph) ?? 0 };
+  return [...state.texts].flatMap(([paragraph, { shown }]) => {
+    const number = shown.trim() && numberOf(shown, state.clauses.get(paragraph), inWords.get(paragraph));
+    return number ? { ...number, paragraph, column: columns.get(paragraph) ?? 0 } : [];
   });
 }
 
@@ -138,7 +129,7 @@ function countsOn(row: readonly NumberedLine[]): boolean {
 function behindChange(
   old: readonly NumberedLine[],
   row: readonly NumberedLine[],
-  { before, now }: { before: State; now: State },
+  { before, now, isEmptied }: { before: State; now: State; isEmptied: (line: NumberedLine) => boolean },
 ): readonly NumberedLine[] {
   const isIn = ({ texts }: State, one: Element) => Boolean(texts.get(one)?.shown.trim());
   const [was, are] = [old, row].map((lines) => new Set(lines.map(({ paragraph }) => paragraph)));
@@ -151,7 +142,7 @@ function behindChange(
   });
   const changed = new Set([...moved, ...pushed].map(({ paragraph }) => paragraph));
   const first = old.findIndex(
-    ({ paragraph, content }) => changed.has(paragraph) || !isIn(now, paragraph) || !isIn(now, content),
+    (line) => changed.has(line.paragraph) || !isIn(now, line.paragraph) || isEmptied(line),
   );
   return first < 0 ? [] : old.slice(first);
 }
@@ -183,11 +174,15 @@ function rowsIn(lines: readonly NumberedLine[]): Map<string, NumberedLine[]> {
   return rows;
 }
 
-function written(lines: readonly NumberedLine[], changed: ReadonlySet<Element>): string {
+function written(
+  lines: readonly NumberedLine[],
+  changed: ReadonlySet<Element>,
+  textOf: (paragraph: Element) => string,
+): string {
   const first = lines.findIndex(({ paragraph }) => changed.has(paragraph));
   // Of too many, those above the change tell least.
   const near = lines.length > MOST_LISTED ? lines.slice(Math.max(0, first - 1)) : lines;
-  const words = near.map((line) => line.words.slice(0, LONGEST));
+  const words = near.map(({ before = "", paragraph }) => `${before}${textOf(paragraph)}`.slice(0, LONGEST));
   return [ABOUT, ...shortList(words, MOST_LISTED, `${lines.length}`)].join(JOINT);
 }
 
@@ -195,20 +190,20 @@ function written(lines: readonly NumberedLine[], changed: ReadonlySet<Element>):
 function startsIn(
   { texts, clauses }: State,
   inWords: Clauses,
-  rows: Iterable<readonly NumberedLine[]>,
+  counting: readonly NumberedLine[],
 ): ReadonlyMap<Element, number> {
   const known = [...clauses].map(([one, clause]) => {
     const number = numberOf(texts.get(one)?.shown ?? "", clause, inWords.get(one));
     return [one, number?.end ?? 0] as const;
   });
-  return new Map([...[...rows].flat().map(({ paragraph, end }) => [paragraph, end] as const), ...known]);
+  return new Map([...counting.map(({ paragraph, end }) => [paragraph, end] as const), ...known]);
 }
 
 export interface NotFollowed {
   /** The numbers that may have to change, which the text may name. */
   readonly rows: readonly Row[];
   /** What numbered lines may be about something else now, and the numbers of those that nothing else follows. */
-  readonly otherContent: ReadonlySet<Element>;
+  readonly otherContent: OtherContent;
   readonly rowsOfOther: readonly Row[];
   /** Where the own numbers of the lines end. */
   readonly ends: ReadonlyMap<Element, number>;
@@ -251,60 +246,47 @@ export function numbersNotFollowed(
   // Of a row in no order, the places of its words tell no numbers.
   const lists = new Set([...inWords.before].flatMap(([one, { list }]) => (isCounted(one) ? list : [])));
   const countedIn = (clauses: Clauses) => new Map([...clauses].filter(([, { list }]) => lists.has(list)));
-  const linesBefore = linesIn({
-    state: before,
-    columns: columns.before,
-    inWords: countedIn(inWords.before),
-  });
-  const lines = linesIn({
-    state: now,
-    columns: new Map([...columns.now(), ...columns.before]),
-    inWords: countedIn(inWords.now),
-  });
+  const [were, are] = [columns.before, new Map([...columns.now(), ...columns.before])];
+  const linesBefore = linesIn({ state: before, columns: were, inWords: countedIn(inWords.before) });
+  const lines = linesIn({ state: now, columns: are, inWords: countedIn(inWords.now) });
   const rows = rowsIn(lines);
   const present = new Map(lines.map((line) => [line.paragraph, line]));
   const isRenumbered = ({ paragraph, numbers }: NumberedLine) =>
     (present.get(paragraph)?.numbers ?? numbers).join() !== numbers.join() ||
     inWords.counted.get(paragraph)?.label !== inWords.now.get(paragraph)?.label;
-  const rowsBefore = rowsIn(linesBefore);
-  const counting = [...rowsBefore].filter(([id, old]) => countsOn(old) || countsOn(rows.get(id) ?? []));
-  const otherContent = clausesWithOtherContent(
-    {
-      state: before,
-      starts: startsIn(
-        before,
-        inWords.before,
-        counting.map(([, old]) => old),
-      ),
-    },
-    {
-      state: now,
-      starts: startsIn(
-        now,
-        inWords.now,
-        counting.map(([id]) => rows.get(id) ?? []),
-      ),
-    },
+  const all = [...rowsIn(linesBefore)].map(([id, old]) => ({ old, row: rows.get(id) ?? [] }));
+  const counting = all.filter(({ old, row }) => countsOn(old) || countsOn(row));
+  const startsBefore = startsIn(
+    before,
+    inWords.before,
+    counting.flatMap(({ old }) => old),
   );
-  const rowsOfOther = counting.flatMap(([, old]) => {
+  const starts = startsIn(
+    now,
+    inWords.now,
+    counting.flatMap(({ row }) => row),
+  );
+  const otherContent = otherContentOf(
+    { state: before, starts: startsBefore, columns: were },
+    { state: now, starts, columns: are },
+  );
+  const aboutOther = counting.flatMap(({ old, row }) => {
     const other = old.filter(
-      ({ paragraph }) => otherContent.has(paragraph) && !before.clauses.has(paragraph),
+      ({ paragraph }) => otherContent.clauses.has(paragraph) && !before.clauses.has(paragraph),
     );
-    return other.length ? rowOf(old, other) : [];
+    return other.length ? { old, row, behind: other } : [];
   });
-  const changed = [...rowsBefore].flatMap(([id, old]) => {
-    const row = rows.get(id) ?? [];
+  /** Its number has stayed alone, for somebody to take out. */
+  const isEmptied = ({ paragraph }: NumberedLine) => otherContent.emptied.has(paragraph);
+  const changed = all.flatMap(({ old, row }) => {
     const known = old.filter(({ paragraph }) => followed.numbers(paragraph));
     const areCounted = old.some(({ paragraph }) => isCounted(paragraph));
     if (2 * known.length > old.length || !(areCounted || countsOn(old) || countsOn(row))) return [];
-    const behind = behindChange(old, row, { before, now });
+    const behind = behindChange(old, row, { before, now, isEmptied });
     const [first] = old;
     const mayBegin = first && !isComplete([first], linesBefore) ? first : undefined;
-    // Its number has stayed alone, for somebody to take out.
-    const isLeft = ({ paragraph, content }: NumberedLine) =>
-      present.has(paragraph) && !now.texts.get(content)?.shown.trim();
     const isShown =
-      old.some(isLeft) ||
+      old.some(isEmptied) ||
       ((old.some(isRenumbered) || (behind.length > 0 && !areCounted)) &&
         !isComplete(row, behind.length ? [] : lines, mayBegin));
     return behind.length || isShown ? [{ old, row, behind, isShown }] : [];
@@ -318,13 +300,19 @@ export function numbersNotFollowed(
     .filter(({ column }) => beside.has(column))
     .sort((one, other) => one.column - other.column);
   return {
-    ...{ otherContent, rowsOfOther },
+    otherContent,
+    rowsOfOther: aboutOther.map(({ old, behind }) => rowOf(old, behind)),
     rows: sought.map(({ old, behind }) => rowOf(old, behind)),
-    ends: new Map(sought.flatMap(({ row }) => row.map(({ paragraph, end }) => [paragraph, end] as const))),
+    ends: new Map(
+      [...sought, ...aboutOther].flatMap(({ row }) =>
+        row.map(({ paragraph, end }) => [paragraph, end] as const),
+      ),
+    ),
     ...(listed.length > 0 && {
       numberedLines: written(
         listed,
         new Set(shown.flatMap(({ behind }) => behind.map(({ paragraph }) => paragraph))),
+        (one) => otherContent.lines.get(one) ?? now.texts.get(one)?.shown.trim() ?? "",
       ),
     }),
   };

@@ -313,9 +313,10 @@ function isNamedIn(spot: Spot, row: Row, search: Search): boolean {
     words.some((name) => name.endsWith("§") || isClauseWord(name)) || isClauseWord(rest.trimStart());
   if (isSaidHere || (isOfClause && !search.captions.has(word))) return true;
   if ((article || !row.written) && words.some((name) => search.isNaming(name))) return true;
-  // "Five (5) days" is in no row of "5."
+  // "Five (5) days" is in no row of "5.", but "第五条" is.
   const isMarked =
-    /(?:\p{Ps}|第)[\p{N}\p{Pd}.．\s]*$/u.test(lead) && /^(?:\p{Ps}|第|$)/u.test(row.written ?? "");
+    /第[\p{N}\p{Pd}.．\s]*$/u.test(lead) ||
+    (/\p{Ps}[\p{N}\p{Pd}.．\s]*$/u.test(lead) && /^(?:\p{Ps}|第|$)/u.test(row.written ?? ""));
   return !word && (isMarked || (chapter.length > 0 && isJoinedLike(spot, row)));
 }
 

@@ -16,11 +16,19 @@ export interface Standing {
   readonly state: State;
   /** Where the text of each numbered line begins behind its number. */
   readonly starts: ReadonlyMap<Element, number>;
+  /** Those of tables. 0 is outside. */
+  readonly columns: ReadonlyMap<Element, number>;
+}
+
+interface Clause {
+  /** Its number with the first words behind it, which may stand in another line or cell. */
+  readonly line: string;
+  /** What these are about. None where nothing stands behind the number. */
+  readonly opening?: readonly string[];
 }
 
 interface Content {
-  /** The first words of each clause, which tell what it is about. */
-  readonly openings: ReadonlyMap<Element, readonly string[]>;
+  readonly clauses: ReadonlyMap<Element, Clause>;
   /** Each sentence with the clauses that have it: an item and its article. */
   readonly owners: ReadonlyMap<string, ReadonlySet<Element>>;
 }
@@ -32,20 +40,30 @@ const wordsIn = (text: string) => text.match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}
 const openingOf = (sentence = "") =>
   wordsIn(inFigures(sentence.replace(IN_BRACKETS, " "))).map((word) => word.toLowerCase());
 
-function contentOf({ state, starts }: Standing): Content {
+function contentOf({ state, starts, columns }: Standing): Content {
   const articles = articlesAround(state);
-  const openings = new Map<Element, readonly string[]>();
+  const clauses = new Map<Element, Clause>();
   const owners = new Map<string, Set<Element>>();
   let clause: Element | undefined;
   for (const [paragraph, { shown }] of state.texts) {
     const start = starts.get(paragraph);
-    if (start !== undefined) clause = paragraph;
+    if (start !== undefined) {
+      clause = paragraph;
+      clauses.set(clause, { line: shown.trim() });
+    }
+    // A clause in a table ends with that.
+    if (clause && columns.get(clause) && !columns.get(paragraph)) clause = undefined;
     if (!clause) continue;
     const sentences = shown
       .slice(start)
       .split(SENTENCE_END)
       .filter((one) => wordsIn(one).length);
-    if (start !== undefined) openings.set(paragraph, openingOf(sentences[0]));
+    const { line = "", opening } = clauses.get(clause) ?? {};
+    if (!opening && sentences.length)
+      clauses.set(clause, {
+        line: clause === paragraph ? line : `${line} ${shown.trim()}`,
+        opening: openingOf(sentences[0]),
+      });
     for (const sentence of sentences) {
       if (wordsIn(sentence).length < LEAST_WORDS) continue;
       const letters = sentence.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
@@ -53,24 +71,39 @@ function contentOf({ state, starts }: Standing): Content {
       owners.set(letters, around.add(clause).add(articles.get(clause) ?? clause));
     }
   }
-  return { openings, owners };
+  return { clauses, owners };
 }
 
-/** Clauses that have other first words now, or from which a sentence has gone to another one. */
-export function clausesWithOtherContent(before: Standing, now: Standing): ReadonlySet<Element> {
+export interface OtherContent {
+  /** Clauses that have other first words now or none, or from which a sentence has gone to another one. */
+  readonly clauses: ReadonlySet<Element>;
+  /** Those whose number stands there alone. */
+  readonly emptied: ReadonlySet<Element>;
+  /** How each clause begins now. */
+  readonly lines: ReadonlyMap<Element, string>;
+}
+
+export function otherContentOf(before: Standing, now: Standing): OtherContent {
   const [was, is] = [before, now].map(contentOf) as [Content, Content];
-  const isRenamed = ([clause, words]: readonly [Element, readonly string[]]) => {
-    const present = new Set(is.openings.get(clause) ?? words);
-    const gone = words.filter((word) => !present.has(word));
-    return gone.length > 0 && gone.length >= ANOTHER * words.length;
+  const emptied = [...was.clauses].flatMap(([one, { opening }]) =>
+    opening && is.clauses.has(one) && !is.clauses.get(one)?.opening ? one : [],
+  );
+  const isRenamed = ([clause, { opening = [] }]: readonly [Element, Clause]) => {
+    const present = new Set(is.clauses.get(clause)?.opening ?? opening);
+    const gone = opening.filter((word) => !present.has(word));
+    return gone.length > 0 && gone.length >= ANOTHER * opening.length;
   };
   const left = [...was.owners].flatMap(([sentence, clauses]) => {
     const present = is.owners.get(sentence) ?? new Set();
     const hasMoved = [...present].some((one) => !clauses.has(one));
     return hasMoved ? [...clauses].filter((one) => !present.has(one)) : [];
   });
-  const renamed = [...was.openings].flatMap((one) => (isRenamed(one) ? one[0] : []));
+  const renamed = [...was.clauses].flatMap((one) => (isRenamed(one) ? one[0] : []));
   // A translation has other words everywhere, and each clause is about the same thing.
-  const others = 2 * renamed.length > was.openings.size ? [] : renamed;
-  return new Set([...others, ...left].filter((one) => now.starts.has(one)));
+  const others = 2 * renamed.length > was.clauses.size ? [] : renamed;
+  return {
+    clauses: new Set([...others, ...left, ...emptied].filter((one) => is.clauses.has(one))),
+    emptied: new Set(emptied),
+    lines: new Map(Array.from(is.clauses, ([one, { line }]) => [one, line])),
+  };
 }
