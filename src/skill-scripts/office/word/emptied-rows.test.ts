@@ -1,0 +1,57 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { fillTemplate } from "../templates/fill-template.ts";
+import { replaceText } from "../templates/replace-text.ts";
+import { textIn } from "./clause-numbers.ts";
+
+/** Each line is a row, with "|" between its cells. */
+async function desk(rows: readonly string[]) {
+  const cwd = scratchFolder();
+  const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
+  const table = new Table({ rows: rows.map((row) => new TableRow({ children: row.split("|").map(cell) })) });
+  const made = new Document({ sections: [{ children: [table, new Paragraph("End.")] }] });
+  writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
+  return async (line: string, changes: Record<string, string>, program: Command = replaceText) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    const [from = "", to = "", ...options] = line.split(" ");
+    const { stdout } = await runCommand(program, { cwd, args: [from, "c.json", to, ...options] });
+    expect(JSON.parse(stdout)).toHaveProperty("ok", true);
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, to)), to);
+    return elementsIn(await file.part("word/document.xml"), "tr").map((row) =>
+      elementsIn(row, "p")
+        .map((one) => textIn("all accepted", one))
+        .join("|"),
+    );
+  };
+}
+
+const LEASE = ["1. Renta|1. Rent", "Cien euros.|A hundred euros.", "|", "2. Ley|2. Law", "Ana Rey|"];
+const RENT = { "1. Renta": "", "1. Rent": "", "Cien euros.": "", "A hundred euros.": "" };
+
+test("a row goes when its last words do, also in tracked changes once they are accepted", async () => {
+  const change = await desk(LEASE);
+  const left = ["|", "2. Ley|2. Law", "Ana Rey|"];
+  expect(await change("a.docx b.docx", RENT)).toEqual(left);
+  await change("a.docx t.docx --track Ann", RENT);
+  expect(await change("t.docx b.docx --accept Ann", {})).toEqual(left);
+  expect(await change("t.docx b.docx --reject Ann", {})).toEqual(LEASE);
+});
+
+test("a number that was left alone in its row takes that along", async () => {
+  const change = await desk(["1.|Renta", "2.|Fianza", "3.|Ley"]);
+  expect(await change("a.docx b.docx", { Fianza: "" })).toEqual(["1.|Renta", "2.|", "3.|Ley"]);
+  expect(await change("b.docx c.docx", { "2.": "", "3.": "2." })).toEqual(["1.|Renta", "2.|Ley"]);
+});
+
+test("a row stays where somebody may write into it again", async () => {
+  const change = await desk([...LEASE, "{{name}}|{{town}}"]);
+  expect(await change("a.docx b.docx", { "Ana Rey": "", Renta: "" })).toEqual([
+    ...["1. |1. Rent", "Cien euros.|A hundred euros.", "|", "2. Ley|2. Law", "|", "{{name}}|{{town}}"],
+  ]);
+  expect(await change("a.docx b.docx", { name: "", town: "" }, fillTemplate)).toEqual([...LEASE, "|"]);
+});

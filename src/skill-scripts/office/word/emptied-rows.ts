@@ -1,0 +1,61 @@
+/*
+ * A clause that goes from a table would leave its row there, empty between the lines. The extracted text doesn't show that, and
+ * no phrase names it.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import type { Reading } from "../../../shared/word-numbering/index.ts";
+import { elementLike, elementsIn } from "../office-package.ts";
+import { removeRow } from "../templates/final-text.ts";
+import { childOf, hasOtherThanText, nearest } from "../templates/paragraphs.ts";
+import { markLike, type Tracking } from "../templates/tracked-changes.ts";
+import { isThere } from "./clause-numbers.ts";
+
+/** Whoever empties one cell beside empty ones may want to have it filled in anew. */
+const LEAST_CELLS = 2;
+
+/** The texts of the cells in each row that has some. */
+function textsOfRows(parts: readonly Document[], reading: Reading): Map<Element, Map<Element, string>> {
+  const rows = new Map<Element, Map<Element, string>>();
+  for (const piece of parts.flatMap((part) => ["t", "delText"].flatMap((name) => elementsIn(part, name)))) {
+    const text = piece.textContent?.trim();
+    if (!text || !isThere(piece, reading)) continue;
+    // A table may stand in the cell of another one.
+    for (let cell = nearest(piece, ["tc"]); cell; cell = nearest(cell.parentNode as Element, ["tc"])) {
+      const row = nearest(cell, ["tr"]);
+      if (!row) break;
+      const cells = rows.get(row) ?? new Map<Element, string>();
+      rows.set(row, cells.set(cell, `${cells.get(cell) ?? ""}${text}`));
+    }
+  }
+  return rows;
+}
+
+/** Pictures, fields to fill in, and what goes on in the rows below. A control may hold the whole row. */
+const holdsMore = (row: Element): boolean =>
+  row.parentNode?.localName !== "tbl" ||
+  hasOtherThanText(row) ||
+  ["sdt", "ffData"].some((name) => elementsIn(row, name).length > 0) ||
+  elementsIn(row, "vMerge").some((merge) => merge.getAttribute("w:val") === "restart");
+
+/** To be called before a change. Its answer after that takes out each row whose last words have gone. */
+export function watchRows(parts: readonly Document[]): (tracking: Tracking | null) => void {
+  const [old, shown] = [textsOfRows(parts, "all rejected"), textsOfRows(parts, "all accepted")];
+  return (tracking) => {
+    const present = textsOfRows(parts, tracking ? "all accepted" : "as it lies there");
+    for (const [row, cells] of old) {
+      // Others may have struck out its words, which wait for a decision.
+      const isEmptied = !present.has(row) && (!tracking || shown.has(row));
+      const isNumber = ![...cells.values()].some((text) => /\p{L}{2}/u.test(text));
+      if (!isEmptied || (cells.size < LEAST_CELLS && !isNumber) || holdsMore(row)) continue;
+      if (tracking) strikeRow(row, tracking);
+      else removeRow(row);
+    }
+  };
+}
+
+function strikeRow(row: Element, tracking: Tracking): void {
+  const format = childOf(row, "trPr") ?? elementLike(row, "trPr");
+  if (!format.parentNode) row.insertBefore(format, childOf(row, "tblPrEx")?.nextSibling ?? row.firstChild);
+  if (!childOf(format, "del"))
+    format.insertBefore(markLike(row, "del", tracking), childOf(format, "trPrChange") ?? null);
+}
