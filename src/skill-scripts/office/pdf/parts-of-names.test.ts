@@ -14,13 +14,14 @@ test.each([
 });
 
 test("a part of a name is counted in each of its writings, and what holds it in a longer word is named apart", () => {
-  const text = "احمد غادر، وقال لأحمد: خليفه هنا. Annas Auto, the annual fee, LEE and Leeds";
-  const phrases = ["أحمد خليفة", "Anna Lee"];
-  expect(partsIn(text, phrases)).toEqual({ أحمد: 1, خليفة: 1, Lee: 1 });
-  expect(longerWordsIn([text], phrases)).toEqual(["لأحمد", "Annas", "Leeds"]);
+  const text = "احمد غادر، وقال لأحمد: خليفه هنا. Annas Auto, the annual fee, LEE and Leeds, A. L., Mr Li";
+  const phrases = ["أحمد خليفة", "Anna Lee", "Wei Li"];
+  expect(partsIn(text, phrases)).toEqual({ أحمد: 1, خليفة: 1, Lee: 1, Li: 1 });
+  expect(longerWordsIn([text], phrases)).toEqual(["لأحمد", "Annas", "Leeds", "A. L"]);
   // Recognised signs stand apart.
   expect(longerWordsIn(["欧阳女士来电\n老 周 走 了，四 周 安静"], ["欧阳明月", "周建国"])).toEqual([
     "欧阳女士来",
     "老周走了",
+    "四周安静",
   ]);
 });

@@ -1,6 +1,6 @@
 import { distinct, escapeRegExp, forSearch } from "../../../shared/values/index.ts";
-import { givenNameOf, placesOfParts, surnamesOf } from "../templates/chinese-names.ts";
-import { longerWords } from "../templates/word-finder.ts";
+import { givenNameOf, partsOfNames, placesOfParts } from "../templates/chinese-names.ts";
+import { initialsOf, longerWords } from "../templates/word-finder.ts";
 import { plain, sameLetters } from "./plain-text.ts";
 
 /** Shorter ones stand for many things. */
@@ -9,7 +9,9 @@ const LEAST_DIGITS = 6;
 const wordsOfNames = (phrases: readonly string[]): string[] =>
   phrases.flatMap((phrase) => {
     const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
-    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
+    return words.length > 1
+      ? words.filter((word) => (word.length > 2 ? /[\p{Lu}\p{Lo}]/u : /^\p{Lu}\p{L}$/u).test(word))
+      : [];
   });
 
 /**
@@ -56,8 +58,12 @@ export function partsIn(text: string, phrases: readonly string[]): Record<string
 }
 
 export const longerWordsIn = (texts: readonly string[], phrases: readonly string[]): string[] => {
-  const surnames = phrases.flatMap((phrase) => surnamesOf(plain(phrase)));
-  return [...placesOfParts(surnames, texts, true), ...longerWords(wordsOfNames(phrases), texts)];
+  const parts = phrases.flatMap((phrase) => partsOfNames(plain(phrase)));
+  return [
+    ...placesOfParts(parts, texts, true),
+    ...longerWords(wordsOfNames(phrases), texts),
+    ...initialsOf(phrases, texts),
+  ];
 };
 
 /** Whoever gets the copy reads its file's name first. */

@@ -1,81 +1,70 @@
 /*
- * A Chinese name may go on as its surname beside another word, or as the given name alone. A dictionary knows which signs belong
- * together, so that "四周" is no surname. Which of the others tell of somebody, only a reader knows.
+ * A Chinese name may go on as its surname beside another word, as in "老周", or as one sign of the given name, as in "强哥". Only a
+ * reader tells these from "四周" and "加强".
  */
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, withUsualLetters } from "../../../shared/values/index.ts";
 import { shortList } from "../short-list.ts";
 
 const DICTIONARY = new Intl.Segmenter("zh", { granularity: "word" });
-const wordsIn = (text: string) => Array.from(DICTIONARY.segment(text), ({ segment }) => segment);
-
 const NAME = /^\p{sc=Han}{2,4}$/u;
+/** A longer row of signs is a sentence. */
+const NAMES = /(?<!\p{sc=Han})\p{sc=Han}{1,16}(?!\p{sc=Han})/gu;
+/** With a title, as in "周建国先生". Of a company's name, two signs are known, and one stands in many words. */
+const MOST_SIGNS_OF_PERSON = 6;
 /** Recognised signs may stand apart. */
-const CHINESE = /\p{sc=Han}(?: ?\p{sc=Han})*/gu;
+const BLANK_BETWEEN_SIGNS = /(?<=\p{sc=Han}) (?=\p{sc=Han})/gu;
+const CLAUSE = /[\p{L}\p{M}\p{N}]+/gu;
+const MOST_SHOWN_BESIDE = 3;
 /** An ordinary word, such as "大", stands beside more. */
-const MOST_BESIDE_SURNAME = 8;
-const MAX_LISTED = 12;
+const MOST_BESIDE = 12;
+const MAX_LISTED = 200;
 
 /** Of two signs: one alone stands in many words. */
 export const givenNameOf = (name: string): string | undefined =>
   NAME.test(name) && name.length > 2 ? name.slice(-2) : undefined;
 
-/** One sign, seldom two. */
-export function surnamesOf(name: string): string[] {
-  if (!NAME.test(name)) return [];
-  const [first = ""] = wordsIn(name);
-  return distinct([name.slice(0, 1), ...(first.length === 2 && name.length > 2 ? [first] : [])]);
-}
-
 /** Most words that are no names stand in the dictionary, or begin with one that does. */
-export const looksLikeName = (text: string): boolean => NAME.test(text) && wordsIn(text)[0]?.length === 1;
+export const looksLikeName = (text: string): boolean =>
+  NAME.test(text) && Array.from(DICTIONARY.segment(text))[0]?.segment.length === 1;
 
-interface Place {
-  readonly before: string;
-  readonly after: string;
-  readonly shown: string;
-}
+/** All that may still tell of the names in a text. */
+export const partsOfNames = (text: string): string[] =>
+  distinct(
+    (text.match(NAMES) ?? []).flatMap((name) => {
+      const least = name.length > MOST_SIGNS_OF_PERSON ? 2 : 1;
+      const signs = [...name];
+      return signs.flatMap((_, start) =>
+        signs.slice(start + least - 1).map((_, more) => signs.slice(start, start + least + more).join("")),
+      );
+    }),
+  );
 
 /**
- * Where these parts stand as words of their own, with the words beside them: those with the fewest places first, and each
- * neighbour once. Those that stand beside many are left out, unless `isSecret`.
+ * Where these parts stand, with the signs around them: those with the fewest places first, and each sign that stands before or
+ * behind one once. Those that stand beside many are left out, unless `isSecret`.
  */
 export function placesOfParts(
   parts: readonly string[],
   texts: Iterable<string>,
   isSecret: boolean,
 ): string[] {
-  const places = new Map(parts.map((part) => [part, [] as Place[]]));
-  const anyPart = new RegExp(parts.join("|"), "u");
-  for (const text of parts.length ? texts : [])
-    for (const [signs] of text.matchAll(CHINESE)) {
-      if (!anyPart.test(signs.replaceAll(" ", ""))) continue;
-      const words = wordsIn(signs.replaceAll(" ", ""));
-      for (const start of words.keys())
-        for (const end of [start + 1, start + 2])
-          places.get(end > words.length ? "" : words.slice(start, end).join(""))?.push({
-            before: words[start - 1] ?? "",
-            after: words[end] ?? "",
-            shown: words.slice(Math.max(0, start - 1), end + 2).join(""),
-          });
-    }
-  const found = [...places.values()]
-    .map(eachNeighbourOnce)
-    .filter(({ length }) => isSecret || length <= MOST_BESIDE_SURNAME)
+  const found = new Map(parts.map((part) => [part, { beside: new Set<string>(), shown: [] as string[] }]));
+  const longest = Math.max(0, ...parts.map(({ length }) => length));
+  for (const text of longest ? texts : [])
+    for (const [signs] of withUsualLetters(text).replace(BLANK_BETWEEN_SIGNS, "").matchAll(CLAUSE))
+      for (let at = 0; at < signs.length; at += 1) {
+        let end = Math.min(signs.length, at + longest);
+        while (end > at && !found.has(signs.slice(at, end))) end -= 1;
+        const places = found.get(signs.slice(at, end));
+        if (!places) continue;
+        const sides = [`${signs.charAt(at - 1)}-`, `-${signs.charAt(end)}`];
+        if (sides.some((side) => !places.beside.has(side)))
+          places.shown.push(signs.slice(Math.max(0, at - MOST_SHOWN_BESIDE), end + MOST_SHOWN_BESIDE));
+        for (const side of sides) places.beside.add(side);
+        at = end - 1;
+      }
+  const shown = Array.from(found.values(), (places) => places.shown)
+    .filter(({ length }) => isSecret || length <= MOST_BESIDE)
     .sort((one, other) => one.length - other.length);
-  return shortList(found.flat(), MAX_LISTED);
-}
-
-/** Of the words on both sides, the one that is there more often belongs to it, as in "老周" or "周老". */
-function eachNeighbourOnce(places: readonly Place[]): string[] {
-  const counts = new Map<string, number>();
-  const sidesOf = ({ before, after }: Place) =>
-    [after && `-${after}`, before && `${before}-`].filter(Boolean);
-  for (const side of places.flatMap(sidesOf)) counts.set(side, (counts.get(side) ?? 0) + 1);
-  const byNeighbour = new Map<string, string>();
-  for (const place of places) {
-    const [side = "", other = ""] = sidesOf(place);
-    const nearest = (counts.get(other) ?? 0) > (counts.get(side) ?? 0) ? other : side;
-    if (!byNeighbour.has(nearest)) byNeighbour.set(nearest, place.shown);
-  }
-  return [...byNeighbour.values()];
+  return shortList(distinct(shown.flat()), isSecret ? MAX_LISTED : MOST_BESIDE);
 }

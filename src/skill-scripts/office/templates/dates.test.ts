@@ -50,13 +50,33 @@ test.each([
     was: "2026年9月1日（二〇二六年九月一日）",
     now: "2026年9月15日（二〇二六年九月一日）",
     other: "9月1日交房，9月3日不交，九月底结束。",
-    left: ["九月?", "9月1"],
+    left: ["九月一日?", "九月底结束?", "9月1"],
   },
   {
     was: "Am 01.05.2026 (erster Mai zweitausend).",
     now: "Am 02.06.2026 (zweiter Juni zweitausend).",
     other: "You may go on 1 May, in 5 rooms.",
     left: ["1 May"],
+  },
+  {
+    was: "By May 5, 2027.",
+    now: "By May 7, 2027.",
+    other: "You may come on the fifth of May, THE FIFTH OF MAY.",
+    left: ["on the fifth of May?", "THE FIFTH OF MAY?"],
+  },
+  // Which day of the same month words say, only a reader knows. The new ones are no old date.
+  {
+    was: "A 12 de mayo de 2027 (doce de mayo de dos mil).",
+    now: "A 20 de mayo de 2027 (veinte de mayo de dos mil).",
+    other:
+      "A doce de mayo. Vence el 12-V-2027. Firmado a los doce días de mayo de 2027. Ni el 12-V-2026 ni en mayo de 2026.",
+    left: ["A doce de mayo?", "los doce días de mayo de?", "12-V-2027?"],
+  },
+  {
+    was: "2026年9月1日（九月一日）",
+    now: "2026年9月15日（九月十五日）",
+    other: "九月一日交房。",
+    left: ["九月一日交房?"],
   },
 ])(
   "an old day is found without its year, and where it may stand in words: $was",

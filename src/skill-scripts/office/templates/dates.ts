@@ -21,11 +21,14 @@ const BETWEEN_NUMBERS = /^[^\p{L}]{1,4}$/u;
 const MOST_BETWEEN = 40;
 const WORDS_BEFORE_DAY = /(?:[\p{L}\p{M}]+[\s.]+)?[\p{L}\p{M}]+[\s.]*$/u;
 
-/** Without those that stand word for word in the `other` text, which cost no look at the names of months. */
-export function datesIn(text: string, other = ""): WrittenDate[] {
-  const numbers = Array.from(text.matchAll(NUMBER), ({ 0: digits, index }) => ({
+const numbersIn = (text: string) =>
+  Array.from(text.matchAll(NUMBER), ({ 0: digits, index }) => ({
     ...{ digits: withPlainDigits(digits), start: index, end: index + digits.length },
   }));
+
+/** Without those that stand word for word in the `other` text, which cost no look at the names of months. */
+export function datesIn(text: string, other = ""): WrittenDate[] {
+  const numbers = numbersIn(text);
   return numbers.flatMap((first, index): WrittenDate[] => {
     const [second, next] = numbers.slice(index + 1, index + 3);
     if (!second || second.start - first.end > MOST_BETWEEN) return [];
@@ -42,7 +45,8 @@ export function datesIn(text: string, other = ""): WrittenDate[] {
     const [day, year] = first.digits.length === 4 ? [second, first] : [first, second];
     if (!dayOf(year.digits, 1, day.digits).length) return [];
     const within = monthIn(between);
-    const month = within ?? monthIn(before);
+    // In "May 2027, on the 12th", the day is one of another month.
+    const month = within ?? (day === first ? monthIn(before) : null);
     if (!month) return [];
     return [
       {
@@ -125,10 +129,7 @@ function monthsAlone(text: string, dates: readonly Place[]): (Place & { readonly
     const numbers = isMonth(before, number, text.charAt(end)) ? [Number(number)] : [];
     return { numbers, start: index, end };
   });
-  return [...named, ...numbered].filter(
-    ({ numbers, start, end }) =>
-      numbers.length && !dates.some((date) => start < date.end && date.start < end),
-  );
+  return [...named, ...numbered].filter((one) => one.numbers.length && !dates.some(isOver(one)));
 }
 
 /** The days that went from a text and came into none. What goes as a whole, as a clause does, takes its own along. */
@@ -146,16 +147,39 @@ function without(dates: readonly WrittenDate[], others: readonly WrittenDate[]):
   return dates.filter(({ days }) => !days.some((day) => known.has(day))).flatMap(({ days }) => days);
 }
 
-/** A short name of a month is another word in many languages, as "may" and "out" are. */
-const LEAST_LETTERS = 4;
+/** Such a name of a month is another word elsewhere, as "may", "see" and "out" are. */
+const SHORT_NAME = /^\p{sc=Latin}{1,3}$/u;
 /** Letters of a day or a year in words. */
 const MOST_IN_WORDS = 80;
 const WORDS_BEFORE = /(?:(?<![\p{L}\p{M}])[\p{L}\p{M}]+\s){0,4}$/u;
-const WORDS_BEHIND = /^(?:\s[\p{L}\p{M}]+(?![\p{L}\p{M}])){0,5}/u;
+const WORDS_BEHIND = /^(?:\p{sc=Han}{1,4}|(?:\s[\p{L}\p{M}]+(?![\p{L}\p{M}])){0,5})/u;
+const MOST_DAYS = 31;
+
+interface Day {
+  readonly year: number;
+  readonly month: number;
+  readonly day: number;
+}
+
+/** Where one of these days stands beside its year, with a month that no language names, as in "12-IV-2027". */
+function daysWithoutMonth(text: string, days: readonly Day[]): Place[] {
+  const numbers = numbersIn(text);
+  return numbers.flatMap((first, index) => {
+    const second = numbers[index + 1];
+    if (!second || second.start - first.end > MOST_BETWEEN) return [];
+    const between = text.slice(first.end, second.start);
+    const years = days.filter(({ day }) => day === Number(first.digits)).map(({ year }) => year);
+    const isOld = years.some((year) =>
+      [year, ...(/\s/.test(between) ? [] : [year % 100])].includes(Number(second.digits)),
+    );
+    return isOld && /\p{L}/u.test(between) ? [{ start: first.start, end: second.end }] : [];
+  });
+}
+
+const isOver = (one: Place) => (other: Place) => one.start < other.end && other.start < one.end;
 
 export interface OldDate extends Place {
-  readonly phrase: string;
-  /** Only a reader knows which day the words beside the month say. */
+  /** Only a reader knows which day the words beside a month or a year say. */
   readonly isInWords: boolean;
 }
 
@@ -165,46 +189,44 @@ export function finderOfOldDates(
 ): (text: string) => OldDate[] {
   const gone = datesTakenOut(reworded);
   if (!gone.size) return () => [];
-  const goneIn = (text: string) => datesIn(text).filter(({ days }) => days.some((day) => gone.has(day)));
-  const monthOf = (day: string) => Number(day.split("-")[1]);
-  const daysOfYear = new Map([...gone].map((day) => [day.slice(day.indexOf("-") + 1), day]));
-  const months = new Set([...gone].map(monthOf));
-  const written = new Set(
-    reworded.flatMap(([, fresh]) => datesIn(fresh)).flatMap(({ days }) => days.map(monthOf)),
-  );
-  const names = new Set(
+  const days = Array.from(gone, (one): Day => {
+    const [year = 0, month = 0, day = 0] = one.split("-").map(Number);
+    return { year, month, day };
+  });
+  const named = new Set(
     reworded.flatMap(([old]) =>
-      goneIn(old).flatMap(({ start, end }) => old.slice(start, end).toLowerCase().match(WORD) ?? []),
+      datesIn(old)
+        .flatMap(({ start, end }) => old.slice(start, end).match(WORD) ?? [])
+        .flatMap((word) => [word, word.toUpperCase()]),
     ),
   );
-  const besideNewDate = new Map(
-    reworded.filter(([old]) => goneIn(old).length).map(([old, fresh]) => [fresh, old]),
-  );
+  const before = new Map(reworded.map(([old, fresh]) => [fresh, old]));
   return (text) => {
     const dates = datesIn(text);
-    const whole = dates.flatMap(({ days, start, end }): OldDate[] => {
-      const day = days.find((one) => gone.has(one));
-      return day ? [{ phrase: day, start, end, isInWords: false }] : [];
+    const whole = dates
+      .filter((date) => date.days.some((day) => gone.has(day)))
+      .map(({ start, end }) => ({ start, end, isInWords: false }));
+    const others = monthsAlone(text, dates).flatMap(({ numbers, ...month }): OldDate[] => {
+      const same = days.filter((one) => numbers.includes(one.month));
+      const figures = figuresBeside(text, month);
+      const figure = figures.find(({ value }) => same.some(({ day }) => day === value));
+      if (figure) return [{ start: figure.start, end: figure.end, isInWords: false }];
+      const isOther = figures.some(
+        ({ value }) => value <= MOST_DAYS || !same.some(({ year }) => year === value),
+      );
+      const name = text.slice(month.start, month.end);
+      if (!same.length || isOther || (SHORT_NAME.test(name) && !named.has(name))) return [];
+      const [inFront = ""] =
+        WORDS_BEFORE.exec(text.slice(Math.max(0, month.start - MOST_IN_WORDS), month.start)) ?? [];
+      const [behind = ""] = WORDS_BEHIND.exec(text.slice(month.end, month.end + MOST_IN_WORDS)) ?? [];
+      return [{ start: month.start - inFront.length, end: month.end + behind.length, isInWords: true }];
     });
-    const old = besideNewDate.get(text);
-    const others = monthsAlone(text, dates).flatMap(({ numbers, ...named }): OldDate[] => {
-      const { start, end } = named;
-      const figures = figuresBeside(text, named);
-      for (const { value, ...place } of figures) {
-        const [day] = numbers.flatMap((month) => daysOfYear.get(`${month}-${value}`) ?? []);
-        if (day) return [{ phrase: day, ...place, isInWords: false }];
-      }
-      const month = numbers.find((one) => months.has(one));
-      if (figures.length || !month) return [];
-      const name = text.slice(start, end);
-      const [before = ""] = WORDS_BEFORE.exec(text.slice(Math.max(0, start - MOST_IN_WORDS), start)) ?? [];
-      const [behind = ""] = WORDS_BEHIND.exec(text.slice(end, end + MOST_IN_WORDS)) ?? [];
-      const isLong = name.length >= LEAST_LETTERS || !/\p{sc=Latin}/u.test(name);
-      const isLeft = names.has(name.toLowerCase()) && !written.has(month);
-      if (!isLeft && !(isLong && old?.includes(before + name + behind))) return [];
-      const place = { start: start - before.length, end: end + behind.length };
-      return [{ phrase: `${month}`, ...place, isInWords: true }];
-    });
-    return [...whole, ...others];
+    const read = [...dates, ...others];
+    const unread = daysWithoutMonth(text, days)
+      .filter((one) => !read.some(isOver(one)))
+      .map((one) => ({ ...one, isInWords: true }));
+    const old = before.get(text) ?? text;
+    const isOld = ({ start, end, isInWords }: OldDate) => !isInWords || old.includes(text.slice(start, end));
+    return [...whole, ...[...others, ...unread].filter(isOld)];
   };
 }

@@ -287,6 +287,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const stillIn = await findLeft(file, gone, [...all.filter(isInFile), ...added], {
     ...{ isThorough: everywhere, isTracked: author !== undefined },
     reworded: [...wholeTexts, ...added.map((one) => ["", textOfParagraph(one)] as const)],
+    numbersTakenOut: Object.keys(toCheck.numbersChanged ?? {}),
   });
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];

@@ -14,32 +14,31 @@ async function replace(text: string, changes: Record<string, string>, ...options
   return JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
 }
 
-const LONGER = "perhaps within longer words";
+const PARTS = "perhaps part of a name";
 
 test.each([
   [
     "شهدت سلوى حداد. قيل لسلوى، وسلوى غادرت. التوقيع: سَلوى حدّاد.",
     "سلوى حداد",
-    { text: ["التوقيع: [سَلوى حدّاد]."], [LONGER]: ["لسلوى", "وسلوى"] },
+    { text: ["التوقيع: [سَلوى حدّاد]."], [PARTS]: ["لسلوى", "وسلوى"] },
   ],
   [
     "جاء أحمد خليفة. وقّع احمد خليفه. ثم أحمـــد.",
     "أحمد خليفة",
     { text: ["وقّع [احمد خليفه]. ثم", "ثم [أحمـــد]."] },
   ],
-  ["جاء سامي الحداد. سُلّم للحداد.", "سامي الحداد", { [LONGER]: ["للحداد"] }],
+  ["جاء سامي الحداد. سُلّم للحداد.", "سامي الحداد", { [PARTS]: ["للحداد"] }],
   [
     "Ann García came. Anns bil, GARCIA'nın evi, the annual fee was planned.",
     "Ann García",
-    { text: ["bil, [GARCIA]'nın evi,"], [LONGER]: ["Anns"] },
+    { text: ["bil, [GARCIA]'nın evi,"], [PARTS]: ["Anns"] },
   ],
   ["Das ist schön, und schon vorbei.", "schön", undefined],
   [
     "周建国住院。周老滑倒，四周潮湿，家属周小军到场。护士说周老疼，建国笑了。一周后复查。",
     "周建国",
-    { [LONGER]: ["建国笑了", "周老滑倒", "家属周小军"] },
+    { [PARTS]: ["建国笑了", "周老滑倒", "四周潮湿", "家属周小军到", "护士说周老疼", "一周后复查"] },
   ],
-  ["本合同一式两份，合作期满另签合同。", "合同", undefined],
 ])(
   "of a name that was taken out, each writing is told, and the longer words behind that: %s",
   async (text, name, left) => {
@@ -48,10 +47,55 @@ test.each([
   },
 );
 
+test.each([
+  [
+    "患者刘志强入院。老刘今天好多了，老刘今天想回家。刘工说痛。阿强要加强营养，要加强营养。刘 大夫来过，志强睡了。",
+    "刘志强",
+    ["志强睡了", "阿强要加强", "强要加强营养", "老刘今天好", "刘工说痛", "刘大夫来"],
+  ],
+  ["甲方为华信科技有限公司。华信付款，公司存档，付款有期限。", "华信科技有限公司", ["华信付款", "公司存档"]],
+  [
+    "Juan Hernández and J. H., J.H. or JH, with J. Hall, PDF, HJ and j h.",
+    "Juan Hernández",
+    ["J. H", "J.H", "JH"],
+  ],
+  ["Wei Li signs. Mr Li pays.", "Wei Li", [], ["Mr [Li] pays."]],
+])(
+  "all that may tell of a name that is to be gone everywhere is shown once: %s",
+  async (text, name, parts, words = []) => {
+    const { stillIn } = await replace(text, { [name]: "[X]" }, "--everywhere");
+    expect(stillIn).toEqual({
+      ...(parts.length && { [PARTS]: parts }),
+      ...(words.length && { text: words }),
+    });
+  },
+);
+
 test("a changed word that only looks like a Chinese name is not told, unless it is to be gone everywhere", async () => {
-  const text = `新合同到期。${[..."门窗床桌椅灯锅碗瓢"].map((thing) => `新${thing}到货`).join("，")}。`;
+  const known = await replace("本合同一式两份，合作期满另签合同。", { 合同: "协议" });
+  expect(known).not.toHaveProperty("stillIn");
+  const things = [..."门窗床桌椅灯锅碗瓢盆杯盘刀"];
+  const text = `新合同到期。${things.map((thing) => `新${thing}到货`).join("，")}。`;
   expect(await replace(text, { 新合同: "协议" })).not.toHaveProperty("stillIn");
-  expect((await replace(text, { 新合同: "协议" }, "--everywhere")).stillIn).toHaveProperty([LONGER]);
+  expect((await replace(text, { 新合同: "协议" }, "--everywhere")).stillIn).toHaveProperty([PARTS]);
+});
+
+test("a clause that goes leaves the other sections their name, and its title is told elsewhere", async () => {
+  const text =
+    "Section 1. Term\n\nA year.\n\nSection 2. Price\n\nSection 3. Law\n\nSpain. Price of Section 1.";
+  const { numbersChanged, stillIn } = await replace(text, { "Section 2. Price": "" });
+  expect(numbersChanged).toHaveProperty(["Section 2"], "taken out");
+  expect(stillIn).toEqual({ text: ["Spain. [Price] of"] });
+});
+
+test("an old day is told in each of its writings", async () => {
+  const places = ["12/04/2027", "12.4.27", "12 April", "April 12, 2027", "2027-04-12", "12-04-2027"];
+  const text = ["Since 12 de abril de 2027.", ...places.map((one) => `Due ${one}.`), "Due 12-IV-2027."];
+  const { stillIn } = await replace(text.join("\n\n"), { "12 de abril de 2027": "20 de abril de 2027" });
+  expect(stillIn).toEqual({
+    text: places.map((one) => `Due [${one}].`),
+    "perhaps the old date": ["Due [12-IV-2027]."],
+  });
 });
 
 test("a name that other words hold is replaced with its signs, and in them only when that is wanted", async () => {
@@ -65,10 +109,10 @@ test("a name that other words hold is replaced with its signs, and in them only 
   });
   expect(await replace(text, changes, "--words")).toMatchObject({
     replaced: { phrases: 1, changedIn: {} },
-    stillIn: { [LONGER]: ["عليه", "وعلي", "التعليم"] },
+    stillIn: { [PARTS]: ["عليه", "وعلي", "التعليم"] },
   });
   expect(await replace("التعليم مهم.", { علي: "كريم" }, "--words")).toMatchObject({
     error: "TEXT_NOT_FOUND",
-    stillIn: { [LONGER]: ["التعليم"] },
+    stillIn: { [PARTS]: ["التعليم"] },
   });
 });

@@ -1,7 +1,7 @@
 /* What somebody who opens the file with all its means still finds of the words that were taken out. */
 import path from "node:path";
 import type { Attr, Element } from "@xmldom/xmldom";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, type Stretch } from "../../../shared/values/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
@@ -9,7 +9,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { amountsInWordsTakenOut, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
-import { givenNameOf, looksLikeName, placesOfParts, surnamesOf } from "./chinese-names.ts";
+import { givenNameOf, looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { nearest, textOfParagraph } from "./paragraphs.ts";
@@ -30,6 +30,7 @@ import {
   type Found,
   finderOf,
   type Hiding,
+  initialsOf,
   LEAST_LETTERS_OF_PART,
   longerWords,
   spelled,
@@ -37,7 +38,7 @@ import {
 } from "./word-finder.ts";
 
 const MAX_LISTED_OF_WORD = 5;
-const MAX_LISTED = 12;
+const MAX_LISTED = 20;
 const MOST_WORDS_OF_NAME = 6;
 
 const EMBEDDED = /\/embeddings\/.+\.(?:docx|xlsx|pptx)$/i;
@@ -50,25 +51,36 @@ function hidingIn(kind: KindOfText, text: string, isTold: boolean): Hiding {
   return ["name", "sheet", "formula"].includes(kind) ? "joined" : "words";
 }
 
-const IN_LONGER_WORDS = "perhaps within longer words";
+const PARTS_OF_NAMES = "perhaps part of a name";
 
 /** Whether these say the old figure, only a reader can tell. */
 const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
 
-const DATE_IN_WORDS = "perhaps the old date in words";
+const PERHAPS_DATE = "perhaps the old date";
+
+/** In these, programs have written more than people. */
+const OF_FILE: readonly KindOfText[] = ["number", "fixed", "formula"];
 
 const HAN = /^\p{sc=Han}/u;
 const SENTENCE_MARK = /[，。；]/;
 
 /**
  * With each word of a name, since "Kessler" alone tells who "Ms Ulrike Kessler" is. Only a reader knows which are names. Chinese
- * ones have no capital letter, but what is longer and goes with commas or stops is a piece of a sentence.
+ * ones have no capital letter, but what is longer and goes with commas or stops is a piece of a sentence. Who takes out "Section 5"
+ * leaves the other sections.
  */
-function takenOut(changes: Readonly<Record<string, string>>): string[] {
+function takenOut(
+  changes: Readonly<Record<string, string>>,
+  isThorough: boolean,
+  numbersTakenOut: readonly string[],
+): string[] {
   const written = Object.values(changes);
   const added = new Set(written.flatMap(wordsOf));
+  const numbering = new Set(numbersTakenOut.flatMap(wordsOf));
   const isWritten = (word: string) =>
     HAN.test(word) ? written.some((text) => text.includes(word)) : added.has(word.toLowerCase());
+  const isPart = (word: string) =>
+    /^(?!\p{Ll})\p{L}{3}|^\p{sc=Han}{2}/u.test(word) || (isThorough && /^\p{Lu}\p{L}$/u.test(word));
   return Object.entries(changes).flatMap(([old, fresh]) => {
     if (` ${spelled(fresh)} `.includes(` ${spelled(old)} `)) return [];
     const names = differences(old, fresh)
@@ -80,19 +92,21 @@ function takenOut(changes: Readonly<Record<string, string>>): string[] {
         (words) => words.length <= MOST_WORDS_OF_NAME && !words.some((word) => /^\p{Ll}{4}/u.test(word)),
       )
       .flat()
-      .filter((word) => /^(?!\p{Ll})\p{L}{3}|^\p{sc=Han}{2}/u.test(word) && !isWritten(word));
+      .filter((word) => isPart(word) && !isWritten(word) && !numbering.has(word.toLowerCase()));
     return [old, ...names];
   });
 }
 
 /** Of Chinese names. Outside of a thorough search it may as well be a plain word that was changed. */
 const partsTakenOut = (changes: Readonly<Record<string, string>>, isThorough: boolean): string[] =>
-  Object.entries(changes).flatMap(([old, fresh]) =>
-    differences(old, fresh)
-      .filter(({ removed }) => isThorough || (removed === old && looksLikeName(old)))
-      .flatMap(({ removed }) => [...surnamesOf(removed), givenNameOf(removed) ?? ""])
-      .filter((part) => part && !fresh.includes(part)),
-  );
+  Object.entries(changes).flatMap(([old, fresh]) => {
+    const parts = isThorough
+      ? differences(old, fresh).flatMap(({ removed }) => partsOfNames(removed))
+      : looksLikeName(old)
+        ? [old.slice(0, 1), givenNameOf(old) ?? old]
+        : [];
+    return parts.filter((part) => !fresh.includes(part));
+  });
 
 type TextLeft = Pick<Unseen, "place" | "kind" | "cell"> & { readonly text: string };
 
@@ -108,21 +122,25 @@ async function visitTexts(file: OfficePackage, how: Looking, visit: (text: TextL
     for (const name of file.names(/./)) visit({ place: "names of parts", kind: "name", text: name });
 }
 
+interface Searching extends Omit<Looking, "seen"> {
+  /** The whole texts that changed: a phrase may change a date of which it has a part. */
+  readonly reworded?: readonly (readonly [old: string, fresh: string])[];
+  /** Such as "Section 5", for a clause that went. */
+  readonly numbersTakenOut?: readonly string[];
+}
+
 /**
  * Where words that were taken out still stand, in brackets: in the text that is `seen`, and where no page shows them.
- * `isThorough` looks at everything that the file holds. A phrase may change a date of which it has a part, so `reworded` has
- * the whole texts that changed.
+ * `isThorough` looks at everything that the file holds.
  */
 export async function findLeft(
   file: OfficePackage,
   changes: Readonly<Record<string, string>>,
   seen: readonly Element[],
-  {
-    reworded = [],
-    ...how
-  }: Omit<Looking, "seen"> & { readonly reworded?: readonly (readonly [string, string])[] } = {},
+  { reworded = [], numbersTakenOut = [], ...how }: Searching = {},
 ): Promise<Record<string, string[]>> {
-  const words = takenOut(changes);
+  const { isThorough = false } = how;
+  const words = takenOut(changes, isThorough, numbersTakenOut);
   const gone = new Set([...words.map(spelled).filter(Boolean), ...amountsInWordsTakenOut(reworded)]);
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
@@ -149,8 +167,9 @@ export async function findLeft(
     // What a cell shows as part of a longer number is no trace of it.
     if (kind === "number" && !gone.has(text)) return;
     const here: Found[] = [];
-    const all = find(wordsOfKind(kind, text), hidingIn(kind, text, true));
-    if (kind === "text") others.add(without(text, all));
+    const words = wordsOfKind(kind, text);
+    const all = find(words, hidingIn(kind, text, true));
+    if (kind === "text" || (isThorough && !OF_FILE.includes(kind))) others.add(without(words, all));
     for (const one of all) {
       if (kept.has(one.phrase) || isCommand({ place }, text, one.start)) continue;
       const last = here.at(-1);
@@ -159,40 +178,41 @@ export async function findLeft(
         here[here.length - 1] = { ...last, phrase: `${last.phrase} ${one.phrase}`, end: one.end };
       else here.push(one);
     }
-    const left = here.filter(
+    const left: Stretch[] = here.filter(
       ({ phrase, start, end }) =>
-        (how.isThorough && place !== "text") || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
+        (isThorough && place !== "text") || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
     );
-    const addOther = (one: Found) => {
+    const addOther = (one: Stretch) => {
       if (!left.some(({ start, end }) => start < one.end && one.start < end)) left.push(one);
     };
     for (const { isInWords, ...one } of kind === "text" ? findOldDates(text) : [])
-      if (isInWords) add(DATE_IN_WORDS, one.phrase, placeOf(text, one.start, one.end));
+      if (isInWords) add(PERHAPS_DATE, text.slice(one.start, one.end), placeOf(text, one.start, one.end));
       else addOther(one);
     if (kind === "text" && goneAmounts.size)
       for (const amount of amountsIn(text))
-        if (meaningsOf(text, amount).some((one) => goneAmounts.has(one)))
-          addOther({ ...amount, phrase: String(amount.value) });
-    for (const { phrase, start, end } of left)
-      add(place, phrase, `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
+        if (meaningsOf(text, amount).some((one) => goneAmounts.has(one))) addOther(amount);
+    for (const { start, end } of left)
+      add(place, text.slice(start, end), `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
   for (const paragraph of seen) look({ place: "text", kind: "text", text: textOfParagraph(paragraph) });
   for (const line of wordsBesideNewFigures(reworded, () => seen.map(textOfParagraph)))
     add(BESIDE_NEW_FIGURES, line, line);
   await visitTexts(file, { ...how, seen: new Set(seen) }, look);
-  if (how.isThorough)
+  if (isThorough)
     for (const name of file.names(/./).filter((one) => !WITH_MARKUP.test(one) && !EMBEDDED.test(one)))
       for (const phrase of phrasesInBytes(await file.bytes(name), gone)) add(name, phrase, `[${phrase}]`);
   // In a new text, it is meant to stand there.
   const written = new Set(Object.values(changes).flatMap(wordsOf));
-  const { isThorough = false } = how;
-  const longer = [
+  const names = words.filter(isName);
+  const isNew = (one: string) => Object.values(changes).some((text) => text.includes(one));
+  const ofNames = [
     ...placesOfParts(partsTakenOut(changes, isThorough), others, isThorough),
-    ...longerWords(words.filter(isName), others, written),
+    ...longerWords(names, others, written),
+    ...(isThorough ? initialsOf(names, others).filter((one) => !isNew(one)) : []),
   ];
   return Object.fromEntries([
     ...Array.from(found, ([place, byWord]) => [place, rarestFirst([...byWord.values()])]),
-    ...(longer.length ? [[IN_LONGER_WORDS, longer]] : []),
+    ...(ofNames.length ? [[PARTS_OF_NAMES, ofNames]] : []),
   ]);
 }
 

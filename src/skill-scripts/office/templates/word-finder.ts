@@ -1,6 +1,7 @@
 /* Finds names word by word, whatever stands between the words, and in each way in which their letters are written. */
 import {
   behindPreposition,
+  distinct,
   forFinding,
   forSearch,
   usualLettersOf,
@@ -164,3 +165,23 @@ function lettersBeside(word: string, forms: ReadonlyMap<string, number>): number
 /** With a capital, where its script has any: "planned" has no Ann. */
 const canBegin = (word: string, at: number) =>
   /^\p{Lo}/u.test(word.slice(at)) || (/^\p{Lu}/u.test(word.slice(at)) && isBoundary(word, at));
+
+/** What has more capital letters is a sentence. */
+const MOST_INITIALS = 6;
+const FIRST_LETTER = /(?<![\p{L}\p{M}\p{N}])(?!\p{Ll}|\p{sc=Han})\p{L}/gu;
+
+/** What may be the initials of these names, as "J. H.", "J.H." and "JH" are of "Juan Hernández". */
+export function initialsOf(names: Iterable<string>, texts: Iterable<string>): string[] {
+  const rows = [...names].flatMap((name) => {
+    const letters = withUsualLetters(name).match(FIRST_LETTER) ?? [];
+    if (letters.length > MOST_INITIALS) return [];
+    return letters.slice(0, -1).map((letter, at) => {
+      // Without capitals, letters that stand together are a word.
+      const least = /\p{Lo}/u.test(letter) ? 1 : 0;
+      return `${letter}(?:[.\\s\\p{Pd}]{${least},3}[${letters.slice(at + 1).join("")}])+`;
+    });
+  });
+  if (!rows.length) return [];
+  const initials = new RegExp(`(?<![\\p{L}\\p{M}])(?:${rows.join("|")})(?![\\p{L}\\p{M}])`, "gu");
+  return distinct(Array.from(texts).flatMap((text) => withUsualLetters(text).match(initials) ?? []));
+}
