@@ -86,6 +86,9 @@ test.each<Rewording>([
     change: "they hold abbreviations",
     from: "Dort gab es, so Dr. Meier, ca. 1766 Unruhen.^ Sie endeten in Ulm.",
     to: "Unruhen gab es dort um 1766, wie Dr. Meier zeigt.^ Ihr Ende fanden sie in Ulm.",
+    told: {
+      notesToCheck: [{ note: "Ito, 5.", behind: "Unruhen gab es dort um 1766, wie Dr. Meier zeigt." }],
+    },
   },
   {
     change: "a sentence goes",
@@ -106,7 +109,11 @@ test.each<Rewording>([
     change: "the words before a note within its sentence are gone",
     from: "Where Ito^ sees hunger, Rossi^ sees anger.",
     to: "Hunger for one was anger for others, as Rossi^^ says.",
-    told: { notesToCheck: [{ note: "Ito, 5.", behind: "was anger for others, as Rossi" }] },
+    told: {
+      notesToCheck: ["Ito, 5.", "Rossi, 7."].map((note) => ({
+        ...{ note, behind: "Hunger for one was anger for others, as Rossi" },
+      })),
+    },
   },
 ])(
   "a footnote stays with its sentence, and a comment with its words, when $change",
@@ -120,7 +127,7 @@ test.each<Rewording>([
       JSON.parse((await runCommand(replaceText, { cwd, args: line.split(" ") })).stdout);
     for (const option of ["", " --track Bo"]) {
       const { notesTakenOut, notesToCheck, commentsToCheck } = await run(`a.docx c.json b.docx${option}`);
-      expect({ notesTakenOut, notesToCheck, commentsToCheck }).toEqual(told);
+      expect({ notesTakenOut, notesToCheck: notesToCheck?.notes, commentsToCheck }).toEqual(told);
       if (option) await run("b.docx none.json b.docx --final");
       // A final text has no comments.
       expect(await shown(path.join(cwd, "b.docx"))).toBe(option ? to.replace(/[{}]/g, "") : to);
@@ -132,14 +139,14 @@ test("a new wording brings footnotes along, which stand among the old ones", asy
   const cwd = scratchFolder();
   const changes = {
     "Bread was dear.": "Bread was dear.[^a] Nobody knew[^b] why.\n[^a]: Weber, *Brot*, 3.\n[^b]: Ott, 4.",
-    "The mills burned.": "The mills burned.[^1]",
+    "The mills burned.": "The mills burned.[^c]",
   };
   writeFileSync(path.join(cwd, "a.docx"), await marked("Peace came.^ Bread was dear. The mills burned.^"));
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
   for (const option of ["", " --track Bo"]) {
     await runCommand(replaceText, { cwd, args: `a.docx c.json b.docx${option}`.split(" ") });
     expect(await shown(path.join(cwd, "b.docx"))).toBe(
-      "Peace came.^ Bread was dear.^ Nobody knew^ why. The mills burned.[^1]^",
+      "Peace came.^ Bread was dear.^ Nobody knew^ why. The mills burned.[^c]^",
     );
     const file = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
     const notes = (await file.file("word/footnotes.xml")?.async("string")) ?? "";
@@ -189,6 +196,12 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
         "For weeks the mills burned there. And in Bremen bread was very dear.",
     },
     to: "{For weeks the mills burned there.}[Rossi] And in Bremen bread was very dear.[Ito]|Peace came to *la plaza*.",
+    told: {
+      notesToCheck: [
+        { note: "Rossi, 7.", behind: "For weeks the mills burned there." },
+        { note: "Ito, 5.", behind: "And in Bremen bread was very dear." },
+      ],
+    },
   },
   {
     what: "a sentence goes into another paragraph",
@@ -239,7 +252,9 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
   expect(await read(path.join(cwd, "a.docx"))).toBe(STORY);
   const { notesTakenOut, notesToCheck, commentsToCheck, commentsTakenOut } =
     await run("a.docx c.json b.docx");
-  expect({ notesTakenOut, notesToCheck, commentsToCheck, commentsTakenOut }).toEqual(told);
+  expect({ notesTakenOut, notesToCheck: notesToCheck?.notes, commentsToCheck, commentsTakenOut }).toEqual(
+    told,
+  );
   expect(await read(path.join(cwd, "b.docx"))).toBe(to);
   await run("a.docx c.json t.docx --track Bo");
   await rejectAll(path.join(cwd, "t.docx"), path.join(cwd, "r.docx"));
@@ -250,8 +265,10 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
 });
 
 const STOCKS = "It was 6.1 kg near Jos^ and 4.2 kg near Kaduna^.";
+const DENSITY = "Density was 412 shoots^ in June and 288 by September.^";
+const PORTS = "Lisbon has the older port^, Porto the larger one^, and Faro none^.";
 
-test.each<{ what: string; from: string; changes: Record<string, string>; to: string; toCheck?: object }>([
+test.each<{ what: string; from: string; changes: Record<string, string>; to: string; shown?: string }>([
   {
     what: "in one phrase",
     from: STOCKS,
@@ -259,44 +276,21 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
       "It was 6.1 kg near Jos and 4.2 kg near Kaduna.": "It was 4.2 kg near Kaduna and 6.1 kg near Jos.",
     },
     to: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito].",
+    shown: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito]",
   },
   {
     what: "in a phrase for each",
     from: STOCKS,
     changes: { "6.1 kg near Jos": "4.2 kg near Kaduna", "4.2 kg near Kaduna": "6.1 kg near Jos" },
     to: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito].",
+    shown: "It was 4.2 kg near Kaduna[Rossi] and 6.1 kg near Jos[Ito]",
   },
   {
     what: "before another sentence, and the last name is short",
     from: "It was 0.9 kg near Bremen^ and 2.2 kg off Alta^. It rained all summer^.",
     changes: { "0.9 kg near Bremen and 2.2 kg off Alta": "2.2 kg off Alta and 0.9 kg near Bremen" },
     to: "It was 2.2 kg off Alta[Rossi] and 0.9 kg near Bremen[Ito]. It rained all summer[Abe].",
-  },
-  {
-    what: "with their sentences, of which one ends in a short name",
-    from: "Ott saw it in Alta.^ Weber left Bremen by boat.^ Then it rained.^",
-    changes: {
-      "Ott saw it in Alta. Weber left Bremen by boat.": "Weber left Bremen by boat. Ott saw it in Alta.",
-    },
-    to: "Weber left Bremen by boat.[Rossi] Ott saw it in Alta.[Ito] Then it rained.[Abe]",
-  },
-  {
-    what: "beside a note whose words are gone",
-    from: "It was 6.1 kg near Jos^, 4.2 kg near Kaduna^ and little in the south^.",
-    changes: {
-      "6.1 kg near Jos, 4.2 kg near Kaduna and little in the south":
-        "4.2 kg near Kaduna, 6.1 kg near Jos and 0.3 kg elsewhere",
-    },
-    to: "It was 4.2 kg near Kaduna[Rossi], 6.1 kg near Jos[Ito] and 0.3 kg elsewhere[Abe].",
-    toCheck: [{ note: "Abe, 9.", behind: "near Jos and 0.3 kg elsewhere" }],
-  },
-  {
-    what: "in other words",
-    from: "Ott found 6.1 kg^, and Weber found 4.2 kg.^ It was dry.",
-    changes: {
-      "Ott found 6.1 kg, and Weber found 4.2 kg.": "While Weber saw 4.2 kg, it was Ott who had 6.1 kg.",
-    },
-    to: "While Weber saw 4.2 kg[Rossi], it was Ott who had 6.1 kg[Ito]. It was dry.",
+    shown: "It was 2.2 kg off Alta[Rossi] and 0.9 kg near Bremen[Ito]",
   },
   {
     what: "and the words before one are gone",
@@ -305,7 +299,7 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
       "It was 6.1 kg near Jos and 4.2 kg near Kaduna.": "It was less in the north than the 6.1 kg near Jos.",
     },
     to: "It was less in the north than the 6.1 kg near Jos[Ito][Rossi].",
-    toCheck: [{ note: "Rossi, 7.", behind: "than the 6.1 kg near Jos" }],
+    shown: "It was less in the north than the 6.1 kg near Jos[Rossi]",
   },
   {
     what: "and only the last has a note, which may speak for both",
@@ -314,88 +308,104 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
       "This agrees with Ott (2010) and lies above the 4.2 kg of Weber (2016).":
         "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010).",
     },
-    to: "This lies above the 4.2 kg of Weber (2016)[Ito] and agrees with Ott (2010).",
-    toCheck: [{ note: "Ito, 5.", behind: "the 4.2 kg of Weber (2016)" }],
+    to: "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010)[Ito].",
+    shown: "This lies above the 4.2 kg of Weber (2016) and agrees with Ott (2010)[Ito]",
   },
   {
-    what: "and are short",
-    from: "甲报告6公斤，乙报告4公斤。^",
+    what: "and are Chinese",
+    from: "甲报告6公斤^，乙报告4公斤^。",
     changes: { "甲报告6公斤，乙报告4公斤。": "乙报告4公斤，甲报告6公斤。" },
-    to: "乙报告4公斤[Ito]，甲报告6公斤。",
-    toCheck: [{ note: "Ito, 5.", behind: "乙报告4公斤" }],
+    to: "乙报告4公斤[Rossi]，甲报告6公斤[Ito]。",
+    shown: "乙报告4公斤[Rossi]，甲报告6公斤[Ito]",
   },
   {
-    what: "around a word that stays before its note",
-    from: "Density was 412 shoots^ in June and 288 by September.^",
+    what: "around words that stay before their notes",
+    from: DENSITY,
     changes: {
       "Density was 412 shoots in June and 288 by September.":
         "Density fell to 288 shoots by September, from 412 in June.",
     },
     to: "Density fell to 288 shoots[Ito] by September, from 412 in June.[Rossi]",
-    toCheck: [
-      { note: "Ito, 5.", behind: "Density fell to 288 shoots" },
-      { note: "Rossi, 7.", behind: "by September, from 412 in June." },
-    ],
+    shown: "Density fell to 288 shoots[Ito] by September, from 412 in June.[Rossi]",
   },
   {
-    what: "and are written anew behind their words",
-    from: "Density was 412 shoots^ in June and 288 by September.^",
+    what: "around two of three notes",
+    from: PORTS,
     changes: {
-      "Density was 412 shoots in June and 288 by September.":
-        "Density fell to 288 shoots by September,[^1] from 412 in June.[^2]\n[^1]: Rossi, 7.\n[^2]: Ito, 5.",
-      "Ito, 5.": "",
-      "Rossi, 7.": "",
+      "Lisbon has the older port, Porto the": "Porto has the larger port, Lisbon the",
+      larger: "older",
     },
-    to: "Density fell to 288 shoots by September,[Rossi] from 412 in June.[Ito]",
+    to: "Porto has the larger port[Ito], Lisbon the older one[Rossi], and Faro none[Abe].",
+    shown: "Porto has the larger port[Ito], Lisbon the older one[Rossi], and Faro none[Abe]",
   },
   {
-    what: "around words that stay before their notes",
-    from: "Cores from shallow sites^ lost 12 % and those from deep water^ 4 %.",
+    what: "and the sentence is parted",
+    from: "Meadows cover 2 % of the floor^ but bury half of the carbon^, and they do so at 138 g a year on average.^",
     changes: {
-      "shallow sites lost 12 % and those from deep water 4 %":
-        "deep sites lost 4 % and those from shallow water 12 %",
+      "Meadows cover 2 % of the floor but bury half of the carbon, and they do so at 138 g a year on average.":
+        "Although meadows bury half of the carbon, they cover 2 % of the floor. On average they bury 138 g a year.",
     },
-    to: "Cores from deep sites[Ito] lost 4 % and those from shallow water[Rossi] 12 %.",
-    toCheck: [
-      { note: "Ito, 5.", behind: "Cores from deep sites" },
-      { note: "Rossi, 7.", behind: "% and those from shallow water" },
-    ],
+    to: "Although meadows bury half of the carbon[Rossi], they cover 2 % of the floor[Ito]. On average they bury 138 g a year.[Abe]",
+    shown:
+      "Although meadows bury half of the carbon[Rossi], they cover 2 % of the floor[Ito] On average they bury 138 g a year.[Abe]",
   },
   {
-    what: "without their figures",
-    from: "It was 412 in June^ and 288 in May^.",
-    changes: { "412 in June and 288 in May": "412 in May and 288 in June" },
-    to: "It was 412 in May[Rossi] and 288 in June[Ito].",
-    toCheck: [
-      { note: "Ito, 5.", behind: "in May and 288 in June" },
-      { note: "Rossi, 7.", behind: "It was 412 in May" },
-    ],
+    what: "between two sentences",
+    from: "Bread was dear in Bremen.^ The mills burned, and Ott fled to Hamburg.^",
+    changes: {
+      "Bread was dear in Bremen. The mills burned, and Ott fled to Hamburg.":
+        "Bread was dear in Bremen, and Ott fled to Hamburg. The mills burned.",
+    },
+    to: "Bread was dear in Bremen[Ito], and Ott fled to Hamburg. The mills burned.[Rossi]",
+    shown: "Bread was dear in Bremen[Ito] The mills burned.[Rossi]",
   },
   {
     what: "in appearance alone, since all is reworded in its order",
-    from: "Density was 412 shoots^ in June and 288 by September.^",
+    from: DENSITY,
     changes: {
       "Density was 412 shoots in June and 288 by September.":
-        "In June the density still reached 412 shoots, but by September it had fallen to 288.",
+        "Density still reached 412 shoots in early June but had fallen to 288 by September.",
     },
-    to: "In June the density still reached 412 shoots[Ito], but by September it had fallen to 288.[Rossi]",
+    to: "Density still reached 412 shoots[Ito] in early June but had fallen to 288 by September.[Rossi]",
   },
   {
-    what: "but are one claim",
-    from: "Bread was dear in winter^.",
-    changes: { "Bread was dear in winter.": "In winter bread was dear." },
-    to: "In winter bread was dear[Ito].",
+    what: "and the new wording says where each note goes",
+    from: PORTS,
+    changes: {
+      "Lisbon has the older port, Porto the larger one, and Faro none.":
+        "Porto has the larger port[^2], Lisbon the older one[^1], and Faro none[^3].",
+    },
+    to: "Porto has the larger port[Rossi], Lisbon the older one[Ito], and Faro none[Abe].",
   },
-])("a note vouches for no other claim when two in a sentence change places $what", async (one) => {
+  {
+    what: "and it says so for a note of a parted sentence, and for one that another cites again",
+    from: "Mills burned in Ulm^ but not in Bonn, where bread was dear.^ Peace came.",
+    changes: {
+      "Mills burned in Ulm but not in Bonn, where bread was dear.":
+        "Bread was dear in Bonn.[^2] No mills burned there, as they did in Ulm.[^1]",
+      "Peace came.": "Peace came.[^1]",
+    },
+    to: "Bread was dear in Bonn.[Rossi] No mills burned there, as they did in Ulm.[Ito] Peace came.[Ito]",
+  },
+])("a reader is shown all notes of a sentence when words in it change places, $what", async (one) => {
   const cwd = scratchFolder();
   writeFileSync(path.join(cwd, "a.docx"), await marked(one.from));
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(one.changes));
   writeFileSync(path.join(cwd, "none.json"), "{}");
+  const before = await read(path.join(cwd, "a.docx"));
   for (const option of ["", " --track Bo"]) {
     const args = `a.docx c.json b.docx${option}`.split(" ");
-    const { notesToCheck } = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
-    expect(notesToCheck).toEqual(one.toCheck);
-    if (option) await runCommand(replaceText, { cwd, args: "b.docx none.json b.docx --final".split(" ") });
+    const { notesToCheck, notesTakenOut } = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
+    const shown = (notesToCheck?.notes ?? []).map(
+      ({ note, behind }: Record<string, string>) => `${behind}[${note?.split(",")[0]}]`,
+    );
+    expect(shown.join(" ").replace(/ (?=[,，])/g, "")).toBe(one.shown ?? "");
+    expect(notesTakenOut).toBeUndefined();
+    if (option) {
+      await rejectAll(path.join(cwd, "b.docx"), path.join(cwd, "r.docx"));
+      expect(await read(path.join(cwd, "r.docx"))).toBe(before);
+      await runCommand(replaceText, { cwd, args: "b.docx none.json b.docx --final".split(" ") });
+    }
     expect(await read(path.join(cwd, "b.docx"))).toBe(one.to);
   }
 });
@@ -410,10 +420,13 @@ test("among endnotes a new note is one", async () => {
   writeFileSync(path.join(cwd, "a.docx"), await zip.generateAsync({ type: "uint8array" }));
   writeFileSync(
     path.join(cwd, "c.json"),
-    JSON.stringify({ "Peace came.": "Peace came.[^1]\n[^1]: Ott, 4." }),
+    JSON.stringify({
+      "Bread was dear.": "Bread[^e1] was dear.",
+      "Peace came.": "Peace came.[^1]\n[^1]: Ott, 4.",
+    }),
   );
   await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
-  expect(await read(path.join(cwd, "b.docx"))).toBe("Bread was dear.[Ito] Peace came.[Ott]");
+  expect(await read(path.join(cwd, "b.docx"))).toBe("Bread[Ito] was dear. Peace came.[Ott]");
   const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
   expect(await made.file("word/document.xml")?.async("string")).not.toContain("footnoteReference");
 });

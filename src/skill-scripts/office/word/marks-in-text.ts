@@ -3,16 +3,11 @@
  * phrase, these marks would stand by chance behind another one.
  */
 import type { Element, Node } from "@xmldom/xmldom";
-import { hasChinese } from "../look.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   type ChangesOf,
   type Difference,
   differences,
-  type Kept,
-  LEAST_KEPT_LETTERS,
-  lettersIn,
-  stretchesInBoth,
   unitsAt,
   wholeWords,
 } from "../templates/differences.ts";
@@ -28,6 +23,7 @@ import {
 import { type Sentence, sentencesOf, type Twin, twinsOf } from "../templates/same-sentences.ts";
 import { markRemoved, type Tracking } from "../templates/tracked-changes.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
+import { watchNamedNotes } from "./named-notes.ts";
 import { dropComments } from "./notes.ts";
 
 const NOTES = ["footnoteReference", "endnoteReference"];
@@ -67,7 +63,7 @@ interface Watched {
   release(tracking: Tracking | null): void;
 }
 
-/** To be called before the wording of a Word paragraph changes. Marks whose new place is a guess are added to `unsure`. */
+/** To be called before the wording of a Word paragraph changes. Marks that may miss their place are added to `unsure`. */
 export function watchMarks(paragraph: Element, kept: readonly string[], unsure: Set<Element>): Watched {
   const gone: Element[] = [];
   return {
@@ -85,25 +81,25 @@ export function watchMarks(paragraph: Element, kept: readonly string[], unsure: 
       const byItself = (at: number) => placeAfter(plain, at - index, index);
       const places = new Places(input, after, all, byItself);
       for (const mark of next) {
-        const { place, isToCheck } = places.of(mark, all);
-        if (isToCheck || place !== byItself(mark.at)) unsure.add(mark.element);
+        const { place, isGuess } = places.of(mark, all);
+        if (isGuess || place !== byItself(mark.at)) unsure.add(mark.element);
       }
       const found = marks.map((mark) => ({ mark, ...places.of(mark, all) }));
       let last = 0;
-      const cuts = found.flatMap(({ mark, place, isCertain, isToCheck }, count) => {
+      const cuts = found.flatMap(({ mark, place, isGuess }, count) => {
         if (place === null) {
           gone.push(mark.element);
           return [];
         }
         // One whose place is a guess pushes no other away from its own.
-        const later = isCertain
-          ? []
-          : found.slice(count + 1).flatMap((one) => (one.isCertain ? (one.place ?? []) : []));
+        const later = isGuess
+          ? found.slice(count + 1).flatMap((one) => (one.isGuess ? [] : (one.place ?? [])))
+          : [];
         const within = Math.max(
           last,
           Math.min(place - index, replacement.length, ...later.map((one) => one - index)),
         );
-        if (isToCheck || within !== place - index) unsure.add(mark.element);
+        if (isGuess || within !== place - index) unsure.add(mark.element);
         last = within;
         return { behind: mark.element, at: mark.at - index, place: within };
       });
@@ -141,14 +137,10 @@ function placeAfter(changes: readonly Difference[], at: number, start: number): 
 interface Found {
   /** Null when its sentence is gone. */
   readonly place: number | null;
-  readonly isCertain: boolean;
+  readonly isGuess: boolean;
 }
 
-interface Told extends Found {
-  /** Also where the place is certain, but some of what the mark spoke of has left it. */
-  readonly isToCheck: boolean;
-}
-
+/** Where marks come to stand in a new wording. That a note still vouches for what stands before it, only a reader can tell. */
 export class Places {
   readonly #before: string;
   readonly #after: string;
@@ -168,31 +160,63 @@ export class Places {
     this.#twins = twinsOf(this.#old, sentencesOf(after, texts));
   }
 
-  of(mark: Mark, all: readonly Mark[]): Told {
-    if (isNote(mark.element)) {
-      const found = this.#ofNote(mark.at, all);
-      return { ...found, isToCheck: !found.isCertain || this.#hasLostWords(mark.at, found.place, all) };
-    }
+  of(mark: Mark, all: readonly Mark[]): Found {
+    if (isNote(mark.element)) return this.#ofNote(mark.at, all);
     const id = mark.element.getAttribute("w:id");
     const [start, end] = COMMENTS.map((name) =>
       all.find(({ element }) => element.localName === name && element.getAttribute("w:id") === id),
     );
-    const range = this.#rangeOf(start?.at ?? 0, end?.at ?? this.#before.length);
-    const { isCertain } = range;
-    return { place: mark === start ? range.start : range.end, isCertain, isToCheck: !isCertain };
+    const { isGuess, ...range } = this.#rangeOf(start?.at ?? 0, end?.at ?? this.#before.length);
+    return { place: mark === start ? range.start : range.end, isGuess };
+  }
+
+  /** Whether the words that are left of the note's sentence stand in their old order, and have neither left nor joined others. */
+  isInOrder(at: number): boolean {
+    const own = this.#twins[this.#indexOf(at)];
+    if (!own) return true;
+    // Several may have become one.
+    const together = this.#old.flatMap((old, index) => {
+      const fresh = this.#twins[index]?.sentence;
+      return fresh && fresh.start < own.sentence.end && fresh.end > own.sentence.start ? { old, fresh } : [];
+    });
+    const start = Math.min(...together.map(({ fresh }) => fresh.start));
+    const end = Math.max(...together.map(({ fresh }) => fresh.end));
+    const after = wordsOnce(this.#after);
+    const isExchanged = ([word, from]: [string, number]) => {
+      const to = after.get(word);
+      const wasThere = together.some(({ old }) => old.start <= from && from < old.end);
+      return to !== undefined && wasThere !== (start <= to && to < end);
+    };
+    const words = wordsOnce(this.#after.slice(start, end));
+    const places = [...wordsOnce(together.map(({ old }) => old.text).join("\n")).keys()].flatMap(
+      (word) => words.get(word) ?? [],
+    );
+    return (
+      own.isCertain &&
+      places.every((place, index) => place > (places[index - 1] ?? -1)) &&
+      ![...wordsOnce(this.#before)].some(isExchanged)
+    );
+  }
+
+  /** The new wording of the sentence that begins there, which may have been parted. */
+  wordingOf(start: number): Sentence | null {
+    const fresh = this.#twins[this.#old.findIndex((one) => one.start === start)]?.sentence;
+    return fresh ? { ...fresh, text: this.#after.slice(fresh.start, fresh.end) } : null;
+  }
+
+  /** Of the sentence that a note there belongs to. */
+  #indexOf(at: number): number {
+    return this.#old.findLastIndex(({ start }) => start < at);
   }
 
   #ofNote(at: number, all: readonly Mark[]): Found {
-    const index = this.#old.findLastIndex(({ start }) => start < at);
+    const index = this.#indexOf(at);
     const [old, twin] = [this.#old[index], this.#twins[index]];
-    if (!old || !twin) return { place: null, isCertain: true };
+    if (!old || !twin) return { place: null, isGuess: false };
     const { sentence, isCertain, isAlone } = twin;
     const isAtEnd = !hasWords(this.#before.slice(at, old.end));
-    const place = this.#byItself(at);
-    const isIn = place !== null && sentence.start < place && place <= sentence.end;
-    const beside = this.#behindSameWords(old, at, sentence);
     const isOfWhole = isAtEnd && isAlone;
-    if (!isOfWhole && beside !== null) return { place: beside, isCertain };
+    const beside = this.#behindSameWords(old, at, sentence);
     const others = all.flatMap((one) =>
       isNote(one.element) && one.at > old.start && one.at < at
         ? (this.#behindSameWords(old, one.at, sentence) ?? [])
@@ -200,47 +224,16 @@ export class Places {
     );
     // Its words stand before those of another note now.
     const isOvertaken = others.some((one) => !hasWords(this.#after.slice(one, beside ?? sentence.end)));
-    if (isOvertaken && beside !== null) return { place: beside, isCertain };
-    const moved = movedParts(
-      this.#before.slice(old.start, at),
-      this.#after.slice(sentence.start, sentence.end),
-    );
-    // It may also speak for both.
-    if (isOfWhole && moved === "claims" && beside !== null) return { place: beside, isCertain: false };
-    const isClear = isCertain && !isOvertaken && !moved;
+    if (beside !== null && (!isOfWhole || isOvertaken)) return { place: beside, isGuess: !isCertain };
+    const place = this.#byItself(at);
+    const isIn = place !== null && sentence.start < place && place <= sentence.end;
+    const isClear = isCertain && !isOvertaken;
     if (isIn && !(isOfWhole && hasWords(this.#after.slice(place, sentence.end))))
-      return { place, isCertain: isClear };
+      return { place, isGuess: !isClear };
     const mark = this.#before.slice(at, old.end);
     const text = this.#after.slice(sentence.start, sentence.end);
     const closing = !isAtEnd || text.endsWith(mark) ? mark : (/\p{P}$/u.exec(text)?.[0] ?? "");
-    return { place: sentence.end - (isAtEnd ? closing.length : 0), isCertain: isClear && isOfWhole };
-  }
-
-  /**
-   * Whether words that a note vouched for stand behind it now, or figures with another note. Of notes that have changed places
-   * only the figures tell, since an "and" between them stays there.
-   */
-  #hasLostWords(at: number, place: number | null, all: readonly Mark[]): boolean {
-    const index = this.#old.findLastIndex(({ start }) => start < at);
-    const [old, sentence] = [this.#old[index], this.#twins[index]?.sentence];
-    if (!old || !sentence || place === null) return false;
-    const others = all
-      .filter((one) => isNote(one.element) && one.at > old.start && one.at <= old.end && one.at !== at)
-      .map((one) => ({ at: one.at, now: this.#ofNote(one.at, all).place ?? sentence.start }));
-    const from = Math.max(old.start, ...others.flatMap((one) => (one.at < at ? one.at : [])));
-    const start = Math.max(sentence.start, ...others.flatMap(({ now }) => (now < place ? now : [])));
-    const isOvertaken = others.some((one) => one.at < at && one.now > place);
-    const before = unitsAt(old.start, this.#before.slice(old.start, old.end));
-    const after = unitsAt(sentence.start, this.#after.slice(sentence.start, sentence.end));
-    return before.some((unit) => {
-      const isFigure = /\p{N}/u.test(unit.text);
-      // One Chinese character may be a part of any word.
-      const isTelling = isFigure || (hasWords(unit.text) && !isOvertaken && !hasChinese(unit.text));
-      if (!isTelling || unit.start < from || unit.start >= at) return false;
-      const [now, second] = after.filter(({ text }) => text === unit.text);
-      if (!now || second || before.some((one) => one !== unit && one.text === unit.text)) return false;
-      return now.start >= place || (isFigure && now.start < start);
-    });
+    return { place: sentence.end - (isAtEnd ? closing.length : 0), isGuess: !(isClear && isOfWhole) };
   }
 
   /** Behind the last words before a place, as many as it takes to stand once in either sentence. */
@@ -260,51 +253,33 @@ export class Places {
     return null;
   }
 
-  #rangeOf(from: number, to: number): { start: number; end: number; isCertain: boolean } {
+  #rangeOf(from: number, to: number): { start: number; end: number; isGuess: boolean } {
     const first = this.#twins[this.#old.findIndex(({ end }) => end > from)];
     const last = this.#twins[this.#old.findLastIndex(({ start }) => start < to)];
-    const isCertain = Boolean(first?.isCertain && last?.isCertain);
+    const isGuess = !(first?.isCertain && last?.isCertain);
     const [low, high] = [first?.sentence.start ?? 0, last?.sentence.end ?? this.#after.length];
     const words = this.#before.slice(from, to);
     const places = hasWords(words) ? [...this.#after.matchAll(wholeWords(words))] : [];
-    const [same, other] = places.filter(({ index }) => !isCertain || (index >= low && index < high));
-    if (same && !other) return { start: same.index, end: same.index + words.length, isCertain: true };
+    const [same, other] = places.filter(({ index }) => isGuess || (index >= low && index < high));
+    if (same && !other) return { start: same.index, end: same.index + words.length, isGuess: false };
     const [start, end] = [this.#byItself(from), this.#byItself(to)];
     const isIn = start !== null && end !== null && start >= low && end <= high;
-    if (isIn && hasWords(this.#after.slice(start, end))) return { start, end, isCertain };
+    if (isIn && hasWords(this.#after.slice(start, end))) return { start, end, isGuess };
     // Without its sentence it has no words any more.
     return first && last
-      ? { start: low, end: high, isCertain }
-      : { start: start ?? 0, end: start ?? 0, isCertain };
+      ? { start: low, end: high, isGuess }
+      : { start: start ?? 0, end: start ?? 0, isGuess };
   }
 }
 
-/** Of the letters of a short sentence. */
-const LEAST_SHARE = 1 / 4;
-
-/**
- * What became of the parts of a sentence with a note at its end. Two "claims" have changed places where something stands between
- * them, as in "Ott won, Ito lost". "Bread was dear in winter" is one, wherever its winter stands. Null where the note speaks for
- * what it did, and "unclear" where the words before it are others.
- */
-function movedParts(whole: string, wording: string): "claims" | "unclear" | null {
-  // A part may begin the sentence now, and both may end with "kg" by chance. "İ" alone would be longer.
-  const [old, fresh] = [whole, `${wording}\n`].map((text) => text.replaceAll("İ", "I").toLowerCase()) as [
-    string,
-    string,
-  ];
-  const least = Math.min(LEAST_KEPT_LETTERS, lettersIn(old) * LEAST_SHARE);
-  const parts = stretchesInBoth(old, fresh, least)
-    .filter(({ from, length }) => lettersIn(old.slice(from, from + length)) >= least)
-    .sort((one, other) => one.from - other.from);
-  const last = parts.at(-1);
-  if (!last || !parts.some(({ to }, index) => to < (parts[index - 1]?.to ?? 0))) return null;
-  if (hasWords(old.slice(last.from + last.length))) return "unclear";
-  const isApart = (one: Kept) =>
-    one.to > last.to &&
-    /\S/.test(old.slice(one.from + one.length, last.from)) &&
-    /\S/.test(fresh.slice(last.to + last.length, one.to));
-  return parts.some(isApart) ? "claims" : null;
+/** The words that stand there once, with their places. Which of several is which, nothing tells. */
+function wordsOnce(text: string): Map<string, number> {
+  const [places, several] = [new Map<string, number>(), new Set<string>()];
+  for (const { text: word, start } of unitsAt(0, text.toLowerCase()))
+    if (places.has(word)) several.add(word);
+    else if (hasWords(word)) places.set(word, start);
+  for (const word of several) places.delete(word);
+  return places;
 }
 
 /** As a clause's notes go with it. */
@@ -321,6 +296,9 @@ export function isInFile(element: Element): boolean {
   while (top.parentNode) top = top.parentNode;
   return top === element.ownerDocument;
 }
+
+const HINT =
+  'Words of these sentences have changed places or are gone. See whether each note still stands behind what it vouches for. Where one does not, write its mark, as the extracted text of the old file shows it, behind its words in the new wording, such as "3 in June[^2]", and run it again from the old file.';
 
 const KINDS = { footnotes: "footnoteReference", endnotes: "endnoteReference", comments: "commentRangeStart" };
 
@@ -341,7 +319,9 @@ async function marksOf(file: OfficePackage) {
 /** To be called before a change, and its answer after that, for the agent to see what became of the marks. */
 export async function nameMarksAfter(file: OfficePackage) {
   const marks = await marksOf(file);
+  const putNamed = await watchNamedNotes(file);
   return async (unsure: ReadonlySet<Element>, tracking: Tracking | null) => {
+    const named = await putNamed(tracking);
     // An empty one at the foot of the page would still have its number.
     for (const { mark, text, note } of marks)
       if (isNote(mark) && text && note && !textWithin(note)) takeOutNote(mark, tracking);
@@ -368,8 +348,10 @@ export async function nameMarksAfter(file: OfficePackage) {
       file,
       comments.flatMap(({ note }) => note ?? []),
     );
-    const left = notes.filter(({ mark }) => unsure.has(mark) && !isGone(mark));
-    const notesToCheck = left.map(({ mark, text }) => ({ note: text, behind: wordsBefore(mark) }));
+    // As they follow each other now, so that they read as the text does.
+    const toCheck = (await marksOf(file)).flatMap(({ mark, text }) =>
+      isNote(mark) && unsure.has(mark) && !named.has(mark) ? { note: text, behind: wordsBefore(mark) } : [],
+    );
     const ids = new Set([...unsure].filter((one) => !isNote(one)).map((one) => one.getAttribute("w:id")));
     const commentsToCheck = marks
       .filter(({ mark }) => !isNote(mark) && ids.has(mark.getAttribute("w:id")) && isInFile(mark))
@@ -377,7 +359,7 @@ export async function nameMarksAfter(file: OfficePackage) {
     return {
       ...(notesTakenOut.length > 0 && { notesTakenOut }),
       ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
-      ...(notesToCheck.length > 0 && { notesToCheck }),
+      ...(toCheck.length > 0 && { notesToCheck: { hint: HINT, notes: toCheck } }),
       ...(commentsToCheck.length > 0 && { commentsToCheck }),
     };
   };
@@ -385,12 +367,18 @@ export async function nameMarksAfter(file: OfficePackage) {
 
 const textWithin = (note: Element) => paragraphsIn(note).map(textOfParagraph).join("\n").trim();
 
-/** Of the text of its paragraph, up to the mark. */
+/** Those of its sentence behind the note before, which alone it may vouch for. */
 function wordsBefore(mark: Element): string {
   const paragraph = nearest(mark, ["p"]);
-  const at = paragraph && marksIn(paragraph).find(({ element }) => element === mark)?.at;
-  const text = paragraph ? linesOfParagraph(paragraph).slice(0, at ?? 0) : "";
-  return /(?:\S+\s+){0,5}\S*$/.exec(text.slice(-MAX_WORDS))?.[0] ?? "";
+  if (!paragraph) return "";
+  const [text, marks] = [linesOfParagraph(paragraph), marksIn(paragraph)];
+  const at = marks.find(({ element }) => element === mark)?.at ?? 0;
+  const starts = [
+    ...sentencesOf(text, [withNotes(text, marks)]).map(({ start }) => start),
+    ...marks.flatMap((one) => (isNote(one.element) ? one.at : [])),
+  ];
+  const start = Math.max(0, ...starts.filter((one) => one < at && hasWords(text.slice(one, at))));
+  return text.slice(start, at).trim();
 }
 
 function wordsOfComment(start: Element): string {

@@ -6,16 +6,9 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
 import { LEAST_KEPT_LETTERS, unitsOf, wholeWords } from "../templates/differences.ts";
-import { wrapAsNew } from "../templates/moved-blocks.ts";
-import {
-  childrenOf,
-  linesOfParagraph,
-  nearest,
-  piecesAndBreaksOf,
-  textOfPiece,
-} from "../templates/paragraphs.ts";
+import { childrenOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import { type Sentence, sentencesOf } from "../templates/same-sentences.ts";
-import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
+import type { Tracking } from "../templates/tracked-changes.ts";
 import { withCode } from "./changed-fields.ts";
 import { GONE } from "./clause-numbers.ts";
 import {
@@ -28,6 +21,7 @@ import {
   startOf,
   textOfField,
 } from "./fields.ts";
+import { putBack, takeAway, type Waiting, withBookmarks } from "./marks-apart.ts";
 import { hasWords, isNote, MARKS, type Mark, marksIn, Places, withNotes } from "./marks-in-text.ts";
 
 /** A phrase in its place, with its new wording. */
@@ -60,6 +54,10 @@ interface Old extends Part {
   readonly references: readonly Reference[];
   /** The new sentences in its place. */
   readonly home: readonly Part[];
+  /** In the same paragraph, with all sentences that it was parted into. */
+  readonly wording: Sentence | null;
+  /** Whether a reader has to see its notes, when it stays. */
+  readonly isTurned: boolean;
 }
 
 interface Move {
@@ -71,7 +69,7 @@ const FIELDS = ["fldChar", "fldSimple"];
 
 /** A letter that no text has, nor a font of icons, holds the place of each mark until the words stand there. */
 const FIRST_PLACE = 0x10_0000;
-const PLACE = /[\u{100000}-\u{10DFFF}]/u;
+const PLACE = /[\u{100000}-\u{10BFFF}]/u;
 
 const wordsOf = (text: string) =>
   new Set(unitsOf(text.toLowerCase()).filter((unit) => /[\p{L}\p{N}]/u.test(unit)));
@@ -108,21 +106,25 @@ function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
     element.localName === "commentRangeStart"
       ? all.find(({ sentence }) => sentence.end > at)
       : all.findLast(({ sentence }) => sentence.start < at);
+  const places = new Places(before, after, marks);
   const references = heldIn(paragraph)
     .filter((field) => textOfField(field) && !nearest(field.mark, GONE))
     .map((field) => ({ field, at: startOf(field)[1] }));
   const old = all.flatMap((part): Old[] => {
     const { start, end } = part.sentence;
-    const own = placed.filter((edit) => edit.at < end && edit.at + edit.old.length > start);
-    const [head, tail] = [own[0], own.at(-1)];
+    const edits = placed.filter((edit) => edit.at < end && edit.at + edit.old.length > start);
+    const [head, tail] = [edits[0], edits.at(-1)];
     if (!head || !tail) return [];
     const from = head.start - Math.max(0, head.at - start);
     const to = tail.end + Math.max(0, end - tail.at - tail.old.length);
     const home = fresh.filter(({ sentence }) => sentence.start < to && sentence.end > from);
+    const own = marks.filter((mark) => ownerOf(mark) === part);
     return [
       {
         ...{ ...part, home },
-        marks: marks.filter((mark) => ownerOf(mark) === part),
+        marks: own,
+        wording: places.wordingOf(start),
+        isTurned: !areInOrder(own, places),
         references: references.filter(({ at }) => at >= start && at < end),
       },
     ];
@@ -166,6 +168,9 @@ function movesAmong(all: readonly Old[], fresh: readonly Part[], unsure: Set<Ele
   );
 }
 
+const areInOrder = (marks: readonly Mark[], places: Places) =>
+  marks.every(({ element, at }) => !isNote(element) || places.isInOrder(at));
+
 const marksOf = ({ marks, sentence }: Old): Mark[] =>
   marks.map(({ element, at }) => ({ element, at: at - sentence.start }));
 
@@ -174,14 +179,8 @@ function haveNotesCrossed({ old, to }: Move): boolean {
   const notes = marksOf(old).filter(({ element }) => isNote(element));
   if (notes.length < 2) return false;
   const places = new Places(old.sentence.text, to.sentence.text, notes);
-  const certain = notes.map((mark) => places.of(mark, notes)).filter(({ isCertain }) => isCertain);
+  const certain = notes.map((mark) => places.of(mark, notes)).filter(({ isGuess }) => !isGuess);
   return certain.some(({ place }, index) => (place ?? 0) < (certain[index - 1]?.place ?? 0));
-}
-
-interface Waiting {
-  readonly elements: readonly Element[];
-  /** Letters between the phrase and the mark, such as a full stop. */
-  readonly skipped: number;
 }
 
 /** Holds a place in a new wording. */
@@ -217,8 +216,17 @@ export function moveMarks(
   const letters = new Map<Placed, Letter[]>();
   const waiting: Waiting[] = [];
   const referencesThatMove: { readonly field: Field; readonly edit: Placed; readonly at: number }[] = [];
-  for (const { old: from, to } of movesAmong(old, fresh, unsure)) {
-    if (moving.has(from.paragraph)) continue;
+  const moves = movesAmong(old, fresh, unsure).filter((one) => !moving.has(one.old.paragraph));
+  const nameNotes = ({ marks }: Old) => {
+    for (const { element } of marks) if (isNote(element)) unsure.add(element);
+  };
+  for (const one of old)
+    if (one.isTurned && !moving.has(one.paragraph) && moves.every((move) => move.old !== one)) nameNotes(one);
+  for (const { old: from, to: place } of moves) {
+    const { wording } = from;
+    const isWithin = wording && wording.start <= place.sentence.start && place.sentence.end <= wording.end;
+    const isParted = place.paragraph === from.paragraph && isWithin;
+    const to = isParted ? { ...place, sentence: wording } : place;
     for (const { field, at: before } of from.references) {
       if (isFormula(field) || (tracking && isControl(field))) continue;
       const words = textOfField(field);
@@ -230,12 +238,13 @@ export function moveMarks(
     }
     const marks = marksOf(from);
     const places = new Places(from.sentence.text, to.sentence.text, marks);
+    if (!areInOrder(marks, places)) nameNotes(from);
     for (const mark of marks) {
       const elements = elementsOf(mark, marks);
-      const { place, isToCheck } = places.of(mark, marks);
+      const { place, isGuess } = places.of(mark, marks);
       const at = to.sentence.start + (place ?? 0);
       const edit = placed.find((one) => one.paragraph === to.paragraph && isIn(one, at, to.sentence));
-      if (!elements || !edit || isToCheck) unsure.add(mark.element);
+      if (!elements || !edit || isGuess) unsure.add(mark.element);
       if (!elements || !edit) continue;
       const letter = String.fromCodePoint(FIRST_PLACE + waiting.length);
       waiting.push({ elements, skipped: Math.max(0, at - edit.end) });
@@ -319,53 +328,4 @@ function takeField(field: Field, tracking: Tracking | null): Element[] {
   }
   remove(...all);
   return runs.filter((run) => !nearest(run, GONE));
-}
-
-/** A reference such as "see note 4" leads to them. */
-function withBookmarks(run: Element): Element[] {
-  const [before, after] = [run.previousSibling as Element | null, run.nextSibling as Element | null];
-  const isAround =
-    before?.localName === "bookmarkStart" &&
-    after?.localName === "bookmarkEnd" &&
-    before.getAttribute("w:id") === after.getAttribute("w:id");
-  return isAround ? [before, run, after] : [run];
-}
-
-const isOfNote = (one: Element) => one.localName === "r" && !elementsIn(one, "commentReference").length;
-
-/** For the struck copy, `watchPlaces` makes bookmarks and comments anew. */
-function takeAway(one: Element, tracking: Tracking | null): void {
-  if (tracking && isOfNote(one)) {
-    const left = one.cloneNode(true) as Element;
-    one.parentNode?.replaceChild(left, one);
-    markRemoved(left, tracking);
-  } else remove(one);
-}
-
-function putBack(piece: Element, letter: string, mark: Waiting | undefined, tracking: Tracking | null): void {
-  const at = piece.textContent?.indexOf(letter) ?? 0;
-  let run = runWith(piece, at, at + letter.length);
-  const paragraph = nearest(run, ["p"]);
-  if (mark?.skipped && paragraph) {
-    let left = mark.skipped;
-    const pieces = piecesAndBreaksOf(paragraph);
-    const next = pieces.slice(pieces.findIndex((one) => one.parentNode === run) + 1).find((one) => {
-      left -= textOfPiece(one).length;
-      return left <= 0;
-    });
-    if (next) {
-      const empty = run;
-      const end = textOfPiece(next).length + left;
-      run = runWith(next, end, end);
-      remove(empty);
-    }
-  }
-  for (const one of mark?.elements ?? []) {
-    if (tracking && !isOfNote(one)) standBeside(run);
-    run.parentNode?.insertBefore(one, run);
-    if (tracking && isOfNote(one)) wrapAsNew(one, tracking);
-  }
-  const around = run.parentNode as Element;
-  remove(run);
-  if (around.localName === "ins" && !around.firstChild) remove(around);
 }

@@ -1,6 +1,5 @@
 /* Footnotes that a new wording brings along, written as in the text of a new document. */
-import type { Document, Element } from "@xmldom/xmldom";
-import { refusal } from "../office-call.ts";
+import type { Document } from "@xmldom/xmldom";
 import { elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { textPartsOf } from "../templates/paragraphs.ts";
 import { runWith } from "../templates/tracked-changes.ts";
@@ -9,6 +8,7 @@ import { takeNotes } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { packed } from "./make-document.ts";
+import { letterFor, placeWithoutNotes } from "./named-notes.ts";
 
 const NOTE = /\n*^\[\^([^\]\s]+)\]:[ \t]*(.+)$/gm;
 const MARK = /\[\^([^\]\s]+)\]/g;
@@ -25,7 +25,9 @@ export function partNotes(given: Readonly<Record<string, string>>) {
     const words = text.replace(NOTE, (all, label) => (bare.includes(`[^${label}]`) ? "" : all));
     const marked = words.replace(MARK, (mark, label) => {
       const note = own.get(label);
-      return note ? String.fromCodePoint(FIRST_PLACE + notes.push(note) - 1) : mark;
+      if (note) return String.fromCodePoint(FIRST_PLACE + notes.push(note) - 1);
+      // The text itself may have such signs.
+      return phrase.includes(mark) ? mark : letterFor(mark);
     });
     return [phrase, marked];
   });
@@ -42,7 +44,7 @@ export async function putNotes(file: OfficePackage, notes: readonly string[]): P
   for (const part of await textPartsOf(file)) {
     const isMain = part === (await file.part(MAIN));
     for (let piece = placeIn(part); piece; piece = placeIn(part)) {
-      if (!isMain) throw placeWithoutNotes(piece);
+      if (!isMain) throw placeWithoutNotes(piece.textContent?.replace(PLACE, "") ?? "");
       const [place = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
       const at = piece.textContent?.indexOf(place) ?? 0;
       const mark = runs[(place.codePointAt(0) ?? 0) - FIRST_PLACE]?.cloneNode(true);
@@ -55,9 +57,3 @@ export async function putNotes(file: OfficePackage, notes: readonly string[]): P
 
 const placeIn = (part: Document) =>
   elementsIn(part, "t").find(({ textContent }) => PLACE.test(textContent ?? ""));
-
-const placeWithoutNotes = ({ textContent }: Element) =>
-  refusal(
-    "NO_PLACE_FOR_NOTE",
-    `Nothing was written. Only the text itself can have footnotes, and "${textContent?.replace(PLACE, "")}" stands in a header, a footer or a note.`,
-  );
