@@ -37,6 +37,11 @@ function desk(files: Record<string, string | Uint8Array>) {
       return JSON.parse(stdout);
     },
     xml,
+    async put(name: string, change: (xml: string) => string) {
+      const file = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
+      file.file("word/document.xml", change(await xml(name)));
+      writeFileSync(path.join(cwd, name), await file.generateAsync({ type: "uint8array" }));
+    },
     async texts(name: string) {
       const paragraphs = (await xml(name)).replace(/<w:instrText.*?<\/w:instrText>/gs, "").split("</w:p>");
       return paragraphs
@@ -599,4 +604,34 @@ test("a new table has the lines of the document's other data, not of its cover",
   expect(tables.map((one) => /<w:top w:val="(\w+)"/.exec(one)?.[1])).toEqual([
     ...["none", "double", "none", "double"],
   ]);
+});
+
+test("a picture that comes without a number goes on among the numbered ones, counted or typed as they are", async () => {
+  const old = "Rain.\n\n![Figure 1. Depth](a.png)\n\nAs Figure 2 shows.\n\n![Figure 2. Width](a.png)";
+  const { run, lines, put } = desk({
+    ...{ "a.png": PNG, "old.md": old, "new.md": "Dear Ann\n\n![Loss](a.png)" },
+    "added.md": "---\nafter: Figure 1. Depth\nbefore: As Figure\n---\n![Loss](a.png)",
+    "chinese.md": "---\nafter: 图一 Depth\nbefore: As Figure\n---\n![Loss](a.png)",
+  });
+  const captions = async (name: string) =>
+    (await lines(name)).flatMap((line) => (line.startsWith("Caption: ") ? line.slice(9) : []));
+  await run(makeWordDocument, "old.md old.docx");
+  await run(makeWordDocument, "added.md b.docx --template old.docx");
+  expect(await captions("b.docx")).toEqual(["Figure {1}. Depth", "Figure {2}. Loss", "Figure {3}. Width"]);
+  // Another text in the same form is no part of its row.
+  await run(makeWordDocument, "new.md c.docx --template old.docx");
+  expect(await captions("c.docx")).toEqual(["Loss"]);
+
+  await put("old.docx", (xml) => xml.replace(/<\/?w:fldSimple.*?>/g, ""));
+  const { numbersChanged, linesToCheck } = await run(makeWordDocument, "added.md b.docx --template old.docx");
+  expect(await captions("b.docx")).toEqual(["Figure 1. Depth", "Figure 2. Loss", "Figure 2. Width"]);
+  expect(numbersChanged).toEqual({ "Figure 2": "Figure 3" });
+  expect(linesToCheck).toContain("Figure 2. Width");
+
+  const signs = { "Figure <": "图<", ">1<": ">一<", ">2<": ">二<", ">. ": "> " };
+  await put("old.docx", (xml) =>
+    Object.entries(signs).reduce((text, [from, to]) => text.replaceAll(from, to), xml),
+  );
+  await run(makeWordDocument, "chinese.md b.docx --template old.docx");
+  expect(await captions("b.docx")).toEqual(["图一 Depth", "图二 Loss", "图二 Width"]);
 });

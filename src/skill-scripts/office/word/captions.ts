@@ -455,7 +455,7 @@ export const isEmptyLine = (block: Element | null): boolean =>
   !["sectPr", "br"].some((name) => elementsIn(block, name).length);
 
 /** What stands above and below a caption, which may go on in another language there. */
-function thingsBeside(caption: Element): [above: Element | null, below: Element | null] {
+export function thingsBeside(caption: Element): [above: Element | null, below: Element | null] {
   const other = otherLanguageOf(caption);
   const at = (side: Side) => {
     const next = beside(caption, side);

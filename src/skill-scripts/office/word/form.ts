@@ -318,9 +318,11 @@ export async function putInto(
   for (const [line, words] of brought.gone) leftOut.set(line, words);
   for (const block of leftOut.keys())
     if (!brought.gone.has(block) && brought.left.has(block)) leftOut.set(block, seenIn(block, again));
+  const isSameDocument = Boolean(manuscript.after || manuscript.before);
   await countNewCaptions(
     form,
     fresh.filter((copy) => isInFile(copy) && !isHeading(copy, styles)),
+    isSameDocument,
   );
   for (const line of ofParts) leavingBlocks.delete(line);
   const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? brought.blocks.get(copy) ?? copy);
@@ -335,7 +337,6 @@ export async function putInto(
   const hasFront = Boolean(manuscript.after || manuscript.contents);
   if (section) keepSections(body, section, { replaced: gone, copies: standing, hasFront });
   remove(...gone);
-  const isSameDocument = Boolean(manuscript.after || manuscript.before);
   keepFields(document, { old: gone, fresh: fresh.filter(isInFile) }, isSameDocument);
   const end = standing.at(-1);
   const next = end?.localName === "tbl" && replaced.at(-1)?.localName !== "tbl" && beside(end, "nextSibling");

@@ -18,17 +18,21 @@ import {
   CAPTION,
   type CaptionLine,
   captionLineOf,
+  captionWordsOf,
   headingsOf,
+  isPicture,
   isSequence,
+  isThing,
   otherLanguageOf,
   secondLineOf,
   styleNamed,
   styleOf,
+  thingsBeside,
   typedLabels,
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { elementsOfField, type Field, fieldsIn } from "./fields.ts";
-import { JOINT_SIGN } from "./typed-numbers.ts";
+import { arabicOf, HAN_NUMBER, JOINT_SIGN, writtenLike } from "./typed-numbers.ts";
 
 const OF_ONE_PLACE = ["pageBreakBefore", "framePr", "numPr", "rPr", "sectPr", "pPrChange"];
 const EMPHASIS = ["rStyle", "b", "bCs", "i", "iCs", "strike", "vertAlign"];
@@ -46,12 +50,19 @@ export interface Model {
  * Gives the captions among these new blocks the look and the field of the document's own. Where it has none with their
  * word, Word counts them as long as that leaves them as they are. Answers whether there are any.
  */
-export async function countNewCaptions(file: OfficePackage, blocks: readonly Element[]): Promise<boolean> {
+export async function countNewCaptions(
+  file: OfficePackage,
+  blocks: readonly Element[],
+  isSameDocument = false,
+): Promise<boolean> {
   const document = await file.part(MAIN);
   const models = modelsIn(document, new Set(blocks));
+  const usual = await styleNamed(file, "caption");
+  const paragraphs = elementsIn(document, "p");
+  for (const block of isSameDocument ? blocks : [])
+    if (usual && styleOf(block) === usual) labelAsOthers(block, models, paragraphs);
   const found = partCaptions(document, blocks).flatMap(captionLineOf);
   if (!found.length) return false;
-  const paragraphs = elementsIn(document, "p");
   const modelOf = ({ label, paragraph, number }: CaptionLine) => {
     const named = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
     // An annex may count by itself, or not at all.
@@ -65,7 +76,6 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
   const lines = found.filter((line) => line.number || modelOf(line));
   const levels = await headingsOf(file);
   const [anyModel] = models.filter(({ field }) => field);
-  const usual = await styleNamed(file, "caption");
   const byLabel = new Map(lines.map(({ label }) => [label, lines.filter((one) => one.label === label)]));
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
@@ -88,6 +98,26 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
     else if (!model && more !== undefined) addField(line, more);
   }
   return lines.length > 0;
+}
+
+const LAST_NUMBER = new RegExp(String.raw`(?:\d+|${HAN_NUMBER})(?=\P{L}*$)`, "u");
+
+/** A picture's caption that came without a word and a number gets those with which the document's other pictures go on. */
+function labelAsOthers(block: Element, models: readonly Model[], paragraphs: readonly Element[]): void {
+  const [piece] = piecesOf(block);
+  if (!piece || !isPicture(beside(block, "previousSibling")) || captionWordsOf(block)) return;
+  const ofPictures = models.filter(({ paragraph }) => {
+    const things = thingsBeside(paragraph).filter(isThing);
+    return things.length > 0 && things.every(isPicture);
+  });
+  const placeOf = ({ paragraph }: Model) => paragraphs.indexOf(paragraph);
+  const inOrder = ofPictures.toSorted((one, other) => placeOf(one) - placeOf(other));
+  const before = inOrder.findLast((one) => placeOf(one) < paragraphs.indexOf(block));
+  const model = before ?? inOrder[0];
+  const [head = ""] = (model && CAPTION.exec(textOfParagraph(model.paragraph))) ?? [];
+  const next = (number: string) => writtenLike(number, arabicOf(number) + (before ? 1 : 0));
+  if (model?.field) piece.textContent = `${model.label}: ${piece.textContent}`;
+  else if (model) piece.textContent = head.replace(LAST_NUMBER, next) + piece.textContent;
 }
 
 /** The breaks before the second lines of new captions. A caption that stays may have got the new words with them. */
