@@ -364,3 +364,14 @@ test("a link that has lost all but its year is named", async () => {
     looksLost: { words: ["Siehe <1>Verordnung über Rauchmelder von 2024</1>."] },
   });
 });
+
+test("a name in italics that is shortened there has lost nothing beside other words in italics", async () => {
+  const { change, at } = await desk([
+    parsed("Cover of *Zostera marina* fell (*p* = 0.01) where *Sarpa salpa* grazed."),
+  ]);
+  const answer = await change("a.docx c.json b.docx", { "Zostera marina fell": "Z. marina fell" });
+  expect(await shown(at("b.docx"))).toEqual([
+    "Cover of *Z. marina* fell (*p* = 0.01) where *Sarpa salpa* grazed.",
+  ]);
+  expect(answer).not.toHaveProperty("looksLost");
+});

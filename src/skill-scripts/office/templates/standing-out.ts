@@ -167,9 +167,11 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
           if (isAlways) await markAll(paragraph, places, one);
         }
         // Of a long link only the year may be left, since the new text has it too.
-        const isRest = ({ name, words }: Stretch) =>
+        const isRest = (rest: Stretch) =>
+          !timesIn(old, rest) &&
           others.some(
-            (one) => one.name === name && one.words.includes(words) && 2 * words.length < one.words.length,
+            ({ name, words }) =>
+              name === rest.name && words.includes(rest.words) && 2 * rest.words.length < words.length,
           );
         const now = [paragraph, ...added]
           .flatMap((one) => looksIn(one, nameOf).stretches)
