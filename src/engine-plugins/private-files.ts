@@ -6,6 +6,7 @@ import {
   ASKS_ONLY_ON_THEIR_WORD,
   COPIES_FILE,
   type FileReader,
+  HAS_COPY,
   isInClosedData,
   isPathIn,
   OWN_DATA_CLOSED,
@@ -77,6 +78,11 @@ export function refusalOfPrivate(directory: string, place: string, reader?: Read
   return `${reason}. ${GO_ON}`;
 }
 
+/** The same where the conversation has been given it. */
+export const refusalWithCopy = (copy: string): string =>
+  `${HAS_COPY}: ${JSON.stringify(copy)}. To read or send it, name that copy in its place, in a mail with its own name as \`filename\`. ` +
+  "The user is asked before a mail goes out.";
+
 /**
  * Whether it is a file or folder of the user's. The application keeps copies and texts of others, which tell of several
  * files.
@@ -132,10 +138,11 @@ function reasonFor(directory: string, file: string): string {
   return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, or since a job could read that before it wrote here, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
 }
 
-/** Such as the files of a mail. Other words of a part may be the name of a client. */
+/** Such as the files of a mail, whose `filename` is what the recipient sees. Other words of a part may be the name of a client. */
 const placesInParts = (args: unknown): string[] =>
   Object.values(fieldsOf(args))
     .flatMap((value) => recordsOf([value].flat()))
+    .map(({ filename, ...part }) => (part.path ? part : { filename, ...part }))
     .flatMap((part) =>
       Object.entries(part).flatMap(([key, item]) => (ASKS_FOR_PLACE.test(key) ? [item] : [])),
     )

@@ -44,6 +44,7 @@ import {
   missingPrivateFiles,
   notesOnRenames,
   refusalOfPrivate,
+  refusalWithCopy,
   writesPrivateList,
 } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
@@ -169,7 +170,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const closed = find();
     if (closed === undefined) return;
     const place = path.resolve(directory, closed);
-    const mayBeGiven = call.tool === "read" && isUsers(place);
+    const isFile = isUsers(place);
+    const mayBeGiven = call.tool === "read" && isFile;
     const give = ({ copy, copyText }: GateVerdict) => {
       if (!copy) return false;
       if (isPlainRecord(call.args)) call.args.filePath = copyText ?? copy;
@@ -177,7 +179,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       return true;
     };
     const wanted = { directory, wantedFile: place, sessionId: reader.sessionId };
-    if (mayBeGiven && give(await askHost(wanted))) return;
+    const known = isFile ? await askHost(wanted) : null;
+    if (known?.copy) {
+      if (mayBeGiven && give(known)) return;
+      throw new Error(refusalWithCopy(known.copy));
+    }
     const wasRefused = refused.use(conversation).delete(place);
     if (!wasRefused || !mayBeGiven) {
       refused.use(conversation).add(place);

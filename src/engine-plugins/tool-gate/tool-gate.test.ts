@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { pathToFileURL } from "node:url";
 import { afterAll, expect, it, vi } from "vitest";
-import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
+import { refusalIn, TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 
 let isAnswering = false;
@@ -179,6 +179,8 @@ it("opens no file that the user keeps private, and says how that may change", as
     { patchText: "*** Begin Patch\n*** Delete File: clients/Weber/1.txt\n*** End Patch" },
   ])
     await expect(open(args)).rejects.toThrow("keeps this private: `.ignore` names it below `# private`");
+  // Under that name the recipient gets it.
+  await open({ attachments: [{ path: `${directory}/given/1.txt`, filename: "clients/Weber" }] });
   for (const filePath of ["clients/Weber 2/1.txt", "build/1.txt", ".ignore"]) await open({ filePath });
   await open({ filePath: "list.txt", oldString: "clients/Weber", newString: "clients/Beck" });
   await open({ pattern: "clients/Weber" });
@@ -186,4 +188,24 @@ it("opens no file that the user keeps private, and says how that may change", as
   writeFileSync(`${directory}/.ignore`, "# private\nWeber\n");
   await expect(open({ path: "Weber" })).rejects.toThrow("keeps this private");
   await open({ query: "Weber", prompt: "File: sales.csv, add 20 % to each" });
+});
+
+it("tells a mail of a private file which copy the conversation was given, and asks for no second reading", async () => {
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  writeFileSync(`${directory}/.ignore`, "# private\ncosts.csv\n");
+  writeFileSync(`${directory}/costs.csv`, "Lamp,40");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const mail = { attachments: [{ path: `${directory}/costs.csv` }] };
+  const send = () =>
+    hooks["tool.execute.before"]?.(
+      { tool: "mail_send_mail", sessionID: "ses_4", callID: "c4" },
+      { args: mail },
+    );
+  verdict = { allow: false };
+  await expect(send()).rejects.toThrow("call `read` with this path now");
+  verdict = { allow: true, copy: "/given/1-costs.csv" };
+  const refusal = await Promise.resolve(send()).catch(String);
+  expect(refusal).toMatch(/read a copy of it: "\/given\/1-costs\.csv"\. To read or send it, name that copy/);
+  expect(refusalIn(String(refusal))).toEqual({ refused: true, userAnswer: "private" });
 });

@@ -147,6 +147,9 @@ export const FILE_OUTDATED = "Nothing was sent, and the user was not asked yet, 
 /** Part of each refusal of a call for what the user keeps private. */
 export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 
+/** Begins the refusal of one for a file that the conversation has a copy of. */
+export const HAS_COPY = "The user keeps this private, and has let this conversation read a copy of it";
+
 /** Begins the refusal of a call for what the application keeps itself, as long as something is private. */
 export const OWN_DATA_CLOSED = "Tovix keeps this for itself";
 
@@ -164,7 +167,7 @@ export function refusalIn(
   error: string,
 ): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "outdated" | "private" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
-  if ([ASKS_ONLY_ON_THEIR_WORD, OWN_DATA_CLOSED].some((words) => error.includes(words)))
+  if ([ASKS_ONLY_ON_THEIR_WORD, HAS_COPY, OWN_DATA_CLOSED].some((words) => error.includes(words)))
     return { refused: true, userAnswer: "private" };
   const isRefusal = error.startsWith(HOOK_DENIED)
     ? !error.endsWith(CALL_WAS_MADE)
