@@ -244,7 +244,11 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       /^From: Ann Harbour <ann@example\.test>[\s\S]*In-Reply-To: <two@example\.test>\r\nReferences: <one@example\.test> <two@example\.test>/,
     );
     const listed = () => run("search", { query: { mailbox: "Gesendet", subject: "lamps" } });
+    // One that a crash had left in doubt lies among the sent messages.
+    const shades = { ...LETTER, subject: "Shades" };
+    sentMails.begin(shades, null, { messageId: String(sent.messageId) });
     expect(await listed()).toMatchObject({ messages: [{ messageId: sent.messageId }] });
+    expect(sentMails.before(shades)).toMatchObject([{ isConfirmed: true }]);
     const found = (unread: boolean) => run("search", { query: { subject: "lamps", unread } });
     expect(await found(false)).toMatchObject({ messages: [{ uid: 5, answered: true }] });
     // Whoever has answered it has read it.

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { tellEntry } from "../../shared/calendar/index.ts";
 import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../../shared/channels/index.ts";
 import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
-import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, plainText, recordsOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
@@ -92,7 +92,8 @@ export function createMail(options: MailOptions): Mail {
 
   function noteRead({ id }: PublicMailAccount, place: { uid: string; mailbox: string }, result: object) {
     const { message } = fieldsOf(result);
-    sentMails.noteArrival(textOf(fieldsOf(message).inReplyTo));
+    const { messageId, inReplyTo } = fieldsOf(message);
+    sentMails.noteArrival([messageId, inReplyTo].map(textOf));
     return readMails.note(id, place, message);
   }
 
@@ -163,6 +164,10 @@ export function createMail(options: MailOptions): Mail {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           noteRead(account, place, result);
         }
+        if (action === "search")
+          sentMails.noteArrival(
+            recordsOf(fieldsOf(result).messages).map(({ messageId }) => textOf(messageId)),
+          );
         if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...result };
       } catch (error) {

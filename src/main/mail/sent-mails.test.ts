@@ -129,6 +129,8 @@ test("a mail whose sending a crash cut off is in doubt until it is sent again, a
   const { sentMails } = mailFixture();
   sentMails.begin(LETTER);
   expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);
+  // Or the next card would call the address unknown right below this mail.
+  expect(sentMails.recipients()).toEqual(["li@example.test"]);
   // A failed second attempt says nothing of the first.
   sentMails.begin(REWORDED)("failed");
   expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);

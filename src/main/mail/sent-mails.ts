@@ -67,9 +67,9 @@ const MAX_NAMED = 3;
 const MAX_SENDS = 200;
 
 /**
- * What was sent lately, or may have been, whatever became of the conversation that did it. After a crash neither the
- * provider nor the folder for sent mail tells whether a message went out, so whoever sends it again has to hear that it
- * may be the second one. An answer to it is the only proof.
+ * What was sent lately, or may have been, whatever became of the conversation that did it. After a crash a message may have
+ * gone out and be missing in the folder for sent mail, so whoever sends it again has to hear that it may be the second one.
+ * Only a copy in that folder and an answer to it are proofs.
  */
 export class SentMails {
   readonly #document: JsonDocument<StartedMail[]>;
@@ -131,9 +131,9 @@ export class SentMails {
     return (await send.isSent) ? "done" : "failed";
   }
 
-  /** Somebody has answered the message with this id, and so has got it. */
-  noteArrival(messageId: string): void {
-    const isMeant = (mail: StartedMail) => messageId !== "" && mail.messageId === messageId;
+  /** The messages with these ids have gone out: somebody has answered them, or they lie in the folder for sent mail. */
+  noteArrival(messageIds: readonly string[]): void {
+    const isMeant = (mail: StartedMail) => mail.messageId !== "" && messageIds.includes(mail.messageId);
     if (!this.#document.readOr([]).some((mail) => isMeant(mail) && !mail.isConfirmed)) return;
     this.#change((mails) => mails.map((mail) => (isMeant(mail) ? { ...mail, isConfirmed: true } : mail)));
   }
@@ -196,8 +196,9 @@ export class SentMails {
     );
   }
 
+  /** Also of what is in doubt: the user has agreed to these addresses. */
   recipients(): string[] {
-    return this.#document.readOr([]).flatMap(({ to, isConfirmed }) => (isConfirmed ? to : []));
+    return this.#document.readOr([]).flatMap(({ to }) => to);
   }
 
   /** A mail need not wait for a disk that is full. */
