@@ -1,6 +1,12 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
-import type { AnsweredMail, BlackenedFile, EarlierMail, OutdatedFile } from "../../shared/records/index.ts";
+import type {
+  AnsweredMail,
+  BlackenedFile,
+  EarlierMail,
+  OutdatedFile,
+  ToldPrivate,
+} from "../../shared/records/index.ts";
 import { withOrderSigns, withoutOrderSigns } from "../../shared/text-direction/index.ts";
 import { showHiddenSigns, tellOfMail, timeOfMail } from "../../shared/turn/index.ts";
 import { firstNames } from "../../shared/values/index.ts";
@@ -62,6 +68,7 @@ export async function askAboutMail(
     onlyNamed,
     namesakes,
     introducesStrangers,
+    toldPrivate,
     blackened,
     outdated,
     unseen,
@@ -71,6 +78,7 @@ export async function askAboutMail(
     onlyNamed: string;
     namesakes: string;
     introducesStrangers: boolean;
+    toldPrivate: ToldPrivate | null;
     blackened: readonly BlackenedFile[];
     outdated: readonly OutdatedFile[];
     unseen: Awaited<ReturnType<typeof findUnseen>>;
@@ -80,6 +88,11 @@ export async function askAboutMail(
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
+    ...(toldPrivate
+      ? [
+          `${sentenceOf("MAIL_TELLS_PRIVATE", { names: firstNames(toldPrivate.of), places: firstNames(toldPrivate.files) })}\n`,
+        ]
+      : []),
     ...blackened.map((file) => `${sentenceOf("MAIL_BLACKENED", file)}\n`),
     ...outdated.map((file) => `${sentenceOf("MAIL_FILE_OUTDATED", file)}\n`),
     ...unseen.map((file) => {

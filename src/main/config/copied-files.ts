@@ -76,6 +76,10 @@ export function writtenCopies(): readonly CopiedFile[] {
 export const filesGivenTo = (sessionId: string): readonly string[] =>
   distinct(notedSoFar().flatMap((file) => (file.sessionId === sessionId ? file.originals : [])));
 
+/** What these copies were made of. */
+export const originalsOf = (copies: readonly string[]): readonly string[] =>
+  distinct(notedSoFar().flatMap((file) => (copies.includes(file.copy) ? file.originals : [])));
+
 /** For those that were moved: another file may have their name. */
 export function dropCopies(copies: readonly string[]): void {
   latest = notedSoFar().filter(({ copy }) => !copies.includes(copy));

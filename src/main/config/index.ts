@@ -8,6 +8,7 @@ export {
   keepCopiesPrivate,
   noteCopies,
   noteCopy,
+  originalsOf,
   shareCopies,
   writtenCopies,
 } from "./copied-files.ts";

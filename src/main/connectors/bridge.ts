@@ -128,7 +128,7 @@ function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
       const approve: ApproveSend = async (account, message) => {
         const shownAt = card?.shownAt ?? Date.now();
         if (!card && !(await askOnce(signal)(account, message))) return false;
-        await assertFilesUnchanged(message, shownAt);
+        assertFilesUnchanged(message, shownAt);
         return true;
       };
       return mail.runMailAction(action, body, approve, signal, card?.sender);

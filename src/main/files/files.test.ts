@@ -29,6 +29,8 @@ import {
   type EndedWork,
   emptyStagingFolder,
   FileStagingManager,
+  findAttachedPrivate,
+  findMailedPrivate,
   findPrivatePlaces,
   findToldOf,
   findToldOfListed,
@@ -800,6 +802,30 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect(closedTo("here", ...working, shown, ...made)).toEqual([]);
   const closed = [...working, shown, "total.md", "chart.png"];
   expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, shown, ...made)).toEqual(closed);
+
+  const mailed = (name: string, verdicts: readonly boolean[] | null, sessionId = "here") =>
+    findMailedPrivate(folder, {
+      ...{
+        sessionId,
+        files: [{ path: at(name), filename: "" }],
+        words: "Joe has 1,408",
+        describeCalls: () => "",
+      },
+      judge: async () => verdicts,
+    });
+  const wages = { of: ["1.csv"], files: [], inWords: false };
+  expect(await mailed("total.md", [false])).toEqual({ ...wages, files: ["total.md"] });
+  expect(await mailed("invoice.md", [false, false])).toBeNull();
+  expect(await mailed("invoice.md", [true, false])).toEqual({ ...wages, inWords: true });
+  // Made in the same turn, at whose end it would be closed.
+  expect(await mailed("hours.md", [false, true])).toEqual({ ...wages, files: ["hours.md"] });
+  expect(await mailed("invoice.md", null)).toEqual(wages);
+  expect(await mailed("invoice.md", [true, true], "elsewhere")).toBeNull();
+  // By a script, of whose conversation nobody knows.
+  writeFileSync(at("../../projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
+  const attached = ["total.md", "invoice.md"].map((name) => ({ path: at(name), filename: `my ${name}` }));
+  expect(findAttachedPrivate(attached)).toEqual({ ...wages, files: ["my total.md"] });
+
   // Nobody has told what these are, and what was there before stays open.
   await lookForPrivateCopies(folder, ended("here", null));
   expect(closedTo("elsewhere", ...made)).toEqual(made.slice(0, -1));

@@ -118,30 +118,31 @@ const OF_GIVEN =
   "such as a total. (False for what the user's other papers say as well, as an invoice, a letter about something else, or the name and " +
   "the address of the firm.)";
 
-/**
- * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts.
- * Without a verdict a new one tells of what was given: nobody else has worked with it yet, and whoever wants to read it asks the user.
- */
-export async function findTelling(
-  workspace: string,
-  { sessionId, files, describeCalls, judge }: GivenWork,
-): Promise<readonly string[]> {
-  const { given, isClosed } = givenTo(workspace, sessionId);
-  if (given.length === 0) return [];
-  const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const written = files.filter((file) => !isClosed(file.place) && (isGiven(file) || !file.movedFrom));
-  const asked = written.filter((file) => !isGiven(file));
-  const found = written.filter(isGiven);
+/** What may tell of the private files. */
+interface Said {
+  readonly name: string;
+  /** Empty where only the calls that have made it can say what it holds. */
+  read(): Promise<string> | string;
+}
+
+/** Which of these say something of what was `given`, by the conversation's model. Null for one without a verdict. */
+export async function judgeSaid(
+  given: readonly string[],
+  said: readonly Said[],
+  { describeCalls, judge }: Pick<GivenWork, "describeCalls" | "judge">,
+): Promise<readonly (boolean | null)[]> {
+  if (said.length === 0) return [];
   const mostChars = Math.floor(GIVEN_CHARS / given.length);
-  const read = asked.length > 0 ? await Promise.all(given.map((copy) => textOf(copy, mostChars))) : [];
-  for (let at = 0; at < asked.length; at += MOST_AT_ONCE) {
-    const some = asked.slice(at, at + MOST_AT_ONCE);
-    const texts = await Promise.all(some.map(({ place, isNew }) => (isNew ? textOf(place) : "")));
+  const read = await Promise.all(given.map((copy) => textOf(copy, mostChars)));
+  const found: (boolean | null)[] = [];
+  for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
+    const some = said.slice(at, at + MOST_AT_ONCE);
+    const texts = await Promise.all(some.map((one) => one.read()));
     const named = texts.flatMap((text, index) => (text ? [[`file_${index + 1}`, text]] : []));
-    const statements = some.map(({ place }, index) =>
+    const statements = some.map(({ name }, index) =>
       texts[index]
         ? `\`file_${index + 1}\` says ${OF_GIVEN}`
-        : `The calls have put into ${JSON.stringify(path.basename(place))} ${OF_GIVEN}`,
+        : `The calls have put into ${JSON.stringify(name)} ${OF_GIVEN}`,
     );
     const verdicts = await judge({
       texts: {
@@ -151,13 +152,32 @@ export async function findTelling(
       },
       statements,
     });
-    found.push(...some.filter(({ isNew }, index) => verdicts?.[index] ?? isNew));
+    found.push(...some.map((_one, index) => verdicts?.[index] ?? null));
   }
-  return found.map(({ place }) => place);
+  return found;
+}
+
+/**
+ * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts.
+ * Without a verdict a new one tells of what was given: nobody else has worked with it yet, and whoever wants to read it asks the user.
+ */
+export async function findTelling(workspace: string, work: GivenWork): Promise<readonly string[]> {
+  const { given, isClosed } = givenTo(workspace, work.sessionId);
+  if (given.length === 0) return [];
+  const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
+  const written = work.files.filter((file) => !isClosed(file.place) && (isGiven(file) || !file.movedFrom));
+  const asked = written.filter((file) => !isGiven(file));
+  const said = asked.map(({ place, isNew }) => ({
+    name: path.basename(place),
+    read: () => (isNew ? textOf(place) : ""),
+  }));
+  const verdicts = await judgeSaid(given, said, work);
+  const telling = asked.filter(({ isNew }, index) => verdicts[index] ?? isNew);
+  return [...written.filter(isGiven), ...telling].map(({ place }) => place);
 }
 
 /** Empty for pictures, and for what else holds no text. */
-async function textOf(place: string, mostChars = EXCERPT_CHARS): Promise<string> {
+export async function textOf(place: string, mostChars = EXCERPT_CHARS): Promise<string> {
   const stats = await lstat(place).catch(() => null);
   const text = stats?.isFile() ? await readText({ place, stats }).catch(() => "") : "";
   return firstUnits(text.replaceAll("\f", "\n").trim(), mostChars);

@@ -1,7 +1,7 @@
 /* What a tool, a script or the page asks for is checked here, once for all providers. */
 
-import { existsSync } from "node:fs";
-import { lstat, stat } from "node:fs/promises";
+import { existsSync, lstatSync, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
 import { readCalendarFile } from "../documents/index.ts";
@@ -126,11 +126,23 @@ async function buildAttachments(
 }
 
 /** The user has approved the files as they were at `shownAt`. Throws for one that was written or replaced since. */
-export async function assertFilesUnchanged({ attachments }: OutgoingMail, shownAt: number): Promise<void> {
-  for (const { path: file } of attachments) {
-    const times = (await Promise.all([stat(file), lstat(file)])).map(({ ctimeMs }) => Math.floor(ctimeMs));
-    // A time that lies ahead comes from the clock of a file server, and says nothing.
-    if (times.some((time) => time > shownAt && time <= Date.now()))
-      throw new Error(`attachment changed after the user was asked, so nothing was sent: ${file}`);
-  }
+export function assertFilesUnchanged({ attachments }: OutgoingMail, shownAt: number): void {
+  const [changed] = filesChangedSince(
+    attachments.map((file) => file.path),
+    shownAt,
+  );
+  if (changed)
+    throw new Error(`attachment changed after the user was asked, so nothing was sent: ${changed}`);
 }
+
+/** With those that are gone. */
+export const filesChangedSince = (files: readonly string[], shownAt: number): string[] =>
+  files.filter((file) =>
+    [statSync, lstatSync].some((look) => {
+      const stats = look(file, { throwIfNoEntry: false });
+      if (!stats) return true;
+      const time = Math.floor(stats.ctimeMs);
+      // A time that lies ahead comes from the clock of a file server, and says nothing.
+      return time > shownAt && time <= Date.now();
+    }),
+  );

@@ -59,6 +59,15 @@ export type BlackenedFile = { readonly name: string; readonly copy: string };
 /** A file by its name, and the one that it was made of, which was changed afterwards. */
 export type OutdatedFile = { readonly name: string; readonly source: string };
 
+/** What a mail tells of files that the user keeps private, by their names. Without a place nobody could say whether it does. */
+export type ToldPrivate = {
+  readonly of: readonly string[];
+  /** The attached files that tell it. */
+  readonly files: readonly string[];
+  /** The mail's own words do. */
+  readonly inWords: boolean;
+};
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -88,6 +97,8 @@ export type PermissionRequest = {
   namesakes?: string;
   /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
   unknownTo?: string;
+  /** Others of them, each with the similar address that mail has come from or gone to. */
+  mistypedTo?: readonly Readonly<Record<"address" | "known", string>>[];
   /**
    * The first of the recipients whose addresses were recognised on a picture, and the similar ones that mail has come from or
    * gone to.
@@ -96,6 +107,11 @@ export type PermissionRequest = {
   /** Of the files that a mail would send. */
   blackened?: readonly BlackenedFile[];
   outdated?: readonly OutdatedFile[];
+  toldPrivate?: ToldPrivate | null;
+  /** The names of those that have changed since the user was asked. */
+  renewedFiles?: readonly string[];
+  /** When the card has last got something new to say, for which it is drawn anew. */
+  renewedAt?: number;
   /** Several of its recipients see each other's addresses, and nothing says that they know them. */
   introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */

@@ -4,7 +4,7 @@ import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { findUnseen } from "../../documents/index.ts";
-import { findBlackened, findOutdated } from "../../files/index.ts";
+import { findAttachedPrivate, findBlackened, findOutdated } from "../../files/index.ts";
 import {
   addressingOf,
   canBeSent,
@@ -64,6 +64,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         onlyNamed: firstNames(readMails.onlyNamed(account, message)),
         namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
         introducesStrangers: readMails.introducesStrangers(account, message),
+        toldPrivate: findAttachedPrivate(message.attachments),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
         outdated: await findOutdated(message.attachments.map((file) => file.path)),
         unseen: await findUnseen(

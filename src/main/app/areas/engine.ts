@@ -8,7 +8,7 @@ import {
 } from "../../context/index.ts";
 import { stageLargeInputText } from "../../documents/index.ts";
 import { resolveContextBudget } from "../../engine-text/index.ts";
-import { assessWorkspaceWrite, findSecretMarks } from "../../evidence/index.ts";
+import { askYesOrNo, assessWorkspaceWrite, findSecretMarks } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
 import { askModel } from "../../models/index.ts";
 import {
@@ -83,6 +83,8 @@ export function wireEngine(
   void endLeftoverServers(opencodeSharedDir());
   let turns: TurnsOfEngine | undefined;
   let keeper: FolderKeeper | undefined;
+  const ask = (sessionId: string, question: Parameters<typeof askModel>[1]) =>
+    askModel(app.models.environmentOf(sessionId), question);
   const engine = createEngineHost({
     sessions,
     projects,
@@ -115,12 +117,11 @@ export function wireEngine(
         write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
       },
       assessWorkspaceWrite,
+      askYesOrNo: (...question) => askYesOrNo({ ask }, ...question),
       findSecrets: async (engineSessionId, read, signal) => {
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
         const runner = runners.find((each) => each?.agentResumeId === engineSessionId);
         if (runner?.showsSecrets(read.question)) return [];
-        const ask = (sessionId: string, question: Parameters<typeof askModel>[1]) =>
-          askModel(app.models.environmentOf(sessionId), question);
         return findSecretMarks({ ask }, runner?.sessionId ?? "", read, signal);
       },
       buildOpencodeRuntimeIdentityConfig,

@@ -27,7 +27,7 @@ export type AskYesOrNo = (
 
 /** Puts what no rule can decide to the model that the conversation talks to. */
 export async function askYesOrNo(
-  gateway: JudgeGateway,
+  gateway: Pick<JudgeGateway, "ask">,
   sessionId: string,
   { texts, statements }: YesOrNoQuestion,
   signal?: AbortSignal,

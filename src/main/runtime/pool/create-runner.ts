@@ -35,6 +35,7 @@ export function createRunner(
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,
     mailFactsOf: services.mailFactsOf,
+    askYesOrNo: services.askYesOrNo,
     changedCardOf: services.changedCardOf,
     lookAtForm: services.lookAtForm,
     workspaceAccessCheck: services.workspaceAccessCheck,

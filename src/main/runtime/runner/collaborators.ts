@@ -4,6 +4,7 @@ import type {
   markSessionCompactionFailed,
   writeCompactionMemoryFile,
 } from "../../context/index.ts";
+import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { TurnFileChanges, WorkspaceVersionService } from "../../workspace/index.ts";
@@ -76,6 +77,8 @@ export interface RunnerCollaborators {
         readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];
       })
     | undefined;
+  /** Which statements on some texts the conversation's model takes for true. Null without a clear answer. Never rejects. */
+  readonly askYesOrNo?: (sessionId: string, question: YesOrNoQuestion) => Promise<readonly boolean[] | null>;
   /** The name of the character that has answered as this revision, if the user has changed its card since. */
   readonly changedCardOf?: (revisionId: string) => string | undefined;
   /** Undefined for a call that sends no form of a learned system. */

@@ -1,5 +1,6 @@
 /* A mail is written from what its turn has read. While the user has not allowed it, somebody may correct that. */
 
+import { existsSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { withinTime } from "../../../shared/time-limit/index.ts";
@@ -7,8 +8,11 @@ import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, placesNamedIn } from "../../../shared/values/index.ts";
 import { isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
+import { filesChangedSince } from "../../mail/index.ts";
+import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
-import { changedFilesOf, stampAll } from "./file-stamps.ts";
+import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
+import { lookAtContents } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { type TurnWork, workBefore } from "./turn-before.ts";
 import type { CardFacts, PendingPermission, PermissionSubject } from "./types.ts";
@@ -114,32 +118,64 @@ export function changedSources(
   return names.length > 0 ? { changedSources: names } : {};
 }
 
-/** Follows the files behind the mails whose cards are open. */
+/** Follows the files behind the mails whose cards are open, and those that they bring. */
 export function watchSources(run: RunningTurn): void {
-  const { turn } = run;
+  const { turn, engine } = run;
   const subjects = [...turn.pendingPermissions.values()].map(({ subject }) => subject);
-  const files = distinct(subjects.flatMap(({ sources = NO_SOURCES }) => [...sources.keys()]));
+  const files = distinct(
+    subjects.flatMap((subject) => [
+      ...(subject.sources ?? NO_SOURCES).keys(),
+      ...sentFiles(subject).map((file) => path.resolve(engine.cwd ?? "", file)),
+    ]),
+  );
   if (files.length > 0) turn.sourceWatch ??= new PlaceWatch(() => renewCards(run));
   turn.sourceWatch?.watch(files);
 }
 
 function renewCards(run: RunningTurn): void {
-  for (const requestId of [...run.turn.pendingPermissions.keys()]) renewCard(run, requestId);
+  for (const requestId of [...run.turn.pendingPermissions.keys()]) void renewCard(run, requestId);
 }
 
-/** Since the card was drawn, which the user has to see before they agree. */
-export const haveSourcesChanged = (run: RunningTurn, { subject, facts }: PendingPermission): boolean =>
+/** Without those that are gone, of which the tool says so. */
+const sentFiles = ({ toolName, input }: PermissionSubject): string[] =>
+  SENDING_TOOLS.includes(toolName) ? attachedFiles(input).filter((file) => existsSync(file)) : [];
+
+const changedAttachments = ({ subject, shownAt }: PendingPermission): string[] =>
+  filesChangedSince(sentFiles(subject), shownAt);
+
+/** Whether the user has to look at a mail again before they agree: its card does not say yet what somebody has changed. */
+export const isCardOutdated = (run: RunningTurn, pending: PendingPermission): boolean =>
+  haveSourcesChanged(run, pending) || changedAttachments(pending).length > 0;
+
+const haveSourcesChanged = (run: RunningTurn, { subject, facts }: PendingPermission): boolean =>
   changedSources(run, subject, facts.changedSources).changedSources?.length !== facts.changedSources?.length;
 
-/** Whether the card says more now. */
-export function renewCard(run: RunningTurn, requestId: string): boolean {
+/** Shows the card again with what has changed. False where that is nothing. */
+export async function renewCard(run: RunningTurn, requestId: string): Promise<boolean> {
   const { turn, ingest } = run;
   const pending = turn.pendingPermissions.get(requestId);
-  if (!pending || !haveSourcesChanged(run, pending)) return false;
-  const news = changedSources(run, pending.subject, pending.facts.changedSources);
-  const facts = { ...pending.facts, ...news };
+  if (!pending || !isCardOutdated(run, pending)) return false;
+  const { subject, facts } = pending;
+  const at = Date.now();
+  const renewed = changedAttachments(pending).map((file) => path.basename(file));
+  const contents = renewed.length > 0 ? await lookAtContents(run, subject) : {};
+  // Answered meanwhile, or shown again already, perhaps before the latest change.
+  if (turn.pendingPermissions.get(requestId) !== pending) {
+    await renewCard(run, requestId);
+    return true;
+  }
+  const sources = changedSources(run, subject, facts.changedSources);
+  const renewedFiles = distinct([...(facts.renewedFiles ?? []), ...renewed]).filter(
+    (name) => !sources.changedSources?.includes(name),
+  );
+  const news = { ...contents, ...sources, renewedFiles, renewedAt: at };
   const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
-  turn.pendingPermissions.set(requestId, { ...pending, request, facts });
+  const shownAt = renewed.length > 0 ? at : pending.shownAt;
+  turn.pendingPermissions.set(requestId, {
+    ...{ ...pending, request, shownAt },
+    subject: { ...subject, ...contents },
+    facts: { ...facts, ...news },
+  });
   ingest([request]);
   return true;
 }

@@ -6,7 +6,7 @@ import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
 import { attachedFiles, haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
-import { haveSourcesChanged, renewCard, watchSources } from "./mail-sources.ts";
+import { isCardOutdated, renewCard, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, PermissionSubject, QuestionResponse } from "./types.ts";
 import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
@@ -64,7 +64,7 @@ const allowedOnce = (folders: readonly string[]): string =>
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
-  if (given.allow && (run.turn.added.isUnderWay || haveSourcesChanged(run, pending))) {
+  if (given.allow && (run.turn.added.isUnderWay || isCardOutdated(run, pending))) {
     void askAgainUnlessWithdrawn(run, requestId);
     return true;
   }
@@ -124,7 +124,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
 async function askAgainUnlessWithdrawn(run: RunningTurn, requestId: string): Promise<void> {
   await run.turn.added.arrived();
   const pending = run.turn.pendingPermissions.get(requestId);
-  if (pending && !renewCard(run, requestId)) run.ingest([pending.request]);
+  if (pending && !(await renewCard(run, requestId))) run.ingest([pending.request]);
 }
 
 /** The user would agree to calls that know nothing of what they have added to the turn. */

@@ -9,6 +9,7 @@ import { sha256Hex, WORK_FOLDER } from "../../base/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
+import { filesChangedSince } from "../../mail/index.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
@@ -355,7 +356,10 @@ describe("requests of the engine", () => {
     const mailFactsOf = ({ to }: Record<string, unknown>) => ({
       neverSeen: String(to)
         .split(",")
-        .map((address) => ({ address, known: address === "tn-yyq@a.test" ? "tn-yy@a.test" : "" })),
+        .map((address) => ({
+          address,
+          known: { "tn-yyq@a.test": "tn-yy@a.test", "jon.mile@a.test": "jon.miles@a.test" }[address] ?? "",
+        })),
     });
     const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
     const view = await begin("Tell Nasser, and Li (给li@a.test发)");
@@ -393,6 +397,11 @@ describe("requests of the engine", () => {
     const fromScan = await unknownTo("per_6", "tn-yyq@a.test,li@a.test,hu@a.test");
     expect(fromScan).toMatchObject({ readFromPicture: { to: "tn-yyq@a.test", known: "tn-yy@a.test" } });
     expect(fromScan).not.toHaveProperty("unknownTo");
+    const mistyped = await unknownTo("per_7", "jon.mile@a.test");
+    expect(mistyped).toMatchObject({
+      mistypedTo: [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }],
+    });
+    expect(mistyped).not.toHaveProperty("unknownTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
@@ -786,6 +795,32 @@ describe("requests of the engine", () => {
     expect(view.respondPermission).not.toHaveBeenCalled();
     runner.respondPermission("per_1", { allow: true });
     await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+  });
+
+  it("send an attached file only as the card has last shown it", async () => {
+    const approveSending = vi.fn();
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { approveSending });
+    const view = await begin("Send the offer to Li");
+    const file = path.join(WORKSPACE, "offer.csv");
+    writeFileSync(file, "Lamp,80");
+    // What was written since the card appeared is certain to be newer by the clock.
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    const metadata = { to: "li@example.test", attachments: [{ path: file }] };
+    view.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
+    const renewed = () =>
+      draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).renewedFiles);
+    await later(() => expect(renewed()).toEqual([undefined]));
+    vi.useRealTimers();
+    writeFileSync(file, "Lamp,85");
+    expect(runner.respondPermission("per_1", { allow: true })).toBe(true);
+    await later(() => expect(renewed()).toEqual([undefined, ["offer.csv"]]));
+    expect([view.respondPermission.mock.calls, approveSending.mock.calls]).toEqual([[], []]);
+    runner.respondPermission("per_1", { allow: true });
+    await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+    // The connector bridge holds the file against this time.
+    const [[, shownAt]] = approveSending.mock.calls as [[object, number]];
+    expect(filesChangedSince([file], shownAt)).toEqual([]);
   });
 
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {

@@ -6,6 +6,7 @@ import { createOpencodeSubagentRuntime } from "./subagents.ts";
 import type { PendingPermission, PendingQuestion } from "./types.ts";
 
 const CHILD = "ses_child";
+const toldPrivate = { of: ["costs.csv"], files: [], inWords: true };
 
 function startRuntime(verdict: "allow" | "deny" | "ask" = "ask") {
   const drafts: RuntimeDraft[] = [];
@@ -17,6 +18,8 @@ function startRuntime(verdict: "allow" | "deny" | "ask" = "ask") {
   const runtime = createOpencodeSubagentRuntime({
     getServer: () => ({ allowChildSession }) as unknown as EngineSessionView,
     decide: () => ({ verdict }),
+    lookAtMail: ({ toolName }) => (toolName === "mail_send_mail" ? Promise.resolve({ toldPrivate }) : null),
+    factsForCard: (subject) => ({ toldPrivate: subject.toldPrivate ?? null }),
     answerPermission,
     pendingPermissions,
     pendingQuestions,
@@ -51,6 +54,19 @@ describe("sub-agents", () => {
     const properties = { id: "per_1", permission: tool, metadata: {}, tool: { callID: "c1" } };
     runtime.handleEvent(CHILD, { type: "permission.asked", properties });
     expect([...pendingPermissions.values()]).toMatchObject([{ request: { payload: { input } } }]);
+  });
+
+  it("says on the card of a mail what that tells of private files", async () => {
+    const { runtime, pendingPermissions, events } = startRuntime();
+    const properties = {
+      sessionID: CHILD,
+      id: "per_1",
+      permission: "mail_send_mail",
+      metadata: { to: "li" },
+    };
+    runtime.handleEvent(CHILD, { type: "permission.asked", properties });
+    await expect.poll(() => [...pendingPermissions.values()]).toMatchObject([{ facts: { toldPrivate } }]);
+    expect(events()).toMatchObject([{ kind: "permission", status: "requested" }]);
   });
 
   it.each([

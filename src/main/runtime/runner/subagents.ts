@@ -159,13 +159,14 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   ): SubagentEventItem | null {
     const request = { rawRequestId: effect.requestId, sessionID: childSessionId, subject: effect };
     const refused = options.refuseOutdated?.(request);
-    if (!refused) return askPermission(childSessionId, effect);
+    const looking = options.lookAtMail?.(effect);
+    if (!refused && !looking) return askPermission(childSessionId, effect);
     const current = states;
-    void refused.then((isRefused) => {
+    void Promise.all([refused, looking]).then(([isRefused, contents]) => {
       if (current !== states) return;
       const item = isRefused
         ? permissionItem(childSessionId, effect, "auto_denied")
-        : askPermission(childSessionId, effect);
+        : askPermission(childSessionId, { ...effect, ...contents });
       report(childSessionId, [item]);
     });
     return null;

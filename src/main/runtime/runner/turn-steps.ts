@@ -1,4 +1,5 @@
 import type { RuntimeDraft } from "../events/index.ts";
+import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
 import { armPromptAcceptanceCheck } from "./dispatch-checks.ts";
@@ -6,6 +7,7 @@ import { failForOverflow, takeEngineRetry } from "./engine-retries.ts";
 import { failTurn } from "./fail-turn.ts";
 import { createOpencodeHistoryRecovery } from "./history-recovery.ts";
 import { createOpencodeTurnLiveness } from "./liveness.ts";
+import { lookAtContents } from "./mail-looks.ts";
 import type { PermissionGrants } from "./permission-grants.ts";
 import { createRequiredToolCompletionState } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -128,6 +130,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getFolder: () => engine.cwd ?? "",
       answerPermission: ({ judgement, ...request }) => answerUnasked(run, request, judgement),
       refuseOutdated: (request) => refuseOutdated(run, request),
+      lookAtMail: (subject) =>
+        SENDING_TOOLS.includes(subject.toolName) ? lookAtContents(run, subject) : null,
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

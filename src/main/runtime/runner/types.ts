@@ -153,6 +153,7 @@ export interface PendingPermission {
   readonly rawRequestId: string;
   readonly sessionID: string;
   readonly request: RuntimeDraftOf<"permission.requested">;
+  /** Attached files that have changed since are not what the user has seen. */
   readonly shownAt: number;
   /** How the files that the call writes stood then. */
   readonly files: ReadonlyMap<string, string>;
@@ -169,11 +170,15 @@ export interface PermissionSubject {
   readonly changes?: readonly FormChange[];
   /** The recipients of a mail whom nobody has named. */
   readonly unknownTo?: string;
+  readonly mistypedTo?: CardFacts["mistypedTo"];
   readonly readFromPicture?: CardFacts["readFromPicture"];
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
+  readonly toldPrivate?: CardFacts["toldPrivate"];
   /** How the files stood from which a mail was written. */
   readonly sources?: ReadonlyMap<string, string>;
+  /** When its attached files were looked at. */
+  readonly lookedAt?: number;
 }
 
 export interface PendingQuestion {
@@ -255,6 +260,8 @@ export interface SubagentRuntimeOptions {
     readonly sessionID: string;
     readonly subject: PermissionSubject;
   }): Promise<boolean> | null;
+  /** What its card has to tell of the contents. Null for any other request. */
+  lookAtMail?(request: PermissionSubject): Promise<Partial<PermissionSubject>> | null;
   readonly pendingPermissions: Map<string, PendingPermission>;
   readonly pendingQuestions: Map<string, PendingQuestion>;
   ingest(drafts: readonly RuntimeDraft[]): void;
@@ -338,10 +345,14 @@ export type CardFacts = Pick<
   | "onlyNamed"
   | "namesakes"
   | "unknownTo"
+  | "mistypedTo"
   | "isAskedAgain"
   | "filesRenewed"
   | "blackened"
   | "outdated"
+  | "toldPrivate"
+  | "renewedFiles"
+  | "renewedAt"
   | "introducesStrangers"
   | "always"
   | "keptSkill"

@@ -4,11 +4,10 @@ import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { FILE_OUTDATED, NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { fieldsOf, firstNames, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
-import { findBlackened, findOutdated } from "../../files/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -32,9 +31,9 @@ import {
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
-import { attachedFiles, changedFilesOf, stampFiles } from "./file-stamps.ts";
-import { changedSources, sourcesOfMail, watchSources } from "./mail-sources.ts";
-import { doubtfulAddresses } from "./named-recipients.ts";
+import { changedFilesOf, stampFiles } from "./file-stamps.ts";
+import { doubtsAboutRecipients, lookAtContents, mailFactsOf } from "./mail-looks.ts";
+import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
@@ -107,9 +106,6 @@ function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope
   return grantScopeOf(toolName, input, judge(run, subject), contextOf(run));
 }
 
-const mailFactsOf = ({ collaborators, sessionId }: RunningTurn, { toolName, input }: PermissionSubject) =>
-  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input, sessionId) : undefined;
-
 /** A mail that its tool refuses. It says why, and the user would agree to it in vain. */
 const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
   SENDING_TOOLS.includes(subject.toolName) &&
@@ -173,9 +169,11 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(changedCard && { changedCard }),
     ...changedSources(run, subject),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
+    ...(subject.mistypedTo && { mistypedTo: subject.mistypedTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
-    ...(subject.blackened && { blackened: subject.blackened }),
-    ...(subject.outdated && { outdated: subject.outdated }),
+    ...(subject.blackened?.length && { blackened: subject.blackened }),
+    ...(subject.outdated?.length && { outdated: subject.outdated }),
+    ...(subject.toldPrivate && { toldPrivate: subject.toldPrivate }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),
@@ -262,20 +260,15 @@ async function lookAndAsk(
 ): Promise<void> {
   const { turn } = run;
   if (SENDING_TOOLS.includes(subject.toolName)) {
-    const files = attachedFiles(subject.input);
-    const [doubts, blackened, outdated, sources] = await Promise.all([
+    const lookedAt = Date.now();
+    const [doubts, contents, sources] = await Promise.all([
       doubtsAboutRecipients(run, subject),
-      findBlackened(files, run.engine.cwd ?? ""),
-      findOutdated(files, run.engine.cwd ?? ""),
+      lookAtContents(run, subject),
       sourcesOfMail(run),
     ]);
+    const { outdated } = contents;
     if (outdated.length > 0 && (await tellOutdated(run, effect, subject, outdated))) return;
-    const found = {
-      ...{ ...doubts, sources },
-      ...(blackened.length > 0 && { blackened }),
-      ...(outdated.length > 0 && { outdated }),
-    };
-    if (turn.open) askPermission(run, effect, { ...subject, ...found });
+    if (turn.open) askPermission(run, effect, { ...subject, ...doubts, ...contents, sources, lookedAt });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
@@ -312,21 +305,6 @@ async function tellOutdated(
 const quoted = (name: string) => JSON.stringify(name);
 const MAKE_ANEW =
   "Make the file anew from what that says now, and send the new one. If the older one is meant, make the same call again: the user is then asked.";
-
-async function doubtsAboutRecipients(
-  run: RunningTurn,
-  subject: PermissionSubject,
-): Promise<Pick<PermissionSubject, "unknownTo" | "readFromPicture">> {
-  const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
-  if (neverSeen.length === 0 || !run.engine.view) return {};
-  const addresses = neverSeen.map(({ address }) => address);
-  const { unnamed, fromPicture } = await doubtfulAddresses(run.engine.view, addresses);
-  const known = neverSeen.flatMap((one) =>
-    fromPicture.includes(one.address) && one.known ? [one.known] : [],
-  );
-  const readFromPicture = { to: firstNames(fromPicture), known: firstNames(known) };
-  return { unknownTo: firstNames(unnamed), ...(fromPicture.length > 0 && { readFromPicture }) };
-}
 
 /** What an earlier "always" of the user allows leaves the house as well. */
 export async function answerUnasked(
@@ -392,13 +370,15 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
     rawRequestId: requestId,
     sessionID: run.engine.view?.sessionID ?? "",
     request,
-    shownAt: Date.now(),
+    shownAt: subject.lookedAt ?? Date.now(),
     files: stampFiles(subject, run.engine.cwd ?? ""),
     subject,
     facts,
   });
   watchSources(run);
   run.ingest([request]);
+  // What has changed during the look is told at once.
+  void renewCard(run, requestId);
 }
 
 /** False when the question is the user's to answer. */

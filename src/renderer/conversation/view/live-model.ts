@@ -29,7 +29,7 @@ export function runtimeVisualSig(session: RuntimeSession): string {
     ...[liveTurn.permissions, liveTurn.questions, liveTurn.hooks].map((waiting) =>
       [...waiting.keys()].join(),
     ),
-    ...[...liveTurn.permissions.values()].map(({ changedSources }) => changedSources?.join()),
+    ...[...liveTurn.permissions.values()].map(({ renewedAt }) => renewedAt),
     queue.length,
     ...around,
   ].join("|");

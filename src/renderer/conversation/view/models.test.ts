@@ -128,7 +128,7 @@ test("a conversation counts as changed when a message joins it, and when an open
     return runtimeVisualSig(session({ liveTurn: { ...liveTurn, permissions } }));
   };
   expect(asking("p1")).not.toBe(asking("p2"));
-  expect(asking("p1")).not.toBe(asking("p1", { changedSources: ["payments.xlsx"] }));
+  expect(asking("p1")).not.toBe(asking("p1", { renewedAt: 1 }));
 });
 
 test("each message has a name of its own", () => {

@@ -13,6 +13,7 @@ import {
   mailsCard,
   permissionCard,
   planApprovalCard,
+  tellSharedFiles,
 } from "./request-cards.ts";
 import { showUnreadMessages } from "./unread-messages.ts";
 import { lookedUpInVain } from "./vain-look-ups.ts";
@@ -27,8 +28,8 @@ const shownCards = new WeakMap<HTMLElement, ReadonlyMap<string, ShownCard>>();
 
 /**
  * Shows a card for each request that waits for the user. A card stays the same element for as long as its request
- * waits, so that caret and half-typed words outlive the coming and going of others. Only one of a mail is drawn anew, when
- * somebody has changed what that was written from.
+ * waits, so that caret and half-typed words outlive the coming and going of others. Only one of a mail is drawn anew: when
+ * somebody has changed what that was written from or brings, or when others beside it bring the same file.
  */
 export function renderTurnPromptsSlot(
   host: HTMLElement,
@@ -39,15 +40,17 @@ export function renderTurnPromptsSlot(
   if (!sessionId) return;
   pruneQuestionDrafts(sessionId, turnId, view.activeQuestionRequestIds);
   const before = shownCards.get(host) ?? new Map<string, ShownCard>();
+  const mails = view.entries.filter(isPermission).filter(isMail);
+  const sharedFiles = new Map(mails.map((mail) => [mail.requestId, tellSharedFiles(mails, mail)]));
+  const keyOf = (item: PromptItem) => [keyOfItem(item), ...(sharedFiles.get(item.requestId) ?? [])].join(" ");
   const cards = new Map<string, ShownCard>();
   for (const item of view.entries) {
     const key = keyOf(item);
     const known = before.get(key);
     // An answer that did not arrive brings its request back under the same id.
     if (known && known.item !== item) reopenCard(known.card);
-    cards.set(key, { item, card: known?.card ?? buildCard(sessionId, { turnId, tools }, item) });
+    cards.set(key, { item, card: known?.card ?? buildCard(sessionId, { turnId, tools }, item, sharedFiles) });
   }
-  const mails = view.entries.filter(isPermission).filter(isMail);
   for (const group of groupsOfMails(mails)) {
     const [item] = group;
     if (!item) continue;
@@ -91,8 +94,8 @@ function placeInOrder(host: HTMLElement, cards: readonly HTMLElement[]): void {
   }
 }
 
-const keyOf = (item: PromptItem): string =>
-  [getLocale(), item.requestId, ...(("changedSources" in item && item.changedSources) || [])].join(" ");
+const keyOfItem = (item: PromptItem): string =>
+  [getLocale(), item.requestId, "renewedAt" in item && item.renewedAt].join(" ");
 
 const isQuestion = (item: PromptItem): item is QuestionRequest => "questions" in item && !!item.questions;
 const isHook = (item: PromptItem) => "hookName" in item;
@@ -104,10 +107,14 @@ function buildCard(
   sessionId: string,
   { turnId, tools }: Pick<LiveTurn, "turnId" | "tools">,
   item: PromptItem,
+  sharedFiles: ReadonlyMap<string, readonly string[]>,
 ): HTMLElement {
   if (isQuestion(item)) return questionCard(sessionId, turnId, item);
   if (!isPermission(item)) return hookCard(sessionId, item);
   return item.toolName === "ExitPlanMode"
     ? planApprovalCard(sessionId, item)
-    : permissionCard(sessionId, item, lookedUpInVain([...tools.values()]));
+    : permissionCard(sessionId, item, {
+        foundNothing: lookedUpInVain([...tools.values()]),
+        sharedFiles: sharedFiles.get(item.requestId) ?? [],
+      });
 }

@@ -242,6 +242,45 @@ test("one answer for several mails repeats what their cards warn of, and what ma
   await expect.poll(answered).toEqual([...four, ...["eva", "rui", "amal"].map((id) => [id, true])]);
 });
 
+test("a mail's card says what it tells of private files, and which file of one customer another would get as well", async () => {
+  const mails = async (files: Record<string, string[]>, facts: object = {}) => {
+    await change(
+      (base, _host, given) => {
+        base.turn.permissions.clear();
+        for (const [id, names] of Object.entries(given.files)) {
+          const attachments = names.map((name) => ({ path: `/b/${name}` }));
+          base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, attachments }, given.facts);
+        }
+      },
+      { files, facts },
+    );
+    return bench.page.locator(".assistant-prompt-stake:visible").allTextContents();
+  };
+  const own = { omar: ["nordic.pdf", "terms.pdf"], emma: ["nordic.pdf", "terms.pdf"] };
+  expect(await mails({ ...own, john: ["harbor.pdf", "terms.pdf"], thanks: [] })).toEqual([
+    "Please check nordic.pdf: the same file also goes to emma@a.test.",
+    "Please check nordic.pdf: the same file also goes to omar@a.test.",
+    "Please check nordic.pdf: the same file goes to omar@a.test, emma@a.test.",
+  ]);
+  // A newsletter, also one in two languages.
+  expect(await mails({ ...own, john: own.omar })).toEqual([]);
+  expect(await mails({ a: ["en.pdf"], b: ["en.pdf"], c: ["es.pdf"], d: ["es.pdf"] })).toEqual([]);
+
+  const toldPrivate = { of: ["costs.xlsx"], files: ["table.xlsx"], inWords: true };
+  const mistypedTo = [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }];
+  const renewedFiles = ["table.xlsx"];
+  expect(await mails({ john: [] }, { toldPrivate, mistypedTo, renewedFiles })).toEqual([
+    "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
+    "Changed since you were asked: table.xlsx. The mail now brings the new version.",
+    "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
+  ]);
+  const [unsure] = await mails(
+    { amal: [] },
+    { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
+  );
+  expect(unsure).toContain("has read costs.xlsx, which you keep private. Please check");
+});
+
 test("a formatted mail is shown as it will look, loads nothing, and says what only one of its parts has", async () => {
   const asked: string[] = [];
   await bench.page.route(/far\.test/, (route) => {
@@ -304,7 +343,7 @@ test("open cards of mails say that what these were written from has changed, bef
   await ask({});
   await expect.poll(() => button("Allow all 2").isEnabled()).toBe(true);
   const before = await bench.calls("respondPermission");
-  await ask({ changedSources: ["payments.xlsx"] });
+  await ask({ changedSources: ["payments.xlsx"], renewedAt: 1 });
   const told = bench.page.getByText("payments.xlsx changed after being read.");
   expect(await told.count()).toBe(3);
   expect(await bench.calls("respondPermission")).toEqual(before);

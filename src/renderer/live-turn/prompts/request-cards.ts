@@ -45,6 +45,7 @@ import {
 } from "./permission-subject.ts";
 import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-card.ts";
 import {
+  filesOfSeveral,
   fileWarnings,
   isUsual,
   mayArriveTwice,
@@ -102,11 +103,18 @@ const LOOK_AGAIN = { ok: false, error: "FILES_HOLD_MORE" } as const;
 /** Of removed files. It stands for more, too. */
 const MOST_COUNTED = 1000;
 
-/** With `foundNothing`, the turn has looked on the web for something, and what it sends now may be made up. */
+/** What the turn and the mails that wait beside this request tell of it. */
+interface Surroundings {
+  /** The turn has looked on the web for something, and what it sends now may be made up. */
+  readonly foundNothing: boolean;
+  /** Sentences on files that go to others, too. */
+  readonly sharedFiles: readonly string[];
+}
+
 export function permissionCard(
   sessionId: string,
   request: PermissionRequest,
-  foundNothing = false,
+  { foundNothing, sharedFiles }: Surroundings,
 ): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
   const {
@@ -143,6 +151,7 @@ export function permissionCard(
     );
   const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
   for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
+  for (const text of sharedFiles) warn(text, true);
   for (const warning of warningsOf(request)) warn(sentenceOf(warning), warning.isGrave);
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
   card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
@@ -307,6 +316,9 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   const repeated = addressesOfSeveral(mails);
   if (repeated.length > 0)
     card.append(stake(t("permission.mails.sameTo", { to: tellNames(repeated) }), true));
+  for (const { path, mails: all } of filesOfSeveral([...mails, ...others]))
+    if (all.some((mail) => mails.includes(mail)))
+      card.append(stake(t("permission.mails.sameFile", { name: fileNameOf(path), to: namesOf(all) }), true));
   for (const { text, isGrave } of sharedWarnings(mails)) card.append(stake(text, isGrave));
   card.append(fileWarnings(mails, cards, ({ text, isGrave }) => stake(text, isGrave)));
   if (foundNothing) card.append(note(t("permission.foundNothing")));
@@ -338,6 +350,19 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   openCardLater(card);
   return card;
 }
+
+const fileNameOf = (path: string) => tellNames([lastName(showHiddenSigns(path))]);
+
+/** For the own card of a mail, which files of it go to some of the `mails` beside it, too. */
+export const tellSharedFiles = (mails: readonly PermissionRequest[], mail: PermissionRequest): string[] =>
+  filesOfSeveral(mails)
+    .filter((file) => file.mails.includes(mail))
+    .map(({ path, mails: all }) =>
+      t("permission.mails.sameFileAlso", {
+        name: fileNameOf(path),
+        to: namesOf(all.filter((other) => other !== mail)),
+      }),
+    );
 
 /** Many have a copy of each mail sent to their own office, so copies tell nothing. */
 function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {

@@ -1,6 +1,6 @@
-import type { EarlierMail, PermissionRequest } from "../../../shared/records/index.ts";
+import type { EarlierMail, PermissionRequest, ToldPrivate } from "../../../shared/records/index.ts";
 import { mailRecipients, showHiddenSigns } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { el, t, tellNames } from "../../base/index.ts";
 
 /** What a card says above its buttons, since it wants a second look. */
@@ -27,8 +27,11 @@ export function warningsOf(request: PermissionRequest): Warning[] {
   const {
     blackened = [],
     outdated = [],
+    toldPrivate,
+    renewedFiles = [],
     mailAnswered,
     unknownTo,
+    mistypedTo = [],
     onlyNamed,
     namesakes,
     introducesStrangers,
@@ -37,6 +40,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
   } = request;
   const isOthers = mailAnswered?.isOthers ?? false;
   return [
+    ...(toldPrivate ? [aboutPrivate(toldPrivate)] : []),
     ...blackened.map(({ name, copy }) => ({
       ...{ key: "code.MAIL_BLACKENED", isGrave: true },
       params: { name: tellNames([name]), copy: tellNames([copy]) },
@@ -45,8 +49,17 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       key: "code.MAIL_FILE_OUTDATED",
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
+    ...(renewedFiles.length > 0
+      ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]
+      : []),
+    ...mistypedTo.map(({ address, known }) => ({
+      ...{ key: "permission.mistypedTo", to: address, isGrave: true },
+      params: { known: tellNames([known]) },
+    })),
     ...(unknownTo ? [{ key: "permission.unknownTo", to: unknownTo, isGrave: isOthers }] : []),
-    ...(isOthers && !unknownTo ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }] : []),
+    ...(isOthers && !unknownTo && mistypedTo.length === 0
+      ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }]
+      : []),
     ...(mailAnswered?.wantedAt
       ? [{ key: "code.MAIL_WANTED_AT", params: { to: tellNames(mailAnswered.wantedAt) } }]
       : []),
@@ -59,6 +72,39 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       ? [{ key: "permission.changedSources", params: { names: tellNames(changedSources) } }]
       : []),
   ];
+}
+
+function aboutPrivate({ of, files, inWords }: ToldPrivate): Warning {
+  const names = tellNames(of);
+  const places = [...files, ...(inWords ? [t("permission.textOfMail")] : [])];
+  return places.length > 0
+    ? { key: "code.MAIL_TELLS_PRIVATE", isGrave: true, params: { names, places: tellNames(places) } }
+    : { key: "permission.mayTellPrivate", params: { names } };
+}
+
+interface SharedFile {
+  readonly path: string;
+  readonly mails: readonly PermissionRequest[];
+}
+
+/**
+ * The files that several people would get, while each other mail brings one of its own: somebody may get what was meant for another. A file
+ * for all of them is meant so.
+ */
+export function filesOfSeveral(mails: readonly PermissionRequest[]): readonly SharedFile[] {
+  const takers = new Map<string, PermissionRequest[]>();
+  for (const mail of mails)
+    for (const path of distinct(recordsOf(mail.input?.attachments).map((file) => textOf(file.path))))
+      takers.set(path, [...(takers.get(path) ?? []), mail]);
+  const withFiles = distinct([...takers.values()].flat());
+  const withOwn = new Set([...takers.values()].flatMap((all) => (all.length === 1 ? all : [])));
+  return [...takers].flatMap(([path, meant]) => {
+    const others = withFiles.filter((mail) => !meant.includes(mail));
+    const isDoubtful = others.length > 0 && others.every((mail) => withOwn.has(mail));
+    return isDoubtful && distinct(meant.map((mail) => namesOf([mail]))).length > 1
+      ? [{ path, mails: meant }]
+      : [];
+  });
 }
 
 /** They stand among the recipients. */

@@ -1,0 +1,76 @@
+import path from "node:path";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import type { ToldPrivate } from "../../shared/records/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { realPathOf } from "../base/index.ts";
+import { copiesMade, originalsOf } from "../config/index.ts";
+import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+
+interface MailedFile {
+  readonly path: string;
+  /** Under which the recipient gets it, where that is another name. */
+  readonly filename: string;
+}
+
+export interface Mailed extends Pick<GivenWork, "sessionId" | "describeCalls" | "judge"> {
+  readonly files: readonly MailedFile[];
+  readonly words: string;
+}
+
+/**
+ * What a conversation's mail tells of the private files that it was given. What it has made of them in an earlier turn is known; of all
+ * else its model says whether it tells of them. Null where it tells nothing.
+ */
+export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<ToldPrivate | null> {
+  const { given, isClosed } = givenTo(workspace, mailed.sessionId);
+  if (given.length === 0) return null;
+  const files = mailed.files.map(placed);
+  const known = files.filter(({ place }) => isClosed(place));
+  const asked = files.filter((file) => !known.includes(file));
+  const [inWords = null, ...verdicts] = await judgeSaid(
+    given,
+    [
+      { name: "the mail", read: () => mailed.words },
+      ...asked.map(({ place }) => ({ name: path.basename(place), read: () => textOf(place) })),
+    ],
+    mailed,
+  );
+  const judged = asked.filter((_file, index) => verdicts[index]);
+  const isKnownAlone = known.length > 0 && judged.length === 0 && !inWords;
+  const found = files.filter((file) => known.includes(file) || judged.includes(file));
+  if (found.length === 0 && !inWords && ![inWords, ...verdicts].includes(null)) return null;
+  return {
+    of: namesOfPrivate(workspace, isKnownAlone ? known.map(({ place }) => place) : given),
+    files: found.map(({ name }) => name),
+    inWords: inWords === true,
+  };
+}
+
+/** The same of files alone, for a mail of which nobody knows the conversation. */
+export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
+  const everywhere = path.parse(process.cwd()).root;
+  const { places } = findPrivatePlaces(everywhere);
+  const found = files.map(placed).filter((file) => places.some((place) => isPathIn(place, file.place)));
+  if (found.length === 0) return null;
+  const of = namesOfPrivate(
+    everywhere,
+    found.map(({ place }) => place),
+  );
+  return { of, files: found.map(({ name }) => name), inWords: false };
+}
+
+const placed = ({ path: file, filename }: MailedFile) => ({
+  place: realPathOf(file),
+  name: filename || path.basename(file),
+});
+
+/** What the user knows it by: not the copies that conversations have. */
+function namesOfPrivate(workspace: string, files: readonly string[]): string[] {
+  const copies = copiesMade();
+  const { places } = findPrivatePlaces(workspace);
+  const sources = [...files, ...originalsOf(files)].filter(
+    (file) => !copies.has(file) && places.some((place) => isPathIn(place, file)),
+  );
+  return distinct(sources.map((file) => path.basename(file)));
+}
