@@ -303,7 +303,7 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
       oddHeader: '&L&"Arial,Bold"&12File R&&D&C&KFF0000Draft&R&D',
       oddFooter: "&C&P / &N",
     };
-    workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North"]);
+    workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North", 6_222_020_200_112_233]);
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
     "## Sheet: 销售",
@@ -328,8 +328,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "",
     "## Sheet: Lists",
     "",
-    "| North |",
-    "| --- |",
+    "| North | 6222020200112233 |",
+    "| --- | --- |",
     "",
     "[Hidden from the user: this sheet.]",
   ]);

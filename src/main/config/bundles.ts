@@ -76,5 +76,8 @@ export function nodeBinaryPath(runtimeDir: string): string {
 
 export const bundledNodeModulesDir = (runtimeDir: string) => path.join(runtimeDir, "web", "node_modules");
 
+/** What scripts find under a library's name before the library itself. */
+export const ownLibrariesDir = () => path.join(PROJECT_ROOT, "resources", "script-libraries");
+
 /** The built script that reads the text of a document. */
 export const extractorScriptPath = () => path.join(PROJECT_ROOT, "dist", "main", "extract-document.js");

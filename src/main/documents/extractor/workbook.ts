@@ -279,8 +279,11 @@ function cellValue(cell: XmlElement, { sharedStrings, formats, countsFrom1904 }:
   const shown = dateKind
     ? serialDateText(number, dateKind, countsFrom1904)
     : numberAsCode(number, formatCode);
-  return shown || withoutNoise(number);
+  return shown || (LONG_WHOLE_NUMBER.test(stored) ? stored : withoutNoise(number));
 }
+
+/** An order's, which other programs than Excel store with all its digits. */
+const LONG_WHOLE_NUMBER = /^-?\d{16,}$/;
 
 /** Excel keeps 15 digits. After a subtraction their end is noise too: 87.6499999999996 is 87.65. */
 function withoutNoise(number: number): string {

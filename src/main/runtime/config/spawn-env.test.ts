@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -111,4 +112,30 @@ test("only comforts may fail; the fallback still finds programs and keeps the en
   expect(env).toMatchObject({ TOVIX_API_KEY: "k", OPENCODE_DISABLE_PROJECT_CONFIG: "1" });
   expect(env.PATH?.split(path.delimiter)).toContain(at("own-tools"));
   expect(env.XDG_CONFIG_HOME).toBe(at("data", "opencode-shared", "config"));
+});
+
+test("a script reads every digit of an order number from a database, and the other numbers as such", () => {
+  const script = `
+    const Database = require("better-sqlite3");
+    const database = new Database(":memory:");
+    database.exec("CREATE TABLE orders (id INTEGER, cents INTEGER, photo BLOB)");
+    const added = database.prepare("INSERT INTO orders VALUES (202512010000500263, 1250, x'01')").run();
+    const orders = () => database.prepare("SELECT * FROM orders");
+    const exact = orders().safeIntegers().get();
+    console.log(JSON.stringify([
+      added.lastInsertRowid,
+      orders().all(),
+      [...orders().raw().iterate()],
+      orders().pluck().get(),
+      [typeof exact.id, typeof exact.cents],
+    ]));
+  `;
+  writeFileSync(at("orders.cjs"), script);
+  const printed = execFileSync(process.execPath, [at("orders.cjs")], { env: build(), encoding: "utf8" });
+  const id = "202512010000500263";
+  const photo = { type: "Buffer", data: [1] };
+  expect(JSON.parse(printed)).toEqual([
+    ...[1, [{ id, cents: 1250, photo }], [[id, 1250, photo]], id],
+    ["bigint", "bigint"],
+  ]);
 });

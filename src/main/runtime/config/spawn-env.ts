@@ -8,6 +8,7 @@ import {
   bundleRuntimeDir,
   nodeBinaryPath,
   opencodeSharedDir,
+  ownLibrariesDir,
   type ProductEnvironment,
   toEngineEnv,
   userDataPath,
@@ -164,7 +165,10 @@ function browserLibraries(bundle: string): Env {
   const libraries = bundledNodeModulesDir(bundle);
   const browsers = bundledBrowsersDir(bundle);
   return {
-    ...(existsSync(libraries) && { NODE_PATH: libraries, TOVIX_PLAYWRIGHT_NODE_MODULES: libraries }),
+    ...(existsSync(libraries) && {
+      NODE_PATH: [ownLibrariesDir(), libraries].join(path.delimiter),
+      TOVIX_PLAYWRIGHT_NODE_MODULES: libraries,
+    }),
     ...(existsSync(browsers) && { PLAYWRIGHT_BROWSERS_PATH: browsers }),
   };
 }
