@@ -676,14 +676,37 @@ test("a document that a script of the assistant has changed is made anew, and on
     JSON.parse((await runCommand(makeWordDocument, { cwd: folder, args: ["report.md", file] })).stdout).ok;
   const call = await load(LiveFileHistoryGuardPlugin, folder);
   expect(await make()).toBe(true);
-  const ids = { tool: "bash", sessionID: "own script", callID: "1" };
-  const args = { command: "node .tovix-work/columns.cjs report.docx" };
-  await call("tool.execute.before", ids, { args });
-  await call("shell.env", ids, { env: {} });
-  appendFileSync(file, "columns");
-  await call("tool.execute.after", { ...ids, args }, { output: "" });
+  let calls = 0;
+  const during = async (command: string, work: () => unknown) => {
+    const ids = { tool: "bash", sessionID: "own script", callID: `${++calls}` };
+    const args = { command };
+    await call("tool.execute.before", ids, { args });
+    await call("shell.env", ids, { env: {} });
+    await work();
+    await call("tool.execute.after", { ...ids, args }, { output: "" });
+  };
+  await during("node .tovix-work/columns.cjs report.docx", () => appendFileSync(file, "columns"));
   expect(await make()).toBe(true);
   appendFileSync(file, "the user's");
+  expect(await make()).toBe(false);
+
+  // Also while a command of the assistant's runs that names the file.
+  rmSync(file);
+  expect(await make()).toBe(true);
+  await during("node make_docx.cjs report.md report.docx", async () => {
+    appendFileSync(file, "the user's");
+    expect(await make()).toBe(false);
+  });
+  expect(await make()).toBe(false);
+  rmSync(file);
+  expect(await make()).toBe(true);
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now");
+  onTestFinished(() => clock.mockRestore());
+  await during("node render_document.cjs report.docx", () => {
+    appendFileSync(file, "the user's");
+    clock.mockImplementation(() => now() + 60_000);
+  });
   expect(await make()).toBe(false);
 });
 

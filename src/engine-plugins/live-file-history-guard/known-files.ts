@@ -123,7 +123,9 @@ export async function callEnds(
     files.set(file, { ...known, content: known.content ?? content, at: Date.now(), hasChangedInCall: true });
   }
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
-  await noteOwnChanges(before, changed, directory);
+  // What changed long before the end may be the user's.
+  const own = new Map([...changed].filter(([, live]) => hasJustChanged(live)));
+  await noteOwnChanges(before, own, directory);
   return changed;
 }
 

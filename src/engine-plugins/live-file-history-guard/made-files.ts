@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { WORK_FOLDER } from "../work-folder.ts";
@@ -14,10 +15,10 @@ export async function noteOwnChanges(
   directory: string,
 ): Promise<void> {
   for (const [file, { content }] of changed) {
-    const noted = await statesNoted(file, directory);
+    const [note, noted] = [noteOf(file, directory), await statesNoted(file, directory)];
     const contentBefore = before.get(file)?.content;
-    if (contentBefore && noted.includes(contentBefore))
-      await writeFile(noteOf(file, directory), [...noted, content].join("\n"));
+    const isOwn = contentBefore && noted.includes(contentBefore) && !existsSync(`${note}.others`);
+    if (isOwn) await writeFile(note, [...noted, content].join("\n"));
   }
 }
 

@@ -1,9 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
-import { noteWritten } from "./made-files.ts";
+import { lockOf, noteWritten } from "./made-files.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
@@ -161,6 +162,26 @@ test.each<{
   await run(...change);
   expect(await run(...make)).toMatchObject({ ok: false, undone });
   expect(await run(...make)).toMatchObject({ ok: true, undone });
+});
+
+test("a workbook that the user saves while it is made anew stays, also where they only coloured a cell", async () => {
+  const { at, run } = desk({ "w.json": SHEET(["Power", 7]) });
+  const make = () => run(makeWorkbook, "w.json w.xlsx");
+  await make();
+  const opened = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  const lock = lockOf(at("w.xlsx"));
+  writeFileSync(lock, "");
+  const again = make();
+  await expect.poll(() => readdirSync(at("")).some((name) => name.endsWith(".part"))).toBe(true);
+  const paid = opened.getWorksheet("S")?.getCell("B2");
+  if (paid) paid.fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFFFFF00" } };
+  await opened.xlsx.writeFile(at("w.xlsx"));
+  const saved = readFileSync(at("w.xlsx"));
+  rmSync(lock);
+  const refused = { error: "CHANGED_SINCE", message: expect.stringContaining("Name another file") };
+  expect(await again).toMatchObject(refused);
+  expect(await make()).toMatchObject(refused);
+  expect(readFileSync(at("w.xlsx"))).toEqual(saved);
 });
 
 test("a chart that was drawn last costs no question, and the pages of a PDF that were moved to its name do", async () => {

@@ -45,6 +45,13 @@ export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);
   mkdirSync(path.dirname(note), { recursive: true });
   writeFileSync(note, [...noted(file), digestOf(content)].join("\n"));
+  rmSync(`${note}.others`, { force: true });
+}
+
+/** Else the guard would take what the user has saved in a file of ours, while a command ran, for that command's work. */
+export function noteOthersWork(file: string): void {
+  const note = noteOf(file);
+  if (existsSync(note) && !isAsMade(file)) writeFileSync(`${note}.others`, "");
 }
 
 /** The user's own files too: what a program of ours has just done there is no news for the agent. */

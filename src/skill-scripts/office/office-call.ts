@@ -29,6 +29,7 @@ import {
   noteChanged,
   noteLeft,
   noteMade,
+  noteOthersWork,
   noteWritten,
   type Undone,
 } from "./made-files.ts";
@@ -64,6 +65,11 @@ const OPEN_ELSEWHERE =
   "this change. Tell the user to open the file anew, and what they have changed there to save under another name first.";
 
 const LOCK_PAUSE_MS = 20;
+
+function othersWork(code: string, message: string, file: string): Refusal {
+  noteOthersWork(file);
+  return refusal(code, message);
+}
 
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
@@ -184,7 +190,7 @@ export class OfficeCall {
         "SAME_FILE",
         `${file} is what the result is made from. Name another file for the result, last. To change that file itself, then move the result to its name.`,
       );
-    if (!isAsMade(file)) throw refusal("CHANGED_SINCE", CHANGED_SINCE(file));
+    if (!isAsMade(file)) throw othersWork("CHANGED_SINCE", CHANGED_SINCE(file), file);
     if (!isFreeFor(file, setting(this.env, "TOVIX_SESSION_ID")))
       throw refusal("ANOTHERS_WORK", ANOTHERS_WORK(file));
     return file;
@@ -225,11 +231,27 @@ export const readText = async (file: string) => decodeText(await readFile(file))
 export async function readJson<Value>(file: string, schema: z.ZodType<Value>): Promise<Value> {
   let value: unknown;
   try {
-    value = JSON.parse(await readText(file));
+    value = JSON.parse(longNumbersQuoted(await readText(file)));
   } catch (error) {
     throw refusal("INVALID_INPUT", `${file}: ${errorText(error)}`);
   }
   return checked(value, schema, file);
+}
+
+const TEXTS_AND_NUMBERS = /\\.|"|-?\d[\d.eE+-]*/gs;
+/** An order's or a bank card's. Excel keeps 15 digits of a number, and JavaScript hardly more. */
+const LONG_NUMBER = /^-?\d{16,}$/;
+/** Most files have none outside their texts, and a large one takes seconds to go through. */
+const MAY_HAVE_LONG_NUMBER = /[:,[\s]-?\d{16}/;
+
+/** A JSON text in which such a number is a text, so that none of its digits is lost. */
+function longNumbersQuoted(json: string): string {
+  if (!MAY_HAVE_LONG_NUMBER.test(json)) return json;
+  let isInText = false;
+  return json.replace(TEXTS_AND_NUMBERS, (piece) => {
+    if (piece === '"') isInText = !isInText;
+    return !isInText && LONG_NUMBER.test(piece) ? `"${piece}"` : piece;
+  });
 }
 
 /** A file as it was read, before it or a copy of it was changed. */
@@ -256,14 +278,16 @@ export async function writeOutput(output: string, content: Uint8Array, from?: Fo
       () => sleep(LOCK_PAUSE_MS),
       async () => {
         if (replaced && !(await readFile(output)).equals(replaced))
-          throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
+          throw othersWork("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output), output);
         // Also by way of a copy it is the same text, and what differs was to be changed.
         const goesOn = replaced !== null || (from !== undefined && isEarlier(output, from.content));
         const changes = made && !goesOn ? await changesUndone(output, made) : null;
         undone = changes?.undone;
-        if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
         // What was worked into the user's own file does not make it one of ours.
         const isOurs = isAsMade(output);
+        // A large file takes a minute to make, and the user may have saved the old one since that began.
+        if (!isOurs && !replaced) throw othersWork("CHANGED_SINCE", CHANGED_SINCE(output), output);
+        if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
         await rename(part, output);
         if (isOurs && made && !goesOn) await noteMade(output, made, changes);
         else if (isOurs) noteWritten(output, content);

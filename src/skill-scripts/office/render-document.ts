@@ -1,6 +1,7 @@
 import path from "node:path";
+import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
-import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
+import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
@@ -37,7 +38,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
       const image = path.join(folder, name);
       const { canvas } = await paint(await document.getPage(number), PIXELS_PER_POINT);
-      await writeOutput(image, await canvas.encode("png"));
+      await writeWhole(image, await canvas.encode("png"));
       images.push(image);
     }
     const note = sheetPages === FIRST_PAGES &&

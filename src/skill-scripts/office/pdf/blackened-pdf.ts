@@ -9,8 +9,9 @@ import {
   inWrittenOrder,
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
+import { writeWhole } from "../../base/index.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
-import { checked, extensionOf, type OfficeCall, pageNumbers, refusal, writeOutput } from "../office-call.ts";
+import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
 import { blackNames, decisions, isAt, numberOf, numberOfPlace, placeAt } from "./decided-places.ts";
@@ -252,7 +253,7 @@ export async function blacken(call: OfficeCall) {
         context.globalCompositeOperation = "multiply";
         cover(marked ? SHADE : "black", marked?.get(number));
         const image = path.join(folderOfPictures(content, call.cwd), `page-${number}.jpg`);
-        await writeOutput(image, await canvas.encode("jpeg", JPEG_QUALITY));
+        await writeWhole(image, await canvas.encode("jpeg", JPEG_QUALITY));
         look.push(image);
       }
       if (!look.length) return {};

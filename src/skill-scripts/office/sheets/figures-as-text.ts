@@ -75,12 +75,15 @@ export const isUnclear = (text: string) => UNCLEAR.test(asTyped(text));
 export const wholeFigureIn = (text: string) =>
   WHOLE.test(asTyped(text)) ? Number(asTyped(text).replace(/[.,]/g, "")) : null;
 
+/** Excel sets the digits behind the 15th to 0. */
+const LONGEST_FIGURE = 1e15;
+
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
 export function figureIn(text: string, isAmongCommas = false): number | null {
   const [written = "", share] = asTyped(text).split(/\s*[%٪]$/);
   const isWithComma = isAmongCommas && AMONG_COMMAS.test(written);
   const number = writtenNumber(isWithComma ? written.replace(/[. '’]/g, "").replace(",", ".") : written);
-  const isName = /^0\d/.test(written) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
+  const isName = /^0\d/.test(written) || Math.abs(number ?? 0) >= LONGEST_FIGURE;
   if (isName || number === null) return null;
   return share === undefined ? number : number / 100;
 }
