@@ -1762,6 +1762,28 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
 });
 
+test("a number that is longer than Excel keeps is written as a text, with every digit", async () => {
+  // JavaScript would have lost the digits before they are written here.
+  const [order, card] = ["202504300000500001", "6222020200112233"];
+  const columns = [
+    { header: "Order", format: "text" },
+    { header: "Card", format: "integer" },
+    { header: "=" },
+  ];
+  const { run, sheet } = desk({
+    "w.json": `{"sheets":[{"name":"S","columns":${JSON.stringify(columns)},"rows":[[${order}, ${card}, 1.2345678901234567]]}]}`,
+    "c.json": `{"A3": ${order}, "B3": {"value":${card},"format":"integer"}, "C3": "a \\"b\\", ${order}, c"}`,
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx c.json");
+  const written = await sheet("w.xlsx");
+  const rows = [2, 3].map((row) => [1, 2, 3].map((column) => written?.getCell(row, column).value));
+  expect(rows).toEqual([
+    [order, card, 1.2345678901234567],
+    [order, card, `a "b", ${order}, c`],
+  ]);
+});
+
 test("a workbook of many rows looks like one of a few", async () => {
   const columns = [
     { header: "Id", format: "text" },
@@ -1808,8 +1830,16 @@ test("a heading stands over all columns, and the table below it reads its own ro
   const rows = Array.from({ length: 20 }, (_, index) => [`Ward ${index}`, index]);
   const { run, sheet } = desk({
     "a.json": { sheets: [{ name: "S", heading: "Beds in 2027", columns, rows }] },
+    "b.json": {
+      title: "Beds in 2027",
+      sheets: [
+        { name: "S", heading: "Beds in 2027", columns, rows },
+        { name: "T", heading: "Beds in 2027", title: "St Anne's, L/C 88", columns, rows },
+      ],
+    },
   });
   await run(makeWorkbook, "a.json a.xlsx");
+  await run(makeWorkbook, "b.json b.xlsx");
   const made = await sheet("a.xlsx");
   expect(["C1", "A2", "A3", "C3", "B23"].map((place) => made?.getCell(place).value)).toEqual([
     ...["Beds in 2027", "Ward", "Ward 0"],
@@ -1820,6 +1850,8 @@ test("a heading stands over all columns, and the table below it reads its own ro
   expect(made?.views[0]).toMatchObject({ ySplit: 2 });
   // On paper it would stand there twice.
   expect(made?.headerFooter.oddHeader).toBeUndefined();
+  expect((await sheet("b.xlsx", "S"))?.headerFooter.oddHeader).toBeUndefined();
+  expect((await sheet("b.xlsx", "T"))?.headerFooter.oddHeader).toContain("St Anne's, L/C 88");
   // So that a narrow list can be read from the wall, and still stands on one page.
   expect(made?.pageSetup).toMatchObject({ fitToPage: false, horizontalCentered: true });
   expect(made?.pageSetup.scale).toBeGreaterThan(140);
@@ -1985,18 +2017,22 @@ test("hours that were written as text are counted", async () => {
   expect([...cells].map(([, value]) => Number(value) * 24)).toEqual([8.5, 25.25, 1.75]);
 });
 
-test("a scale or a score is no time of day below others", async () => {
-  const columns = ["Scale", "Score", "Begins"].map((header) => ({ header }));
-  const { run, part } = desk({
-    "a.json": { sheets: [{ name: "S", columns, rows: [["1:100", "3:2", "at noon"]] }] },
-    "c.json": { A3: "1:20", B3: "21:19", C3: "8:30" },
+test("a scale is no time of day below others, and a day is a text among days that are texts", async () => {
+  const columns = ["Scale", "Score", "Begins", "Called", "Due"].map((header) => ({ header }));
+  const due = { value: "2026-12-20", format: "date" };
+  const { run, sheet } = desk({
+    "a.json": {
+      sheets: [{ name: "S", columns, rows: [["1:100", "3:2", "at noon", "2026-12-20", due]] }],
+    },
+    "c.json": { A3: "1:20", B3: "21:19", C3: "8:30", D3: "2027-01-01", E3: "2027-01-01" },
   });
   await run(makeWorkbook, "a.json a.xlsx");
   await run(setCells, "a.xlsx c.json b.xlsx");
-  const cells = (await part("b.xlsx", "xl/worksheets/sheet1.xml")).matchAll(
-    /r="[A-C]3".*?<(?:t|v)\b[^>]*>([^<]+)/g,
-  );
-  expect([...cells].map(([, value]) => value)).toEqual(["1:20", "21:19", String(8.5 / 24)]);
+  const row = (await sheet("b.xlsx"))?.getRow(3);
+  const [time, day] = [new Date(Date.UTC(1899, 11, 30, 8, 30)), new Date("2027-01-01")];
+  expect([1, 2, 3, 4, 5].map((column) => row?.getCell(column).value)).toEqual([
+    ...["1:20", "21:19", time, "2027-01-01", day],
+  ]);
 });
 
 test("a figure that was written as text is counted, and a number that names something keeps its signs", async () => {

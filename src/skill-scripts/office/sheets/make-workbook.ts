@@ -103,7 +103,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const source = call.input();
   const { accent, title, sheets } = await readJson(source, workbookSchema);
   const output = call.output(".xlsx");
-  const usualTitle = title ?? path.basename(output, path.extname(output)).slice(0, 100);
+  const fileName = path.basename(output, path.extname(output)).slice(0, 100);
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
@@ -115,7 +115,8 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
     for (const sheet of sheets) {
-      const added = addSheet(workbook, { title: usualTitle, ...sheet }, { font, accent, isWithComma, read });
+      const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
+      const added = addSheet(workbook, printed, { font, accent, isWithComma, read });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
       if (added.letters) printedLetters[sheet.name] = added.letters;
@@ -174,7 +175,9 @@ function addSheet(
   const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
   // The size stands before the typeface, since a year behind it would be a part of it.
-  const oddHeader = !heading && title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
+  // A heading that says the same would stand there twice.
+  const oddHeader =
+    title !== heading && title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {

@@ -69,7 +69,6 @@ import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts } from "./row-heights.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
-import { withScalesAsText } from "./scales-as-text.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import {
   cellName,
@@ -82,6 +81,7 @@ import {
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
+import { withTextsLikeOthers } from "./texts-like-others.ts";
 import { asRemark, numbersTurned, readRemarksFromLeft, writeAsTyped } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 import { refuseUnclearPlaces } from "./unclear-places.ts";
@@ -182,7 +182,7 @@ async function changeAll(
       request.changes = [...request.changes, ...places];
     }
   for (const [sheet, request] of requests)
-    request.changes = await withScalesAsText(workbook, parts.get(sheet) ?? "", request.changes);
+    request.changes = await withTextsLikeOthers(workbook, parts.get(sheet) ?? "", request.changes);
   const wanted = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   for (const [sheet, told] of await withResults(workbook, parts, wanted, styles))
     (requests.get(sheet) as SheetRequest).changes = told;
