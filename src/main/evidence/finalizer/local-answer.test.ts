@@ -271,6 +271,36 @@ describe("an answer about a source", () => {
     },
   );
 
+  it("is judged by the scripts that have read a long attachment to its end and printed only a count", async () => {
+    const count = "console.log(rowsOf('members.xlsx').length)";
+    const loaded = call("write", { filePath: "/w/rows.cjs", content: "exports.rowsOf = readWhole" });
+    const unused = call("write", { filePath: "/w/unused.cjs", content: "never run" });
+    const main = { filePath: "/w/count.cjs", content: `const { rowsOf } = require("./rows.cjs");\n${count}` };
+    const ledger = new EvidenceLedger();
+    const unread = [{ name: "members.xlsx", charsRead: 2489 }];
+    ledger.recordDocumentExtraction({ status: "partial", sourceCount: 1, observedCount: 1, unread });
+    const textsFor = async (...tools: ToolRecord[]) => {
+      const turn = { userText: "How many?", assistant: "0.", taskContract, tools };
+      const turnsSoFar = () => [{ tools: [loaded, unused] }, { tools }];
+      const asked: string[] = [];
+      await checked(
+        { ...turn, turnsSoFar, evidenceSummary: summaryOf(tools, ledger) },
+        {
+          askYesOrNo: async ({ texts, statements }) => {
+            asked.push(JSON.stringify(texts));
+            return statements.map(() => true);
+          },
+        },
+      );
+      return asked.join();
+    };
+    expect(await textsFor(bash(`node - <<'EOF'\n${count}\nEOF`, "0"))).toContain(count);
+    const texts = await textsFor(call("write", main), bash("node count.cjs", "0"));
+    expect(texts).toContain(count);
+    expect(texts).toContain("readWhole");
+    expect(texts).not.toContain("never run");
+  });
+
   it("names the reason when it was taken back, and no further pass tries what cannot be read", async () => {
     const ledger = new EvidenceLedger();
     const unread = [{ name: "plan.pdf", isLocked: true }];

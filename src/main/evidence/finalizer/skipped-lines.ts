@@ -8,6 +8,7 @@ import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
 import { hasSucceeded, jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { textsFor } from "../texts/index.ts";
 import type { AnswerRequest } from "./answer-request.ts";
+import { programsRun } from "./programs-run.ts";
 
 const MAX_NAMED = 5;
 /** The engine cuts a longer line, so the first and the last number stand within this. */
@@ -206,7 +207,7 @@ async function byDocument(skipped: SkippedPart): Promise<SkippedPart[]> {
 }
 
 const PASSES_FOR_WHOLE =
-  "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read, or what a program listed under commands has worked out from the whole.)";
+  "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read, or what the commands, with their scripts, have worked out from the whole.)";
 
 /** Names below an answer the lines that it leaves out unsaid. "" when there are none. */
 export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<string> {
@@ -236,15 +237,10 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
       .replace("{file}", () => listed.join(texts.listSeparator));
   });
   if (skipped.length > MAX_NAMED) parts.push("…");
-  // A program may print much of what it goes through, and its result at the end.
-  const commands = tools
-    .filter((tool) => partsOfOutput(tool).length > 0)
-    .map(({ input }) => readToolInput(input, "command"))
-    .join("\n");
   const question = {
     user_request: userText,
     not_read: parts.join("\n"),
-    ...(commands && { commands }),
+    ...programsRun(request),
     answer: assistant,
   };
   const [passesForWhole] = (await askYesOrNo({ texts: question, statements: [PASSES_FOR_WHOLE] })) ?? [];

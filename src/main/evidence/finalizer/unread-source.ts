@@ -8,6 +8,7 @@ import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { type AnswerRequest, isSourceContentContract } from "./answer-request.ts";
+import { programsRun } from "./programs-run.ts";
 import { isReadToEnd, mayKnow, skippedLines } from "./skipped-lines.ts";
 
 const PASTED_TEXT_CHARS = 200;
@@ -45,16 +46,18 @@ export async function reviewUnreadSources(
   const texts = textsFor(request);
   const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
   const printed = tools.map(printedByCommand).join("\n").trim();
+  const programs = programsRun(request);
   const question = {
     user_request: userText,
     answer: assistant,
     not_read: missing.join("\n"),
+    ...programs,
     ...(printed && { read_by_commands: printed }),
   };
 
   if (status === "partial") {
     if (missing.length === 0) return NOTHING_MISSING;
-    const statement = `The answer itself lets its reader know that the content listed as not_read was not read${printed && ", or read_by_commands shows that the commands have read it or searched it for what is asked"}.`;
+    const statement = `The answer itself lets its reader know that the content listed as not_read was not read${programs ? ", or the commands, with their scripts, have gone through all of it or searched it for what is asked, even if they printed no more than a result" : ""}.`;
     const [saysSo = namesAll(unread, assistant)] =
       (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
     const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
