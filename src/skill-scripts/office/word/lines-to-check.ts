@@ -408,7 +408,7 @@ export function linesToCheck(
     numbers: (one: Element) => areNamesFollowed(one) && !inWords.before.has(one),
   };
   const { rows, ends, numberedLines, otherContent, rowsOfOther } = numbersNotFollowed(before, now, columns, {
-    ...{ followed, inWords },
+    ...{ followed, inWords, isSettled },
   });
   const uncounted = {
     ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),

@@ -7,7 +7,7 @@ import { shortList } from "../short-list.ts";
 import { childrenOf, nearest } from "../templates/paragraphs.ts";
 import type { Clauses, CountedInWords } from "./headings-in-words.ts";
 import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
-import type { State } from "./numbers-in-lines.ts";
+import { ADDED, type State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
 import { type OtherContent, otherContentOf } from "./other-content.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
@@ -230,6 +230,14 @@ function isComplete(
   });
 }
 
+/** Without what tracked changes have put in, which stood in no clause while these were counted without them. */
+const withoutAdded = (state: State, starts: ReadonlyMap<Element, number>): State => ({
+  ...state,
+  texts: new Map(
+    [...state.texts].filter(([one, { added }]) => starts.has(one) || added !== ADDED.repeat(added.length)),
+  ),
+});
+
 /** What is followed already: numbers by Word or by those who are told the new ones, and what names them. */
 interface Followed {
   readonly numbers: (paragraph: Element) => boolean;
@@ -240,7 +248,16 @@ export function numbersNotFollowed(
   before: State,
   now: State,
   columns: Columns,
-  { followed, inWords }: { followed: Followed; inWords: CountedInWords },
+  {
+    followed,
+    inWords,
+    isSettled,
+  }: {
+    followed: Followed;
+    inWords: CountedInWords;
+    /** Whether the clauses `before` were counted without tracked changes that hold now. */
+    isSettled: boolean;
+  },
 ): NotFollowed {
   const isCounted = (one: Element) => inWords.before.has(one) && followed.names(one);
   // Of a row in no order, the places of its words tell no numbers.
@@ -267,7 +284,7 @@ export function numbersNotFollowed(
     counting.flatMap(({ row }) => row),
   );
   const otherContent = otherContentOf(
-    { state: before, starts: startsBefore, columns: were },
+    { state: isSettled ? withoutAdded(before, startsBefore) : before, starts: startsBefore, columns: were },
     { state: now, starts, columns: are },
   );
   const aboutOther = counting.flatMap(({ old, row }) => {

@@ -255,6 +255,18 @@ test("a final text has what the other side added in its table of contents, and n
   expect(await lines("f.docx")).toContain("§ 3\tPrices\t1");
 });
 
+test("a final text names no reference to the clause above a new one, which is about the same as before", async () => {
+  const { change } = await desk(() => sampleContract(paragraph("Clause", words("As in § 2 (1) to (2)."))));
+  await change("a.docx b.docx --track Ann", {
+    "The fee is 300 euros.": "The fee is 300 euros.\nIt is paid in May each year.",
+    "(1) to (2)": "(1) to (3)",
+    "para. 2": "para. 3",
+  });
+  const answer = await change("b.docx c.docx --final", {});
+  expect(answer.numbersChanged).toEqual({ "§ 2 (2)": "(3)" });
+  for (const name of ["clausesAboutOther", "linesToCheck"]) expect(answer).not.toHaveProperty(name);
+});
+
 test("a contract that comes with old contents and references has them right in a final text and a PDF", async () => {
   const contract = await JSZip.loadAsync(
     await sampleContract(paragraph("Heading1", words("Safety")) + paragraph("Clause", words("Be careful."))),
