@@ -94,6 +94,13 @@ export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<s
   const places = new Map<string, string[]>();
   const paragraphs = new Set<Element>();
   const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
+  const reword = (paragraph: Element, old: string, fresh: string) => {
+    if (!old) return;
+    const group = rewordings.find((one) => (one.changes[old] ?? fresh) === fresh);
+    group?.paragraphs.push(paragraph);
+    if (group) group.changes[old] = fresh;
+    else rewordings.push({ paragraphs: [paragraph], changes: { [old]: fresh } });
+  };
   const phrases = new Map(
     Object.keys(changes).flatMap((phrase) => {
       const cells = cellsNamed(phrase);
@@ -106,18 +113,20 @@ export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<s
     if (phrase === undefined) continue;
     places.set(phrase, [...(places.get(phrase) ?? []), `[${phrase}]`]);
     for (const paragraph of paragraphsIn(row)) paragraphs.add(paragraph);
-    const fresh = cellsNamed(changes[phrase] ?? "");
-    if (fresh?.length !== cellsNamed(phrase)?.length) throw notAsRow(phrase, changes[phrase] ?? "");
-    for (const [column, text] of fresh?.entries() ?? []) {
+    const text = changes[phrase] ?? "";
+    const fresh = cellsNamed(text);
+    // Word's rows go with their last words.
+    if (row.nodeName === "w:tr" && !(fresh ?? [text]).some((cell) => cell.trim())) {
+      for (const paragraph of paragraphsIn(row)) reword(paragraph, linesOfParagraph(paragraph).trim(), "");
+      continue;
+    }
+    if (fresh?.length !== cellsNamed(phrase)?.length) throw notAsRow(phrase, text);
+    for (const [column, wording] of fresh?.entries() ?? []) {
       const cell = columns[column] ?? null;
-      if (keyOf([text]) === keyOf([textOfCell(cell)])) continue;
-      const change = cell && rewordingOf(cell, text);
-      if (!change) throw notAsRow(phrase, text);
-      const { paragraph, old } = change;
-      const group = rewordings.find((one) => (one.changes[old] ?? change.fresh) === change.fresh);
-      group?.paragraphs.push(paragraph);
-      if (group) group.changes[old] = change.fresh;
-      else rewordings.push({ paragraphs: [paragraph], changes: { [old]: change.fresh } });
+      if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
+      const change = cell && rewordingOf(cell, wording);
+      if (!change) throw notAsRow(phrase, wording);
+      reword(change.paragraph, change.old, change.fresh);
     }
   }
   return { places, paragraphs, rewordings };

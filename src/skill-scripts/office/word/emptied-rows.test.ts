@@ -37,6 +37,8 @@ test("a row goes when its last words do, also in tracked changes once they are a
   const change = await desk(LEASE);
   const left = ["|", "2. Ley|2. Law", "Ana Rey|"];
   expect(await change("a.docx b.docx", RENT)).toEqual(left);
+  const rows = { "| 1. Renta | 1. Rent |": "", "| Cien euros. | A hundred euros. |": "| | |" };
+  expect(await change("a.docx b.docx", rows)).toEqual(left);
   await change("a.docx t.docx --track Ann", RENT);
   expect(await change("t.docx b.docx --accept Ann", {})).toEqual(left);
   expect(await change("t.docx b.docx --reject Ann", {})).toEqual(LEASE);
