@@ -145,8 +145,8 @@ export interface Kept {
   readonly length: number;
 }
 
-/** What both texts share, also where at least so many letters of it have moved. */
-export function stretchesInBoth(before: string, after: string, least = LEAST_KEPT_LETTERS): Kept[] {
+/** What both texts share, also where it has moved. */
+export function stretchesInBoth(before: string, after: string): Kept[] {
   const kept: Kept[] = [];
   const [gone, added]: [Unit[], Unit[]] = [[], []];
   let [from, to] = [0, 0];
@@ -161,7 +161,7 @@ export function stretchesInBoth(before: string, after: string, least = LEAST_KEP
     const [old, fresh] = [gone, added].map((all) => all.map(({ text }) => text)) as [string[], string[]];
     const { inOld, inFresh, length, letters } = mostInBoth(old, fresh);
     const [first, last, other] = [gone[inOld], gone[inOld + length - 1], added[inFresh]];
-    if (letters < least || !first || !last || !other) return kept;
+    if (letters < LEAST_KEPT_LETTERS || !first || !last || !other) return kept;
     kept.push({ from: first.start, to: other.start, length: last.end - first.start });
     gone.splice(inOld, length, GONE);
     added.splice(inFresh, length, ADDED);
