@@ -114,7 +114,7 @@ test.skipIf(lacksPrograms("soffice"))(
     const typed = { title: "Offer", creator: "Ann", subject: "Li takes 90", keywords: "margin" };
     const sections = [{ children: [new Paragraph("85")] }];
     writeFileSync(at("c.docx"), await Packer.toBuffer(new Document({ ...typed, sections })));
-    await run(convertDocument, "c.docx c.pdf", env);
+    expect(await run(convertDocument, "c.docx c.pdf", env)).toHaveProperty("title", "Offer");
     const info = await PDFDocument.load(readFileSync(at("c.pdf")), { updateMetadata: false });
     expect([info.getTitle(), info.getAuthor(), info.getSubject(), info.getKeywords()]).toEqual([
       ...["Offer", undefined, undefined, undefined],

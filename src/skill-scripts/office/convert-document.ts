@@ -111,11 +111,14 @@ async function write(
 ) {
   if (extensionOf(output) !== ".xlsx") {
     const isPdf = extensionOf(output) === ".pdf";
-    const cleaned = isPdf ? await withoutProperties(converted).catch(() => null) : converted;
+    const cleaned = isPdf
+      ? await withoutProperties(converted).catch(() => null)
+      : { content: converted, title: "" };
     // These are only hints, and the file is there.
     const letters = isPdf && (await lettersToCheck(converted).catch(() => ({})));
     const answer = {
-      ...(await writeOutput(output, cleaned ?? converted)),
+      ...(await writeOutput(output, cleaned?.content ?? converted)),
+      ...(cleaned?.title && { title: cleaned.title }),
       ...toCheck,
       ...letters,
       ...(!cleaned && { propertiesLeft: PROPERTIES_LEFT }),

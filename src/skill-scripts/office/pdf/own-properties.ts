@@ -8,15 +8,16 @@ const METADATA = PDFName.of("Metadata");
  * A PDF without what LibreOffice has taken over from the properties of the file. Like its comments, that was written for those
  * who work on it.
  */
-export async function withoutProperties(content: Buffer): Promise<Buffer> {
+export async function withoutProperties(content: Buffer): Promise<{ content: Buffer; title: string }> {
   const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  const title = pdf.getTitle()?.trim() ?? "";
   const { context, catalog } = pdf;
   const about = context.lookup(context.trailerInfo.Info);
-  if (!(about instanceof PDFDict) || !UNSEEN.some((name) => about.has(name))) return content;
+  if (!(about instanceof PDFDict) || !UNSEEN.some((name) => about.has(name))) return { content, title };
   for (const name of UNSEEN) about.delete(name);
   // Newer versions write them here once more.
   const metadata = catalog.get(METADATA);
   if (metadata instanceof PDFRef) context.delete(metadata);
   catalog.delete(METADATA);
-  return Buffer.from(await pdf.save({ updateFieldAppearances: false }));
+  return { content: Buffer.from(await pdf.save({ updateFieldAppearances: false })), title };
 }

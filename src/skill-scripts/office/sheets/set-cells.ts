@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import type * as z from "zod";
+import { propertiesOf } from "../file-properties.ts";
 import { extensionOf, officeCommand, readJson, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import {
@@ -112,6 +113,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
+    ...(output !== source && (await propertiesOf(workbook))),
   };
 });
 

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { distinct, listOf, recordOf } from "../../../shared/values/index.ts";
+import { propertiesOf } from "../file-properties.ts";
 import { checked, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import {
   elementLike,
@@ -12,6 +13,7 @@ import {
   remove,
   TEMPLATES,
 } from "../office-package.ts";
+import { dropPreview } from "../package-links.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
@@ -91,6 +93,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   }
 
   const output = call.output(extension);
+  await dropPreview(template);
   const formulas = new NewFormulas(extension === ".docx");
   if (Array.isArray(data)) {
     const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
@@ -104,6 +107,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
       ...toCheck,
       ...unusedIn(...data),
       ...leftToWord,
+      ...(await propertiesOf(template)),
     };
   }
   const paragraphs = parts.flatMap(paragraphsIn);
@@ -136,6 +140,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     ...toCheck,
     ...unusedIn(data),
     ...leftToWord,
+    ...(await propertiesOf(template)),
   };
 });
 

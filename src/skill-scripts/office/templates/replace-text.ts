@@ -3,6 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
+import { propertiesOf } from "../file-properties.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
 import { noteTakenOut } from "../made-files.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
@@ -28,7 +29,7 @@ import { forgetOldText } from "../word/form.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
-import { partNotes, putNotes } from "../word/new-notes.ts";
+import { hasMarkOfNote, partNotes, putNotes, withoutMarksOfNotes } from "../word/new-notes.ts";
 import { watchNewReferences } from "../word/new-references.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { replaceInNumbering } from "../word/numbering-texts.ts";
@@ -81,7 +82,7 @@ import { strikeFigures } from "./struck-figures.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
-import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
+import { findLeft, partsWithoutText, replaceUnseen } from "./unseen-words.ts";
 import { isWithinWord } from "./word-finder.ts";
 import { openWordsBesideCells } from "./words-beside-cells.ts";
 
@@ -122,14 +123,16 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     );
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
-  const given = call.wordsLeft
+  const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
+  const asked = call.wordsLeft
     ? await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema)
     : null;
+  const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const given = asked && canHaveNotes ? withoutMarksOfNotes(asked, allText) : asked;
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
-  asGiven((await textPartsOf(file)).flatMap(paragraphsIn));
+  asGiven(allText);
   const looks = await numberLooks(file, await textPartsOf(file));
   if (!given) return { marked: looks.all() };
-  const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
   const formulas = new NewFormulas(canHaveNotes);
   const worded = formulas.partFromAll(given);
   const { changes: wordings, notes } = canHaveNotes ? partNotes(worded) : { changes: worded, notes: [] };
@@ -291,8 +294,6 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   });
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
-  // A final text goes to others, and so do changes that somebody is to decide.
-  const properties = final || author ? await propertiesOf(file) : {};
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
   const leftInOldPlace = (await nameLeft?.(leftBehind)) ?? [];
   const isAsBefore =
@@ -335,7 +336,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
     ...(notLookedInto.length > 0 && { notLookedInto }),
     ...(hiddenText.length > 0 && { hiddenText }),
-    ...(Object.keys(properties).length > 0 && { properties }),
+    ...(await propertiesOf(file)),
   };
 });
 
@@ -405,7 +406,10 @@ const SMALL_SIGNS =
   ' Write small raised and lowered signs as plain ones, "x2" for "x²": the file has them so, and they keep their place.';
 
 const WHOLE_ROWS =
-  " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of notes and changes.";
+  " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of changes.";
+
+const MARKS_OF_NOTES =
+  ' The mark of a note, such as "[^2]", is no text: leave it out where the same words stand in several places. To delete a note, name its own text.';
 
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
@@ -413,7 +417,8 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     "TEXT_NOT_FOUND",
     "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number or, with --words, of a longer word." +
       (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : "") +
-      (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : ""),
+      (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : "") +
+      (missing.some(hasMarkOfNote) ? MARKS_OF_NOTES : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 

@@ -2,7 +2,7 @@
 import path from "node:path";
 import type { Attr, Element } from "@xmldom/xmldom";
 import { distinct, type Stretch } from "../../../shared/values/index.ts";
-import { elementsIn, OfficePackage } from "../office-package.ts";
+import { OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
@@ -12,7 +12,7 @@ import { placeOf } from "./changed-places.ts";
 import { givenNameOf, looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
-import { nearest, textOfParagraph } from "./paragraphs.ts";
+import { textOfParagraph } from "./paragraphs.ts";
 import {
   allParts,
   asWritten,
@@ -241,19 +241,6 @@ function rarestFirst(byWord: readonly string[][]): string[] {
   );
   const more = lines.length - MAX_LISTED;
   return more > 0 ? [...lines.slice(0, MAX_LISTED), `and ${more} more`] : lines;
-}
-
-/** Title, author and the like, by their names. */
-export async function propertiesOf(file: OfficePackage): Promise<Record<string, string>> {
-  const found: Record<string, string> = {};
-  for (const name of file.names(/^docProps\/(?:core|app|custom)\.xml$/))
-    for (const one of elementsIn(await file.part(name), "*")) {
-      const key = nearest(one, ["property"])?.getAttribute("name") ?? one.localName ?? "";
-      const text = one.textContent?.trim() ?? "";
-      const isAboutProgram = name.endsWith("app.xml") && !/^(?:Company|Manager)$/.test(key);
-      if (!elementsIn(one, "*").length && !isAboutProgram && /\p{L}{2}/u.test(text)) found[key] = text;
-    }
-  return found;
 }
 
 /** Pictures and objects of other programs, which may hold any words. */

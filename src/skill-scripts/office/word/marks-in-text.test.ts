@@ -378,6 +378,15 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
     to: "Porto has the larger port[Rossi], Lisbon the older one[Ito], and Faro none[Abe].",
   },
   {
+    what: "whose marks a copied phrase has too",
+    from: PORTS,
+    changes: {
+      "Lisbon has the older port[^1], Porto the larger one[^2], and Faro none[^3].":
+        "Porto has the larger port[^2], Lisbon the older one[^1], and Faro none[^3].",
+    },
+    to: "Porto has the larger port[Rossi], Lisbon the older one[Ito], and Faro none[Abe].",
+  },
+  {
     what: "and it says so for a note of a parted sentence, and for one that another cites again",
     from: "Mills burned in Ulm^ but not in Bonn, where bread was dear.^ Peace came.",
     changes: {
@@ -408,6 +417,28 @@ test.each<{ what: string; from: string; changes: Record<string, string>; to: str
     }
     expect(await read(path.join(cwd, "b.docx"))).toBe(one.to);
   }
+});
+
+test("a copied phrase finds a note by its own line, and is refused where only its marks tell what is meant", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await marked("Peace came.^|Peace came.^|Bread was dear.^"));
+  const change = async (changes: Record<string, string>) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    return JSON.parse((await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] })).stdout);
+  };
+  expect(await change({ "[^3]: Abe, 9.": "[^3]: Abe, 8." })).toHaveProperty("ok", true);
+  const notes = await (await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx"))))
+    .file("word/footnotes.xml")
+    ?.async("string");
+  expect(notes?.replace(/<[^>]+>/g, "")).toContain("Rossi, 7.Abe, 8.");
+  for (const [phrase, wording] of [
+    ["Peace came.[^2]", "War came."],
+    ["Bread was dear.[^3]", "Bread was dear."],
+  ] as const)
+    expect(await change({ [phrase]: wording })).toMatchObject({
+      ...{ error: "TEXT_NOT_FOUND", missing: [phrase] },
+      message: expect.stringContaining("To delete a note, name its own text."),
+    });
 });
 
 test("among endnotes a new note is one", async () => {

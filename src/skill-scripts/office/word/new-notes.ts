@@ -1,7 +1,7 @@
 /* Footnotes that a new wording brings along, written as in the text of a new document. */
-import type { Document } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, OfficePackage, remove } from "../office-package.ts";
-import { textPartsOf } from "../templates/paragraphs.ts";
+import { linesOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { runWith } from "../templates/tracked-changes.ts";
 import { manuscriptOf } from "../text/manuscript.ts";
 import { takeNotes } from "./brought-parts.ts";
@@ -15,6 +15,40 @@ const MARK = /\[\^([^\]\s]+)\]/g;
 /** A letter that no text has, nor a font of icons, holds the place of each until the words stand there. */
 const FIRST_PLACE = 0x10_f000;
 const PLACE = /[\u{10F000}-\u{10FFFD}]/u;
+
+/** As the extracted text shows them, where they are no words of the file. */
+const MARK_OF_FILE = /\[\^e?\d+\]/g;
+const MARK_BEFORE_NOTE = /^\[\^e?\d+\]:[ \t]*/;
+
+const marksIn = (text: string): readonly string[] => text.match(MARK_OF_FILE) ?? [];
+export const hasMarkOfNote = (phrase: string): boolean => marksIn(phrase).length > 0;
+
+/** Phrases may be copied with the marks of their notes. Where the words stand in several places, these mean one of them. */
+export function withoutMarksOfNotes(
+  given: Readonly<Record<string, string>>,
+  paragraphs: readonly Element[],
+): Readonly<Record<string, string>> {
+  if (!Object.keys(given).some(hasMarkOfNote)) return given;
+  const text = paragraphs.map(linesOfParagraph).join("\n");
+  const bareOf = (phrase: string) => phrase.replace(MARK_BEFORE_NOTE, "").replace(MARK_OF_FILE, "");
+  const all = Object.keys(given).map(bareOf);
+  const isClear = (phrase: string, bare: string) =>
+    bare !== "" &&
+    !text.includes(phrase) &&
+    text.split(bare).length <= 2 &&
+    all.filter((one) => one === bare).length === 1;
+  // Such a note is to go, which is done by its own text.
+  const isToLoseNote = (phrase: string, fresh: string) =>
+    bareOf(fresh) === bareOf(phrase) && marksIn(phrase).some((mark) => !fresh.includes(mark));
+  return Object.fromEntries(
+    Object.entries(given).map(([phrase, fresh]) => {
+      const bare = bareOf(phrase);
+      if (bare === phrase || !isClear(phrase, bare) || isToLoseNote(phrase, fresh)) return [phrase, fresh];
+      const [before = ""] = MARK_BEFORE_NOTE.exec(phrase) ?? [];
+      return [bare, fresh === phrase ? bare : fresh.slice(fresh.startsWith(before) ? before.length : 0)];
+    }),
+  );
+}
 
 /** The new wordings without their notes. */
 export function partNotes(given: Readonly<Record<string, string>>) {
