@@ -142,8 +142,7 @@ test("who calls a list private hears which files say the same, and so does the m
     "rota.txt": "Monday: Helen Marsh, Ben Orr",
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
-  const close = { filePath: at(".ignore"), content: "# private\ndonors.csv\n" };
-  gateway.reply([{ tool: "write", input: close }], "Is the letter private too?");
+  gateway.reply([bash("printf '# private\\ndonors.csv\\n' > .ignore")], "Is the letter private too?");
   await app.say("Keep the donors private.");
   await answeredWith("Is the letter private too?");
   const told = expect.stringMatching(/any conversation can still read them: "thanks\.txt"\. /);
@@ -209,7 +208,8 @@ test("who lets the assistant read one private file opens that to the conversatio
   const seesAll = expect.stringMatching(/Helen Marsh,NG034093A,3190\n(?:2: )?Total,,3190/);
   expect([...toolAnswers(-5), ...toolAnswers()]).toEqual([seesHelen, seesAll, seesAll]);
   expect(await newest().getByText("Closed by Tovix").count()).toBe(0);
-  expect(readFileSync(at(".ignore"), "utf8")).toBe("# private\nWages\nnext.csv\n");
+  const closed = "# private\nWages\nnext.csv\npayments.csv\n";
+  await expect.poll(() => readFileSync(at(".ignore"), "utf8")).toBe(closed);
 
   await app.page.getByRole("button", { name: "New conversation" }).first().click();
   gateway.reply([read(list), bash("cat payments.csv; grep -r Helen .")], [read(list)], "Helen Marsh.");

@@ -41,11 +41,11 @@ import {
   describePrivateFolder,
   findPrivatePlace,
   isUsers,
+  listedPrivate,
   missingPrivateFiles,
   notesOnRenames,
   refusalOfPrivate,
   refusalWithCopy,
-  writesPrivateList,
 } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
@@ -114,6 +114,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const refused = new RecentlyUsed(50, () => new Set<string>());
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", sessionId: "" }));
+  /** By the calls that run, what was on the workspace's list of private places as they began. */
+  const lists = new RecentlyUsed(50, () => ({ before: listedPrivate(directory) }));
   const secrets = new SecretQuestions();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
@@ -259,6 +261,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     },
 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
+      lists.use(callID);
       secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
       // For a command the host looks itself, when the user has answered.
@@ -324,7 +327,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const copy = copies.use(callID);
       // A model that takes no pages gets nothing else of them.
       if (copy.place) notes.push(noteOnCopy(copy));
-      if (isFileWritingTool(tool) && writesPrivateList(directory, args))
+      if (listedPrivate(directory) !== lists.use(callID).before)
         await failOpen(async () => {
           const sessionId = liveConversation(conversationOf(sessionID));
           const { message } = await askHost({ listedIn: directory, sessionId });
@@ -379,7 +382,8 @@ const noteOnCopy = ({ place, sessionId }: { readonly place: string; readonly ses
   'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so. ' +
   "To change the original, save the changed file under a new name in the workspace, and put that in its place with a command that runs " +
   "`mv NEW ORIGINAL` and nothing else: it stays closed. In a later turn call `read` for it again first, since the user may have changed it. " +
-  "What you write of it stays closed to other conversations, unless the user opens it there. When one works here, your working files move to " +
+  "Of the user's files that you write, those that tell something private are closed to other conversations by a line on `.ignore`: take it off when " +
+  "the user says that a file isn't private. When another conversation works here, your working files move to " +
   `${JSON.stringify(path.join(path.dirname(place), sessionId))}.]`;
 
 /** Of the mail that was read: the number by which the call names it tells the user nothing. */

@@ -65,11 +65,19 @@ export function noteCopies(
   latest = files;
 }
 
+/** Of a file of the user's that stands on their list: these conversations have written it, and may go on with it. */
+export function noteListed(file: string, originals: readonly string[], sessionIds: readonly string[]): void {
+  const copy = realPathOf(file);
+  const noted = sessionIds.map((sessionId) => ({ copy, originals, sessionId, isListed: true }));
+  latest = [...notedSoFar().filter((one) => one.copy !== copy), ...noted];
+  document.write({ files: latest });
+}
+
 /** What conversations have written of private files, with who may read it. What was attached to them alone is none of it. */
 export function writtenCopies(): readonly CopiedFile[] {
   const files = notedSoFar();
   const made = new Set(files.flatMap(({ copy, sessionId }) => (sessionId ? [] : copy)));
-  return files.filter(({ copy, sessionId }) => sessionId && made.has(copy));
+  return files.filter(({ copy, sessionId, isListed }) => sessionId && (isListed || made.has(copy)));
 }
 
 /** The files of which a conversation has a copy. */

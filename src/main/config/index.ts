@@ -8,6 +8,7 @@ export {
   keepCopiesPrivate,
   noteCopies,
   noteCopy,
+  noteListed,
   originalsOf,
   shareCopies,
   writtenCopies,

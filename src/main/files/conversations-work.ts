@@ -1,13 +1,13 @@
 /*
  * What the assistant makes of private files with the user's leave, such as a list of payments, says the same as they do. Its model knows
- * that already, so in that conversation the list stays open, and for all others it is as private as the files.
+ * that already, so in that conversation the list stays open, and from all others it is held until it has been judged (`given-work.ts`).
  */
 import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
-import { filesGivenTo, noteCopies, noteCopy } from "../config/index.ts";
+import { filesGivenTo, noteCopies, noteCopy, writtenCopies } from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
 import { forgetContents, type NamedPlace, Reader, readContents } from "./private-contents.ts";
@@ -41,8 +41,8 @@ export const findAtWork = (): readonly string[] =>
   [...workAtHand(), ...findJobs()].map(({ sessionId }) => sessionId);
 
 /**
- * Answers the others of those that are about to be closed. What a turn has only fetched, as with a mail, is as new to the model as to
- * anybody. The turns that run count, and the one that has just `ended`.
+ * Answers the others of those that are about to be closed, or asked about. What a turn has only fetched, as with a mail, is as new to the
+ * model as to anybody. The turns that run count, and the one that has just `ended`.
  */
 export async function leaveToConversations<File extends NamedPlace & Suspicion>(
   folders: readonly string[],
@@ -60,11 +60,13 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
   { sessionId, hasWritten, words }: ConversationsWork,
 ): Promise<readonly File[]> {
   const placeOf = ({ folder, name }: NamedPlace) => path.join(folder, name);
-  // A look during the turn has closed some already.
+  // A look during the turn has closed some already. What was judged stays as it is.
+  const judged = new Set(writtenCopies().flatMap(({ copy, isListed }) => (isListed ? copy : [])));
   const listed = linesIn(folders).flatMap((line) =>
-    line.isOwn && line.original ? { ...line, original: line.original } : [],
+    line.isOwn && line.original && !judged.has(placeOf(line)) ? { ...line, original: line.original } : [],
   );
-  const own = [...similar.filter(isClosing), ...listed].filter((file) => hasWritten(placeOf(file)));
+  const isByContent = (file: Suspicion) => isClosing(file) || file.sign === "shared";
+  const own = [...similar.filter(isByContent), ...listed].filter((file) => hasWritten(placeOf(file)));
   if (own.length === 0) return similar;
   const given = [marksIn(words.join("\n")), ...(await marksGivenTo(sessionId, folders[0] ?? ""))];
   const left = new Set<string>();
@@ -80,7 +82,9 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
     if (!given.some(isOf)) continue;
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
-    keepToConversation(place, [file.original], sessionId);
+    // The second line goes with its conversation.
+    noteCopies([place], [file.original], ["", sessionId]);
+    noteFresh(place);
     left.add(place);
   }
   return similar.filter((file) => !left.has(placeOf(file)));
@@ -187,14 +191,7 @@ async function marksGivenTo(sessionId: string, workspace: string): Promise<reado
   ];
 }
 
-/** What it has made of these stays open to it, and to no other. */
-export function keepToConversation(place: string, originals: readonly string[], sessionId: string): void {
-  // The second line goes with its conversation.
-  noteCopies([place], originals, ["", sessionId]);
-  noteFresh(place);
-}
-
-async function marksIfThere(place: string, late = untilLate()): Promise<Marks | null> {
+export async function marksIfThere(place: string, late = untilLate()): Promise<Marks | null> {
   const stats = await lstat(place).catch(() => null);
   return stats?.isFile() ? marksOfFile({ place, stats }, late) : null;
 }

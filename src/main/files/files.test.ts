@@ -61,10 +61,15 @@ const PNG = Buffer.from(
 const ZIP = Buffer.from("PK\x03\x04 and more", "latin1");
 const MIB = 1024 * 1024;
 
+const NO_WORK: EndedWork = {
+  ...{ sessionId: "here", request: "", words: [], files: [] },
+  ...{ hasWritten: () => false, hasLeft: () => false, describeCalls: () => "", judge: async () => null },
+};
+
 /** By their names. About those with a question mark the user is asked, and they stay open. */
 async function look(folder: string) {
   const { alike, ...news } = await lookForPrivatePlaces(folder);
-  const isAsked = (sign: string) => ["name", "size"].includes(sign);
+  const isAsked = (sign: string) => ["shared", "name", "size"].includes(sign);
   return { ...news, alike: alike.map(({ name, sign }) => name + (isAsked(sign) ? "?" : "")) };
 }
 
@@ -698,7 +703,7 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   const endedWith = (sessionId: string, names: readonly string[], words: readonly string[] = []) => ({
     ...{ sessionId, words, hasWritten: isIn(names), hasLeft: () => false },
     files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
-    describeCalls: () => "",
+    ...{ request: "", describeCalls: () => "" },
     judge: async () => null,
   });
   askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
@@ -725,14 +730,27 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   writeFileSync(at("Joe 2.csv"), `February\n${joe},1460\n`);
   // One conversation only saves what came with a mail, and to the other the user has said the number.
   writeFileSync(at("Joe 3.csv"), `March\n${joe},1460\n`);
-  writeFileSync(at("letter.txt"), `Dear tax office\n${joe},1460\n`);
+  writeFileSync(at("letter.txt"), `Dear tax office\n${joe} gets 1460.\n`);
   const saved = endedWith("elsewhere", ["Joe 3.csv"], ["Save the files of the mail."]);
   await lookForPrivateCopies(folder, saved);
   const words = [`Write a letter about ${joe}.`];
   await lookForPrivateCopies(folder, endedWith("other", ["letter.txt"], words));
-  expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
-  expect(isClosedTo("here", "payments.csv")).toBe(false);
-  expect(isClosedTo("other", "letter.txt")).toBe(false);
+  const closed = ["Joe 2.csv", "Joe 3.csv", "letter.txt", "payments.csv"];
+  expect((await look(folder)).alike.sort()).toEqual(closed);
+  const writtenIn = { here: "payments.csv", other: "letter.txt" };
+  for (const [writer, name] of Object.entries(writtenIn))
+    expect([writer, "elsewhere"].map((id) => isClosedTo(id, name))).toEqual([false, true]);
+
+  // Nobody hears of it again when its conversation goes on with it.
+  writeFileSync(at("payments.csv"), `${payments}Total,,1409\n`);
+  await lookForPrivateCopies(folder, endedWith("here", ["payments.csv"]));
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(isClosedTo("elsewhere", "payments.csv")).toBe(true);
+
+  // Who opens a list opens it to all, and for good.
+  writeFileSync(at(".ignore"), readFileSync(at(".ignore"), "utf8").replace("payments.csv\n", ""));
+  for (const _time of [1, 2]) expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(isClosedTo("elsewhere", "payments.csv")).toBe(false);
 });
 
 it("keeps what a conversation has written of given wages from all others, and leaves its invoice open", async () => {
@@ -773,7 +791,8 @@ it("keeps what a conversation has written of given wages from all others, and le
   });
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const ended = (sessionId: string, verdicts: readonly boolean[] | null): EndedWork => ({
-    ...{ sessionId, words: [], hasWritten: () => false, describeCalls: () => "Add the cakes to cash.csv" },
+    ...{ sessionId, request: "Add up the wages.", words: [] },
+    ...{ hasWritten: () => false, describeCalls: () => "Add the cakes to cash.csv" },
     files: made.map((name) => ({ place: realPathOf(at(name)), isNew: name !== "cash.csv" })),
     hasLeft: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
     judge: async (question) => {
@@ -805,6 +824,7 @@ it("keeps what a conversation has written of given wages from all others, and le
 
   const mailed = (name: string, verdicts: readonly boolean[] | null, sessionId = "here") =>
     findMailedPrivate(folder, {
+      request: "Send it.",
       ...{
         sessionId,
         files: [{ path: at(name), filename: "" }],
@@ -867,6 +887,7 @@ it("names what was made of a list before that became private, and closes the dra
     "Letters/1.txt": "Mr Lamine Badji, 12, rue des Lilas\nDear Mr Badji, thank you.",
     "Letters/2.txt": "致王芳女士，中山路18号。谢谢！",
     "Rota.txt": people.map(([name]) => `${name}, yes`).join("\n"),
+    "Form.txt": "Name: ___ Street: ___ Town: ___",
     ...Object.fromEntries([1, 2, 3, 4].map((bill) => [`Bill ${bill}.txt`, `Pay ${bill}0 to ${account}`])),
     ".tovix-work/people.md": people.map((cells) => `| ${cells.join(" | ")} |`).join("\n"),
     ".tovix-work/rota.md": "Lamine Badji on Monday",
@@ -885,9 +906,85 @@ it("names what was made of a list before that became private, and closes the dra
   // The model has done what the user's words mean.
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
   expect(await findToldOfListed(folder, "here")).toEqual(["Address list.txt"]);
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nRota.txt\n");
+  await followPrivatePlaces(folder);
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
   const listed = takeListedPlaces(folder);
   expect(listed).toEqual(["Volunteers.csv", "Letters"]);
-  expect(await findToldOf(folder, listed, "here")).toEqual(["Address list.txt"]);
+  expect(await findToldOf(folder, listed, NO_WORK)).toEqual(["Address list.txt"]);
+});
+
+it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const closed = (...names: string[]) => {
+    const { places } = findPrivatePlaces(folder, "elsewhere");
+    return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+  };
+  const people = [
+    ["Joe Bell", "QQ128340A", "0117 496 0011", "1408"],
+    ["Lucy Orr", "QQ550863B", "0117 496 0022", "1675"],
+    ["Tom Shaw", "QQ774120C", "0117 496 0033", "1830"],
+  ];
+  const table = (columns: readonly number[], more = "") =>
+    `${people.map((cells) => columns.map((column) => cells[column]).join(",")).join("\n")}\n${more}`;
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const ended = (names: readonly string[], isTelling: boolean): EndedWork => ({
+    ...{ sessionId: "here", request: "The salaries are private.", words: [table([0, 1, 2, 3])] },
+    hasWritten: (file) => names.some((name) => realPathOf(at(name)) === file),
+    files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
+    ...{ describeCalls: () => "", hasLeft: () => false },
+    judge: async (question) => {
+      asked.push(question);
+      return question.statements.map(() => isTelling);
+    },
+  });
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("Drivers.csv"), table([0, 1, 2, 3]));
+  writeFileSync(at("Diary.txt"), "Tired.");
+  writeFileSync(at(".ignore"), "# private\nDiary.txt\n");
+  await look(folder);
+  takeListedPlaces(folder);
+  await pause(20);
+  writeFileSync(at("Without pay.csv"), table([0, 1, 2]));
+  writeFileSync(at(".ignore"), "# private\nDiary.txt\nDrivers.csv\n");
+  expect(await findToldOfListed(folder, "here")).toEqual(["Without pay.csv"]);
+  writeFileSync(at("Phones.csv"), table([0, 2]));
+  const work = ended(["Without pay.csv", "Phones.csv"], false);
+  expect(await findToldOf(folder, takeListedPlaces(folder), work)).toEqual(["Without pay.csv"]);
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+
+  // Others go on with it, as programs save it: as a new file.
+  await pause(20);
+  writeFileSync(at("new"), table([0, 1, 2], "Eve Hill,QQ900417D,0117 496 0044\n"));
+  renameSync(at("new"), at("Without pay.csv"));
+  writeFileSync(at("Wages in May.csv"), table([0, 1, 2], "Total,,,4950\n"));
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: ["Wages in May.csv?"] });
+  expect(closed("Without pay.csv", "Phones.csv", "Wages in May.csv")).toEqual([]);
+
+  // What is made later of the wages themselves is judged by what the user wants, and held until then.
+  await pause(20);
+  const { copy } = await copyForConversation(folder, at("Drivers.csv"), "here");
+  writeFileSync(at("Numbers.csv"), table([1, 3, 0]));
+  askForWork(() => [ended(["Numbers.csv"], false)]);
+  onTestFinished(() => askForWork(() => []));
+  await look(folder);
+  askForWork(() => []);
+  expect(closed("Numbers.csv")).toEqual(["Numbers.csv"]);
+  asked.length = 0;
+  await lookForPrivateCopies(folder, ended(["Numbers.csv"], true));
+  expect(asked).toMatchObject([
+    {
+      texts: {
+        ...{ user_request: "The salaries are private.", earlier_requests: "The salaries are private." },
+        private_files: readFileSync(copy, "utf8").trim().replaceAll(",", "\t"),
+        open_files: expect.stringContaining("Eve Hill"),
+        file_1: expect.stringContaining("1408"),
+      },
+    },
+  ]);
+  expect((await look(folder)).alike).toEqual(["Numbers.csv"]);
+  expect(readFileSync(at(".ignore"), "utf8")).toContain("\nNumbers.csv\n");
 });
 
 it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {

@@ -1,19 +1,21 @@
 /*
  * A conversation that was given something private goes on knowing it, and may tell of it in other words and figures. What it writes from
  * then on is therefore as private as what it was given. That holds for its working files without a question, since nobody else needs
- * them. Of the user's files its model says which ones tell of it, so that an invoice stays open.
+ * them. Of the user's files its model says which ones tell of it, so that an invoice stays open, and a staff list without the wages. Until
+ * it has, nobody else opens one that has something in common with a private file.
  */
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { OPEN_DATA } from "../../shared/data-folder/index.ts";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct, firstUnits } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
 import { dropCopies, noteCopies, userDataPath, writtenCopies } from "../config/index.ts";
-import { findAtWork, GIVEN_FOLDER } from "./conversations-work.ts";
-import { readText } from "./phrases.ts";
-import { type FoundFile, filesIn } from "./private-contents.ts";
+import { type ConversationsWork, findAtWork, GIVEN_FOLDER, marksIfThere } from "./conversations-work.ts";
+import { untilLate } from "./page-texts.ts";
+import { numbersIn, readText } from "./phrases.ts";
+import { type FoundFile, filesIn, isPrivateContent, readContents } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 export interface ChangedFile {
@@ -30,6 +32,8 @@ export interface GivenWork {
   readonly files: readonly ChangedFile[];
   /** Whether it has written a working file, which is on no list of changes. */
   hasLeft(file: string, writtenAt: number): boolean;
+  /** What the user has asked for. */
+  readonly request: string;
   /** What its tools were called with. */
   describeCalls(): string;
   /** Which of the statements on these texts the conversation's model takes for true. Null for no clear answer. */
@@ -108,15 +112,30 @@ export function putWorkingFilesAway(workspace: string, sessionId: string): void 
   }
 }
 
+/**
+ * Of the user's files in these workspaces, what conversations have written that has something in common with a private file, and nobody
+ * has judged yet.
+ */
+export const heldFiles = (folders: readonly string[]): readonly CopiedFile[] =>
+  writtenCopies().filter(
+    ({ copy, isListed }) =>
+      !isListed &&
+      existsSync(copy) &&
+      !copy.split(path.sep).includes(WORK_FOLDER) &&
+      folders.some((folder) => isPathIn(folder, copy)),
+  );
+
 const MOST_AT_ONCE = 10;
 const EXCERPT_CHARS = 6000;
-/** Of all that was given together. */
+/** Of all that was given together, and of the open files that say some of it. */
 const GIVEN_CHARS = 20_000;
+const MOST_OPEN = 5;
 
 const OF_GIVEN =
   "something that comes from the private files: of a person or matter in them, one of their figures, or what was worked out from these, " +
-  "such as a total. (False for what the user's other papers say as well, as an invoice, a letter about something else, or the name and " +
-  "the address of the firm.)";
+  "such as a total. (False for what `open_files` or the user's other papers say as well, as an invoice, a letter about something else, or " +
+  "the name and the address of the firm. Where the user's requests say which part of the private files is private, or what others may " +
+  "read, go by that.)";
 
 /** What may tell of the private files. */
 interface Said {
@@ -129,11 +148,12 @@ interface Said {
 export async function judgeSaid(
   given: readonly string[],
   said: readonly Said[],
-  { describeCalls, judge }: Pick<GivenWork, "describeCalls" | "judge">,
+  { request, describeCalls, judge }: Pick<GivenWork, "request" | "describeCalls" | "judge">,
+  openFiles: readonly OpenFile[],
 ): Promise<readonly (boolean | null)[]> {
   if (said.length === 0) return [];
-  const mostChars = Math.floor(GIVEN_CHARS / given.length);
-  const read = await Promise.all(given.map((copy) => textOf(copy, mostChars)));
+  const [secret, open] = await Promise.all([given, openFiles.map(({ place }) => place)].map(readTogether));
+  const earlier = distinct(openFiles.flatMap((file) => file.request || []));
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
@@ -146,7 +166,10 @@ export async function judgeSaid(
     );
     const verdicts = await judge({
       texts: {
-        private_files: read.join("\n\n"),
+        user_request: request,
+        ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
+        private_files: secret || "(They are not shown to you.)",
+        ...(open && { open_files: open }),
         ...Object.fromEntries(named),
         ...(named.length < some.length && { calls: describeCalls() }),
       },
@@ -157,23 +180,76 @@ export async function judgeSaid(
   return found;
 }
 
+interface OpenFile {
+  readonly place: string;
+  /** What the user had asked for as it was left open. */
+  readonly request?: string | undefined;
+}
+
+/** What the user has left open, or opened again, though it says some of what is private: the files that have most in common with these. */
+export async function findOpenLike(
+  workspace: string,
+  files: readonly string[],
+): Promise<readonly OpenFile[]> {
+  const { places } = findPrivatePlaces(workspace);
+  const late = untilLate();
+  const all = await Promise.all(files.map((file) => marksIfThere(file, late)));
+  const said = new Set(
+    all.flatMap((marks) => (marks ? [...marks.rows, ...marks.telling, ...marks.sentences] : [])),
+  );
+  return Object.values(readContents().opened)
+    .map(({ place, marks, request }) => ({
+      ...{ place, request },
+      shared: [...numbersIn(marks)].filter((mark) => said.has(mark)).length,
+    }))
+    .filter(({ place, shared }) => shared > 0 && !places.some((closed) => isPathIn(closed, place)))
+    .sort((one, other) => other.shared - one.shared)
+    .slice(0, MOST_OPEN);
+}
+
+async function readTogether(files: readonly string[]): Promise<string> {
+  const texts = await Promise.all(files.map((file) => textOf(file, Math.floor(GIVEN_CHARS / files.length))));
+  return texts.filter(Boolean).join("\n\n");
+}
+
+interface Verdicts {
+  /** By their real paths. */
+  readonly telling: readonly string[];
+  /** What was held until then, and is nothing private. */
+  readonly harmless: readonly string[];
+}
+
 /**
  * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts.
- * Without a verdict a new one tells of what was given: nobody else has worked with it yet, and whoever wants to read it asks the user.
+ * Without a verdict a new one tells of what was given: nobody else has worked with it yet, and the user can open it.
  */
-export async function findTelling(workspace: string, work: GivenWork): Promise<readonly string[]> {
-  const { given, isClosed } = givenTo(workspace, work.sessionId);
-  if (given.length === 0) return [];
+export async function judgeWritten(
+  workspace: string,
+  work: GivenWork & ConversationsWork,
+): Promise<Verdicts> {
+  const { given: known, isClosed } = givenTo(workspace, work.sessionId);
+  const all = heldFiles(findPrivatePlaces(workspace).workspaces);
+  const given = known.filter((file) => !all.some(({ copy }) => copy === file));
+  const held = all
+    .filter(({ copy, sessionId }) => sessionId === work.sessionId && work.hasWritten(copy))
+    .map(({ copy }) => ({ place: copy, isNew: true }));
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const written = work.files.filter((file) => !isClosed(file.place) && (isGiven(file) || !file.movedFrom));
-  const asked = written.filter((file) => !isGiven(file));
+  const written = given.length > 0 ? work.files.filter(({ place }) => !isClosed(place)) : [];
+  const asked = [...held, ...written.filter(({ movedFrom }) => !movedFrom)];
   const said = asked.map(({ place, isNew }) => ({
     name: path.basename(place),
     read: () => (isNew ? textOf(place) : ""),
   }));
-  const verdicts = await judgeSaid(given, said, work);
-  const telling = asked.filter(({ isNew }, index) => verdicts[index] ?? isNew);
-  return [...written.filter(isGiven), ...telling].map(({ place }) => place);
+  const open = await findOpenLike(workspace, [...given, ...held.map(({ place }) => place)]);
+  const verdicts = await judgeSaid(given, said, work, open);
+  const copied = await Promise.all(held.map(({ place }) => isPrivateContent(place)));
+  const isTelling = asked.map(({ isNew }, index) => copied[index] || (verdicts[index] ?? isNew));
+  return {
+    telling: [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
+      ({ place }) => place,
+    ),
+    harmless: held.flatMap(({ place }, index) => (isTelling[index] ? [] : place)),
+  };
 }
 
 /** Empty for pictures, and for what else holds no text. */

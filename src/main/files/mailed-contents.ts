@@ -4,7 +4,7 @@ import type { ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
-import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
+import { findOpenLike, type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 interface MailedFile {
@@ -13,7 +13,7 @@ interface MailedFile {
   readonly filename: string;
 }
 
-export interface Mailed extends Pick<GivenWork, "sessionId" | "describeCalls" | "judge"> {
+export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "describeCalls" | "judge"> {
   readonly files: readonly MailedFile[];
   readonly words: string;
 }
@@ -35,6 +35,7 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
       ...asked.map(({ place }) => ({ name: path.basename(place), read: () => textOf(place) })),
     ],
     mailed,
+    await findOpenLike(workspace, given),
   );
   const judged = asked.filter((_file, index) => verdicts[index]);
   const isKnownAlone = known.length > 0 && judged.length === 0 && !inWords;

@@ -308,6 +308,9 @@ const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
 /** What only one row of a table has, as a name or an address. */
 export function cellsOfRows(text: string): RowCells {
   const rows = text.split(ROW_END).slice(0, -1);
+  // The names of the columns, which a form has too.
+  const first = rows.findIndex((cells) => cells.split("\t").filter(asSeen).length > 1);
+  if (first >= 0 && !/\d/.test(rows[first] ?? "")) rows.splice(first, 1);
   const all = rows.flatMap((cells, row) => cells.split("\t").map((cell) => ({ row, words: wordsIn(cell) })));
   const counts = new Map<string, number>();
   for (const { words } of all) counts.set(words.join(" "), (counts.get(words.join(" ")) ?? 0) + 1);

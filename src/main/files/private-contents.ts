@@ -48,6 +48,10 @@ const openedFile = z.object({
   marks: z.string(),
   /** The user has said of it that it isn't private, and hasn't only let the assistant read something private. */
   isHarmless: z.boolean().optional(),
+  /** It is meant for others though it says some of what a private file does. What it says is no secret. */
+  isForAll: z.boolean().optional(),
+  /** What the user had asked for as it was left open. It may say what they keep private, and what they don't. */
+  request: z.string().optional(),
 });
 /** Earlier versions of the application kept no place, and the first ones nothing but what it held. */
 const KNOWN_BY_CONTENT: z.output<typeof openedFile> = { place: "", marks: "" };
@@ -145,6 +149,21 @@ export const contentOf = (stats: FileStats, digest: string, since: number): Cont
   };
 };
 
+/** For what is left open though it says some of what a private file does: whoever knew what the user keeps private has said so. */
+export async function leaveOpen(place: string, marks: Content["marks"], request?: string): Promise<void> {
+  const stats = await lstat(place).catch(() => null);
+  const digest = stats ? await new Reader().digestOf(place, stats) : "";
+  const { files, opened } = readContents();
+  const said = {
+    ...{ place, marks: saidIn(marks), isForAll: true },
+    request: request ?? opened[digest]?.request,
+  };
+  if (digest) writeContents({ files, opened: { ...opened, [digest]: said } });
+}
+
+const saidIn = (marks: Content["marks"]): string =>
+  [marks?.rows, marks?.telling, marks?.sentences].filter(Boolean).join(" ");
+
 /** For what is closed for what it says. */
 export async function noteLikePrivate(place: string, marks: Content["marks"]): Promise<void> {
   const stats = await lstat(place).catch(() => null);
@@ -194,9 +213,8 @@ export async function lookIntoPlaces(
     if (placeAbove(closed, place)) files[place] = { ...earlier, isGone: undefined };
     else if (earlier.isGone) files[place] = earlier;
     else {
-      const { rows = "", telling = "", sentences = "" } = earlier.marks ?? {};
-      const marks = `${rows} ${telling} ${sentences}`;
-      opened.set(earlier.digest, { place, marks, isHarmless: earlier.isLikePrivate });
+      const { digest, marks, isLikePrivate } = earlier;
+      opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate });
     }
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
@@ -231,6 +249,15 @@ export async function findPrivateOriginal(bytes: Uint8Array): Promise<string> {
   const isIt = ([place, content]: (typeof alike)[number]) =>
     content.digest === digest && statsOf(place)?.ctimeMs === content.changedAt;
   return alike.find(isIt)?.[0] ?? "";
+}
+
+/** Whether a file holds just what a private one does. */
+export async function isPrivateContent(place: string): Promise<boolean> {
+  const stats = await lstat(place).catch(() => null);
+  const { files, opened } = readContents();
+  const alike = stats ? Object.values(files).filter(({ size }) => size === stats.size) : [];
+  const digest = stats && alike.length > 0 ? await new Reader().digestOf(place, stats) : "";
+  return !(digest in opened) && alike.some((content) => content.digest === digest);
 }
 
 /** Null for whatever keeps it from being looked at. */

@@ -4,22 +4,46 @@
  */
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
-import { noteCopy } from "../config/index.ts";
-import { type ConversationsWork, keepToConversation, leaveToConversations } from "./conversations-work.ts";
-import { findTelling, type GivenWork, givenTo, keepWorkingFiles, putWorkingFilesAway } from "./given-work.ts";
+import {
+  copiesMade,
+  dropCopies,
+  noteCopies,
+  noteCopy,
+  noteListed,
+  originalsOf,
+  writtenCopies,
+} from "../config/index.ts";
+import {
+  type ConversationsWork,
+  findAtWork,
+  leaveToConversations,
+  marksIfThere,
+} from "./conversations-work.ts";
+import {
+  type GivenWork,
+  givenTo,
+  heldFiles,
+  judgeWritten,
+  keepWorkingFiles,
+  putWorkingFilesAway,
+} from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
+import { keptOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
   closedPlaces,
   forgetContents,
   forgetGone,
   keepAsBack,
+  leaveOpen,
   type NamedPlace,
   noteLikePrivate,
   originalOf,
+  placeAbove,
 } from "./private-contents.ts";
 import { findCopiesElsewhere, findPrivateCopies, namedIn } from "./private-copies.ts";
 import { addToList, linesIn, noteAdded, noteFresh, takeFresh, takeOffList } from "./private-lists.ts";
@@ -91,6 +115,7 @@ export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise
   inOrder(true, async () => {
     putWorkingFilesAway(workspace, sessionId);
     const gone = await followIn(workspace, true);
+    await settleHeld(workspace);
     await closeCopies(workspace);
     const folders = findPrivatePlaces(workspace).workspaces;
     addKeptNews(new Set(linesIn(folders).map(({ name }) => name)));
@@ -104,25 +129,80 @@ export interface EndedWork extends ConversationsWork, GivenWork {}
 
 /** As a turn has `ended`, and whenever something comes while a job runs. */
 export async function lookForPrivateCopies(workspace: string, ...ended: EndedWork[]): Promise<void> {
+  await judgeEnded(workspace, ended);
+  await readPhrases();
+}
+
+async function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
   await inOrder(true, async () => {
     await followIn(workspace, false);
     await closeCopies(workspace, ended);
   });
   for (const work of ended) await keepFromOthers(workspace, work);
-  await readPhrases();
 }
 
+/** The conversations whose model is being asked. */
+const judging = new Set<string>();
+
 /** Asks the model, for which no other look waits. */
-async function keepFromOthers(workspace: string, work: GivenWork): Promise<void> {
+async function keepFromOthers(workspace: string, work: EndedWork): Promise<void> {
+  const { sessionId } = work;
+  judging.add(sessionId);
   try {
-    const found = await findTelling(workspace, work);
-    if (found.length === 0) return;
+    const { telling, harmless } = await judgeWritten(workspace, work);
+    if (telling.length + harmless.length === 0) return;
     await inOrder(false, async () => {
-      const { given } = givenTo(workspace, work.sessionId);
-      for (const file of found) keepToConversation(file, given, work.sessionId);
+      const { given } = givenTo(workspace, sessionId);
+      for (const file of telling) await closeToOthers(workspace, file, given, [sessionId]);
+      dropCopies(harmless);
+      for (const file of harmless) await keepOpen(file, work.request);
     });
   } catch (error) {
-    getLogger("files").warn("what %s has written was not looked at: %s", work.sessionId, errorMessage(error));
+    getLogger("files").warn("what %s has written was not looked at: %s", sessionId, errorMessage(error));
+  } finally {
+    judging.delete(sessionId);
+  }
+}
+
+/** By a line on the user's list, which they can take off for all. The conversations that have written the file go on with it. */
+async function closeToOthers(
+  workspace: string,
+  file: string,
+  given: readonly string[],
+  sessionIds: readonly string[],
+): Promise<void> {
+  const own = originalsOf([file]);
+  const originals = own.length > 0 ? own : distinct([...given, ...originalsOf(given)]);
+  const { folder, name } = namedIn(findPrivatePlaces(workspace).workspaces, file);
+  if (!folder) {
+    noteCopies([file], originals, ["", ...sessionIds]);
+    noteFresh(file);
+    return;
+  }
+  const copies = copiesMade();
+  const original = originals.find((one) => !copies.has(one)) ?? originals[0] ?? "";
+  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign: "words" });
+  noteListed(file, originals, sessionIds);
+  await noteLikePrivate(file, await keptOfFile(file));
+}
+
+const keptOfFile = async (file: string) => {
+  const marks = await marksIfThere(file);
+  return marks && keptOf(marks);
+};
+const keepOpen = async (file: string, request?: string) => leaveOpen(file, await keptOfFile(file), request);
+
+/** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
+async function settleHeld(workspace: string): Promise<void> {
+  const folders = findPrivatePlaces(workspace).workspaces;
+  const closed = closedPlaces(linesIn(folders));
+  const opened = writtenCopies().filter(({ copy, isListed }) => isListed && !placeAbove(closed, copy));
+  if (opened.length > 0) dropCopies(opened.map(({ copy }) => copy));
+  const busy = [...findAtWork(), ...judging];
+  const held = heldFiles(folders);
+  for (const file of distinct(held.map(({ copy }) => copy))) {
+    const writers = held.flatMap(({ copy, sessionId }) => (copy === file ? sessionId : []));
+    if (!writers.some((writer) => busy.includes(writer))) await closeToOthers(workspace, file, [], writers);
   }
 }
 
@@ -135,14 +215,15 @@ export async function findToldOfListed(workspace: string, sessionId: string): Pr
   return inOrder(false, () => findTold(workspace, newlyListed(workspace), sessionId));
 }
 
-/** The same as the turn ends, for what the user is told then. */
+/** The same as the turn ends, for what the user is told then: of what it has written itself, some may be closed first. */
 export async function findToldOf(
   workspace: string,
   listed: readonly string[],
-  sessionId: string,
+  work: EndedWork,
 ): Promise<readonly string[]> {
   try {
-    return await inOrder(false, () => findTold(workspace, listed, sessionId));
+    await judgeEnded(workspace, [work]);
+    return await inOrder(false, () => findTold(workspace, listed, work.sessionId, work.request));
   } catch (error) {
     getLogger("files").warn("what tells of new private files was not looked for: %s", errorMessage(error));
     return [];
@@ -192,7 +273,10 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
     for (const { folder, name } of await leaveToConversations(folders, asPrivate, ended))
       if (addToList(folder, name)) tellClosed(name);
     const closed = await leaveToConversations(folders, similar, ended);
-    for (const { folder, name, original, sign } of closed) suspect(folder, name, { original, sign }, true);
+    for (const { folder, name, original, sign } of closed) {
+      suspect(folder, name, { original, sign }, true);
+      if (sign === "shared") await keepOpen(path.join(folder, name));
+    }
     for (const work of ended) await keepWorkingFiles(workspace, work);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));

@@ -4,9 +4,10 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
 import { JsonDocument, realPathOf } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { readTextIfAny } from "./private-places.ts";
 import { isClosing, SIGNS, type Suspicion } from "./suspicion.ts";
 import { isLeftToApplication } from "./written-by-jobs.ts";
 
@@ -94,9 +95,12 @@ function nameIn(folders: readonly string[], place: string): string {
   return path.relative(folder, place);
 }
 
-/** What is newly on the workspace's own list, by its names. Nobody who works elsewhere is told. */
+/** What is newly on the workspace's own list, and still stands there, by its names. Nobody who works elsewhere is told. */
 export function newlyListed(workspace: string): readonly string[] {
   const folder = realPathOf(workspace);
+  const names = privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)));
+  const places = names.map((name) => path.join(folder, name));
+  for (const [place, own] of listed) if (own === folder && !places.includes(place)) listed.delete(place);
   return [...listed].flatMap(([place, own]) => (own === folder ? path.relative(folder, place) : []));
 }
 

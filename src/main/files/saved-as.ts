@@ -127,8 +127,8 @@ async function compare(
     .sort((one, other) => bornAt(other.stats) - bornAt(one.stats));
   for (const file of newest.slice(0, MOST_COMPARED)) {
     const marks = await marksOfFile(file);
-    const original = await judge.findOriginal(file, marks, originals);
-    if (original) found.push({ ...file, original, sign: "words", marks: keptOf(marks) });
+    const suspicion = await judge.findOriginal(file, marks, originals);
+    if (suspicion) found.push({ ...file, ...suspicion, marks: keptOf(marks) });
   }
   return found;
 }
@@ -191,8 +191,8 @@ async function findPrinted(
       const text = await texts[at];
       if (!text) return sameName ? { original: sameName, sign: "name", marks: null } : null;
       const marks = marksOfPages(text);
-      const original = await judge.findOriginal(file, marks, originals);
-      if (original) return { original, sign: "words", marks: keptOf(marks) };
+      const suspicion = await judge.findOriginal(file, marks, originals);
+      if (suspicion) return { ...suspicion, marks: keptOf(marks) };
       const form = await judge.findForm(file, marks, originals);
       return form ? { original: form, sign: "form", marks: keptOf(marks) } : null;
     };

@@ -85,7 +85,9 @@ interface OpenMarks {
 /**
  * What private files say and no `open` one does. The number of the firm itself stands in many of them, and tells of nothing private.
  * A file that the user has `opened` may be read, and everything else that says the same stays as private as before. Where they never
- * called it private and it isn't about the same person or matter as a private one, the little that both say is known from then on.
+ * called it private and it isn't about the same person or matter as a private one, the little that both say is known from then on. What
+ * a file says that is meant for all is no secret, and yet the next list of wages has it too: what says no more of a private file may
+ * hold something private or not.
  */
 export class SecretMarks {
   readonly #open: readonly FoundFile[];
@@ -93,6 +95,7 @@ export class SecretMarks {
   /** What the user has opened may be corrected in its place. */
   readonly #marksByPlace: ReadonlyMap<string, ReadonlySet<number>>;
   readonly #harmless: readonly ReadonlySet<number>[];
+  readonly #forAll: ReadonlySet<number>;
   readonly #reader = new Reader();
   readonly #secrets = new Map<string, Promise<Secret>>();
   #openMarks: Promise<readonly OpenMarks[]> | undefined;
@@ -102,6 +105,8 @@ export class SecretMarks {
     this.#open = open;
     this.#opened = opened;
     this.#marksByPlace = new Map([...opened.values()].map(({ place, marks }) => [place, numbersIn(marks)]));
+    const forAll = [...opened.values()].filter(({ isForAll }) => isForAll);
+    this.#forAll = new Set(forAll.flatMap(({ marks }) => [...numbersIn(marks)]));
     this.#harmless = [...opened.values()].flatMap(({ isHarmless, marks }) =>
       isHarmless ? numbersIn(marks) : [],
     );
@@ -117,7 +122,7 @@ export class SecretMarks {
     file: FoundFile,
     { rows, telling, sentences }: Marks,
     originals: readonly Original[],
-  ): Promise<string | undefined> {
+  ): Promise<Suspicion | undefined> {
     const opened = this.#marksByPlace.get(file.place) ?? new Set();
     const marks = {
       rows: without(rows, opened),
@@ -125,13 +130,18 @@ export class SecretMarks {
       sentences: without(sentences, opened),
     };
     if (marks.rows.size + marks.telling.size + marks.sentences.size === 0) return undefined;
+    let asked: Suspicion | undefined;
     for await (const { place, secret } of this.#secretsOf(originals)) {
       if (!saysSameAs(secret, marks, new Set())) continue;
       this.#known ??= this.#readKnown();
-      if (saysSameAs(secret, marks, await this.#known))
-        return (await this.#isAsOpened(file)) ? undefined : place;
+      const known = await this.#known;
+      if (!saysSameAs(secret, marks, known)) continue;
+      if (await this.#isAsOpened(file)) return undefined;
+      const shared = new Set([...known, ...this.#forAll]);
+      if (saysSameAs(secret, marks, shared)) return { original: place, sign: "words" };
+      asked ??= { original: place, sign: "shared" };
     }
-    return undefined;
+    return asked;
   }
 
   /**
@@ -144,8 +154,8 @@ export class SecretMarks {
     read: readonly Original[],
     isOfJob: boolean,
   ): Promise<Suspicion | undefined> {
-    const original = await this.findOriginal(file, marks, read);
-    if (original) return { original, sign: "words" };
+    const found = await this.findOriginal(file, marks, read);
+    if (found) return { ...found, sign: "words" };
     const late = untilLate().then(() => null);
     for (const { place } of read) {
       const stats = await lstat(place).catch(() => null);

@@ -1,7 +1,8 @@
 /*
  * What was made of a file before the user called that private says the same, and stands openly: the letters to all on a list of donors, and
  * their draft. Only the user knows which of it is meant for others, as a price list is that was worked out from their costs. So their own
- * files are named, to them and to the model. Working files nobody else needs, and these are closed.
+ * files are named, to them and to the model, and those that are put on no list then are meant for others. Working files nobody else
+ * needs, and these are closed.
  */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
@@ -9,8 +10,8 @@ import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
 import { findWorkingFiles } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { cellsOfRows, type Marks, marksIn, readText, saysSameAs, tellsOfRow } from "./phrases.ts";
-import { type FoundFile, filesIn } from "./private-contents.ts";
+import { cellsOfRows, keptOf, type Marks, marksIn, readText, saysSameAs, tellsOfRow } from "./phrases.ts";
+import { type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -29,6 +30,7 @@ export async function findTold(
   workspace: string,
   listed: readonly string[],
   sessionId: string,
+  request?: string,
 ): Promise<readonly string[]> {
   if (listed.length === 0) return [];
   const folder = realPathOf(workspace);
@@ -42,7 +44,9 @@ export async function findTold(
   const drafts = working.flatMap((file) => (told.has(file) ? file.place : []));
   noteCopies(drafts, places, ["", sessionId]);
   for (const draft of drafts) noteFresh(draft);
-  return users.flatMap((file) => (told.has(file) ? path.relative(folder, file.place) : []));
+  const open = [...told].filter(([file]) => users.includes(file));
+  for (const [{ place }, marks] of open) await leaveOpen(place, keptOf(marks), request);
+  return open.map(([{ place }]) => path.relative(folder, place));
 }
 
 interface ReadFile {
@@ -72,21 +76,22 @@ async function readAll(files: readonly FoundFile[]): Promise<readonly ReadFile[]
 async function findTelling(
   secret: readonly ReadFile[],
   open: readonly ReadFile[],
-): Promise<ReadonlySet<ReadFile>> {
+): Promise<ReadonlyMap<ReadFile, Marks>> {
   const secrets = secret.map(({ text }) => ({ cells: cellsOfRows(text), marks: marksIn(text) }));
   const read: { readonly file: ReadFile; readonly marks: Marks }[] = [];
   for (const file of open) {
     await nextRound();
     read.push({ file, marks: marksIn(file.text) });
   }
-  const told = new Set<ReadFile>();
+  const told = new Map<ReadFile, Marks>();
   for (const { cells, marks } of secrets) {
     const holdersOf = (mark: number) =>
       read.filter((one) => one.marks.telling.has(mark) || one.marks.sentences.has(mark)).length;
     const known = new Set([...marks.telling, ...marks.sentences].filter((mark) => holdersOf(mark) > FEW));
     for (const one of read) {
       await nextRound();
-      if (saysSameAs(marks, one.marks, known) || tellsOfRow(one.file.text, cells)) told.add(one.file);
+      if (saysSameAs(marks, one.marks, known) || tellsOfRow(one.file.text, cells))
+        told.set(one.file, one.marks);
     }
   }
   return told;

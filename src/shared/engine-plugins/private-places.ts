@@ -23,6 +23,8 @@ export interface CopiedFile {
   readonly originals: readonly string[];
   /** The conversation to which they were attached; empty for none. */
   readonly sessionId: string;
+  /** It is the user's own, which the conversation has written. A line on their list closes it to all others, and nothing else does. */
+  readonly isListed?: boolean;
 }
 
 /** By their names in a workspace. */
@@ -102,8 +104,8 @@ export function privatePlacesFor(
 ): PrivatePlaces {
   const projects = fieldsOf(parseJson(read(`${userData}/${PROJECTS_FILE}`))).projects;
   const known = recordsOf(projects).map(({ path }) => textOf(path));
-  const own = pathsOf(workspace);
-  const workspaces = distinct([...own, ...known.filter(Boolean).flatMap(pathsOf)]);
+  const here = pathsOf(workspace);
+  const workspaces = distinct([...here, ...known.filter(Boolean).flatMap(pathsOf)]);
   const lists = workspaces.map((folder) => {
     const file = `${folder}/${PASSED_OVER_LIST}`;
     // A Mac writes "ö" as two characters, which look the same.
@@ -117,15 +119,16 @@ export function privatePlacesFor(
     .flatMap((folder) => SAVED_VERSIONS.map((name) => `${folder}/${name}`));
   const openChanges = `${userData}/${OPEN_CHANGES_FOLDER}`;
   const data = named.length > 0 && userData ? closedData(userData, workspaces, pathsOf) : null;
-  const isAround = (place: string) => own.some((folder) => isPathIn(place, folder));
+  const isAround = (place: string) => here.some((folder) => isPathIn(place, folder));
   const closed = named.filter((place) => !isAround(place));
   const copied = closed.length > 0 ? read(`${userData}/${COPIES_FILE}`) : "";
   const { copies, ownCopies } = copiesOf(closed, copied, sessionId);
+  const own = new Set(ownCopies.map((copy) => copy.normalize()));
   return {
     workspaces,
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
     places: distinct([
-      ...closed,
+      ...closed.filter((place) => !own.has(place.normalize())),
       ...[...versions, openChanges].flatMap(pathsOf).filter((place) => !isAround(place)),
       ...copies,
     ]),
@@ -158,8 +161,8 @@ function copiesOf(
   const closed = new Set<string>();
   const isClosed = (file: string) => closed.has(file) || places.some((place) => isPathIn(place, file));
   // Of a copy there may be others, which come later.
-  for (const { copy, originals } of files)
-    if (listOf(originals).some((file) => isClosed(textOf(file)))) closed.add(textOf(copy));
+  for (const { copy, originals, isListed } of files)
+    if (!isListed && listOf(originals).some((file) => isClosed(textOf(file)))) closed.add(textOf(copy));
   return { copies: [...closed].filter((copy) => !own.has(copy)), ownCopies: [...own] };
 }
 

@@ -62,6 +62,7 @@ async function findPrivateIn(
         ...{ path: textOf(file.path), filename: textOf(file.filename) },
       })),
       words: [input.subject, input.text, input.html].map(textOf).filter(Boolean).join("\n\n"),
+      request: turn.userRequest,
       describeCalls: () => [...turn.endedCalls.values()].map((call) => JSON.stringify(call.input)).join("\n"),
       judge: async (question) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
     });

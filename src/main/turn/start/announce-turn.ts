@@ -35,6 +35,7 @@ const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string
   form: "privatePlaceSameForm",
   unread: "privatePlaceUnread",
   job: "privatePlaceOfJob",
+  shared: "privatePlaceShared",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",
 };

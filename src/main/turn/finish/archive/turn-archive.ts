@@ -13,7 +13,14 @@ import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
 import { type ConversationsWork, type EndedWork, lookForPrivateCopies } from "../../../files/index.ts";
-import type { CommittedMessage, TurnArchiving, TurnCore, TurnKind, TurnServices } from "../../model/index.ts";
+import type {
+  CommittedMessage,
+  TurnArchiving,
+  TurnCore,
+  TurnKind,
+  TurnServices,
+  TurnState,
+} from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
@@ -71,17 +78,26 @@ function followUp(
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
   // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
-  void lookForPrivateCopies(workspacePath, endedWorkOf(services, sessionId, record));
+  const hasBeenJudged = record.meta.notes?.some(({ code }) => code === NEWLY_PRIVATE) === true;
+  void lookForPrivateCopies(
+    workspacePath,
+    ...(hasBeenJudged ? [] : [endedWorkOf(services, sessionId, record)]),
+  );
   index.afterTurn(workspacePath, record.fileChanges);
   saveVersion(services, sessionId, workspacePath, record).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
   );
 }
 
+/** Below the answer of a turn that has put something on the list of private places. What it has written was judged before that was said. */
+export const NEWLY_PRIVATE = "NEWLY_PRIVATE";
+
+type DoneWork = Pick<TurnRecord, "fileChanges" | "tools" | "user">;
+
 function workOf(
   { workspace }: TurnServices,
   sessionId: string,
-  { fileChanges, tools, user }: Pick<TurnRecord, "fileChanges" | "tools" | "user">,
+  { fileChanges, tools, user }: DoneWork,
 ): ConversationsWork {
   const said = [user?.text, ...tools.flatMap(({ input }) => Object.values(input ?? {}))];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
@@ -97,8 +113,15 @@ function workOf(
 const TOLERANCE_MS = 1000;
 /** Nobody waits for it, and without a verdict other conversations have to ask the user about an invoice. */
 const JUDGING_MS = 60_000;
+/** The user waits for the end of the answer. */
+const JUDGING_AT_END_MS = 20_000;
 
-function endedWorkOf(services: TurnServices, sessionId: string, record: TurnRecord): EndedWork {
+function endedWorkOf(
+  services: TurnServices,
+  sessionId: string,
+  record: DoneWork,
+  judgingMs = JUDGING_MS,
+): EndedWork {
   const { fileChanges, tools } = record;
   const work = workOf(services, sessionId, record);
   const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
@@ -132,19 +155,31 @@ function endedWorkOf(services: TurnServices, sessionId: string, record: TurnReco
             startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
         )
         .some((tool) => isNamed(file) || isToldBy(tool, file)),
+    request: textOf(record.user?.text),
     describeCalls,
-    judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
+    judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
   };
 }
 
+const doneSoFar = (
+  { workspace }: TurnServices,
+  sessionId: string,
+  { turnId, tools, currentPayload }: TurnState,
+): DoneWork => ({
+  fileChanges: turnId ? [...workspace.getDiffsForTurn(sessionId, turnId)] : [],
+  tools: [...tools.values()],
+  user: { text: currentPayload?.rawText ?? "", files: [] },
+});
+
 /** Of the turns that run, as far as they have come. */
 export const workAtHand = ({ services, states }: TurnCore): ConversationsWork[] =>
-  [...states].flatMap(([sessionId, { turnId, tools, currentPayload }]) => {
-    if (!turnId) return [];
-    const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
-    const user = { text: currentPayload?.rawText ?? "", files: [] };
-    return workOf(services, sessionId, { fileChanges, tools: [...tools.values()], user });
-  });
+  [...states].flatMap(([sessionId, state]) =>
+    state.turnId ? workOf(services, sessionId, doneSoFar(services, sessionId, state)) : [],
+  );
+
+/** Of a turn whose record isn't written yet. */
+export const endingWorkOf = ({ services }: TurnCore, sessionId: string, state: TurnState): EndedWork =>
+  endedWorkOf(services, sessionId, doneSoFar(services, sessionId, state), JUDGING_AT_END_MS);
 
 /** Asked for at once: a message that waits then finds nothing unsaved. */
 async function saveVersion(

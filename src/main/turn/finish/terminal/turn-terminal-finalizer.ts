@@ -16,7 +16,7 @@ import {
   type TurnState,
 } from "../../model/index.ts";
 import { earlierTurnsOf } from "../../recovery/replaced-answer.ts";
-import { takeFolderChanges, workspaceFolderOf } from "../archive/index.ts";
+import { endingWorkOf, NEWLY_PRIVATE, takeFolderChanges, workspaceFolderOf } from "../archive/index.ts";
 import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
@@ -170,10 +170,11 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
 /** Whoever has just made something private would take all that they have of it for closed. */
 async function withListedPlaces(ending: Ending, listed: readonly string[]): Promise<Ending> {
   const folder = workspaceFolderOf(ending.core.services, ending.sessionId) ?? "";
-  const told = await findToldOf(folder, listed, ending.sessionId);
+  const work = endingWorkOf(ending.core, ending.sessionId, ending.state);
+  const told = await findToldOf(folder, listed, work);
   const notes = [
     ...(ending.payload.notes ?? []),
-    { code: "NEWLY_PRIVATE", params: { names: firstNames(listed) } },
+    { code: NEWLY_PRIVATE, params: { names: firstNames(listed) } },
     ...(told.length > 0 ? [{ code: "OTHERS_TELL_PRIVATE", params: { names: firstNames(told) } }] : []),
   ];
   return { ...ending, payload: { ...ending.payload, notes } };
