@@ -335,6 +335,47 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
   ]);
 });
 
+test("a planner and a list of tasks tell what is marked by colour alone", async () => {
+  const solid = (fgColor: object) => ({ type: "pattern", pattern: "solid", fgColor }) as const;
+  const planner = await workbookFile((workbook) => {
+    const sheet = workbook.addWorksheet("July");
+    sheet.addRows([[null, "6 July", null, "13 July"], ["Ann"], ["Bo"], ["Cy"]]);
+    sheet.mergeCells("B1:C1");
+    // As Excel's palette writes a lighter shade of the theme's second accent.
+    for (const cell of ["C2", "D2"]) sheet.getCell(cell).fill = solid({ theme: 5, tint: 0.6 });
+    // A click on the row's number.
+    sheet.getRow(4).fill = solid({ argb: "FFFFFF00" });
+    sheet.getCell("B3").fill = solid({ argb: "FFFFFFFF" });
+    const style = { fill: { type: "pattern", pattern: "solid", bgColor: { argb: "FFFF0000" } } } as const;
+    const rule = { type: "expression", priority: 1, style } as const;
+    sheet.addConditionalFormatting({
+      ref: "B2:E4",
+      rules: [
+        { ...rule, formulae: ["B2>TODAY()"] },
+        { ...rule, formulae: ["MOD(ROW(),2)=0"] },
+      ],
+    });
+  });
+  expect((await extract("planner.xlsx", planner)).split("\n").slice(8)).toEqual([
+    "[Cells set apart by their colour: light red (E6B9B8), yellow (FFFF00).]",
+    "- light red, Ann: 6 July to 13 July (C2:D2)",
+    "- yellow, Cy: A4:D4",
+    "",
+    "[Cells coloured by a rule:]",
+    "- B2:E4: red where B2>TODAY()",
+  ]);
+  const row = (task: string, fill: string) =>
+    new docx.TableRow({
+      children: [task, ""].map(
+        (text) =>
+          new docx.TableCell({ children: [new docx.Paragraph(text)], ...(!text && { shading: { fill } }) }),
+      ),
+    });
+  const rows = [row("Task", "auto"), row("Paint", "FF0000"), row("Sweep", "auto")];
+  const list = wordFile({ sections: [{ children: [new docx.Table({ rows })] }] });
+  expect(await extract("tasks.docx", list)).toMatch(/\(FF0000\)\.]\n- red, Paint: B2$/);
+});
+
 test("a file's contents name what its sender may have forgotten in it", async () => {
   const contentsOf = async (name: string, content: Uint8Array | string | Promise<Uint8Array>) => {
     writeFileSync(path.join(folder, name), await content);

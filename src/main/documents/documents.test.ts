@@ -99,7 +99,9 @@ describe("the documents of a message", () => {
       Array.from({ length: count }, (_, n) => `| 2026-07-01 | P${n} | ${n} |`).join("\n");
     const sheet = (name: string, count: number) =>
       `## Sheet: ${name}\n\n| Date | Part | Pieces |\n| --- | --- | --- |\n${rows(count)}`;
-    const book = [sheet("July", 5000), "[Hidden from the user: rows 7.]", sheet("Sums", 3)].join("\n\n");
+    const marks = Array.from({ length: 400 }, (_, n) => `- yellow, P${n}: Pieces (C${n})`).join("\n");
+    const notes = ["[Hidden from the user: rows 7.]", `[Cells set apart by their colour:]\n${marks}`];
+    const book = [sheet("July", 5000), ...notes, sheet("Sums", 3)].join("\n\n");
     const contract = "Clause. ".repeat(10_000);
     const csv = `Export of Monday\nDate;Part\n${'2026-07-01;"a;b"\n'.repeat(9000)}2026-07-31;last`;
     const { text, documentIndexText, unread } = await translate(

@@ -8,6 +8,8 @@ import { sharesOf } from "./prompt-share.ts";
 
 /** In UTF-8 bytes, of the whole document. A short sheet, such as a summary, is shown whole. */
 const MAX_OUTLINE_BYTES = 16_000;
+/** Beside that, for what we say below a sheet, such as which cells are coloured: it pushes no row out. */
+const MAX_NOTES_BYTES = 2000;
 /** In lines: the head, the rule below it and a row. */
 const LEAST_SHOWN = 3;
 /** Of a block's room. The last rows often hold the sums. */
@@ -33,9 +35,13 @@ export function tableOutline(text: string): TableOutline | null {
   const isWorkbook = text.startsWith(SHEET);
   if (!isWorkbook && !isDelimited(text)) return null;
   const blocks = isWorkbook ? text.split("\n\n") : [text];
-  const shares = sharesOf(
-    blocks.map((block) => Buffer.byteLength(block)),
-    MAX_OUTLINE_BYTES,
+  const sizes = (areNotes: boolean) =>
+    blocks.map((block) =>
+      (isWorkbook && block.startsWith("[")) === areNotes ? Buffer.byteLength(block) : 0,
+    );
+  const ofNotes = sharesOf(sizes(true), MAX_NOTES_BYTES);
+  const shares = sharesOf(sizes(false), MAX_OUTLINE_BYTES).map(
+    (share, index) => share + (ofNotes[index] ?? 0),
   );
   // Of the saved text, where long lines are folded.
   let line = 1;

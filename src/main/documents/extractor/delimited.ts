@@ -3,7 +3,8 @@ import { readFile, stat } from "node:fs/promises";
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
-import { belowHead, HEAD_ROWS } from "./workbook.ts";
+import { HEAD_ROWS } from "./table-head.ts";
+import { belowHead } from "./workbook.ts";
 
 /** Programs for tables open these, whatever they hold. */
 const TABLES = /\.(?:csv|tsv|tab|xlsx?)$/i;

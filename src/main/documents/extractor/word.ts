@@ -1,5 +1,6 @@
 import { oneLine } from "../../../shared/values/index.ts";
 import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
+import { colouredCells } from "./coloured-cells.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { withFieldsTold } from "./fields.ts";
@@ -13,6 +14,7 @@ import {
   child,
   HIDDEN,
   isChange,
+  isOn,
   isRemoved,
   outermost,
   seenChildren,
@@ -113,12 +115,32 @@ function table(element: XmlElement, textOf: (paragraph: XmlElement) => string): 
   // A merged cell keeps its neighbours in their columns.
   const columnsOf = (cell: XmlElement) => {
     const span = Number(attribute(child(cell, "tcPr", "gridSpan"), "val")) || 1;
-    return [
-      outermost(cell, "p").map(textOf).join("\n"),
-      ...Array.from({ length: Math.min(span, MAX_COLUMNS) - 1 }, () => ""),
-    ];
+    const text = outermost(cell, "p").map(textOf).join("\n");
+    const colour = cellColour(child(cell, "tcPr", "shd"));
+    return Array.from({ length: Math.min(span, MAX_COLUMNS) }, (_, index) => ({
+      text: index === 0 ? text : "",
+      name: text,
+      colour,
+    }));
   };
-  return markdownTable(outermost(element, "tr").map((row) => outermost(row, "tc").flatMap(columnsOf)));
+  const rows = outermost(element, "tr").map((row, index) => {
+    const cells = outermost(row, "tc").flatMap(columnsOf);
+    return {
+      number: index + 1,
+      texts: cells.map(({ text }) => text),
+      names: cells.map(({ name }) => name),
+      colours: cells.map(({ colour }) => colour),
+      isBold: outermost(row, "r").every((run) => isOn(child(run, "rPr", "b"))),
+    };
+  });
+  const written = markdownTable(rows.map(({ texts }) => texts));
+  return joinParts([written, colouredCells(rows, written.length)]);
+}
+
+/** Empty for white, and for what is left to Word. */
+function cellColour(shading: XmlElement | undefined): string {
+  const colour = attribute(shading, "fill").toUpperCase();
+  return ["AUTO", "FFFFFF"].includes(colour) ? "" : colour;
 }
 
 /** Word shows them numbered by their marks' places in the text, whatever ids they are stored under. */

@@ -1,4 +1,5 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
+import { columnLetters } from "../../../shared/sheet-cells/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
@@ -7,6 +8,8 @@ import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { rangesText } from "./reading.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
+import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
+import { HEAD_ROWS, headIn } from "./table-head.ts";
 import { attribute, child, relationId, type XmlElement } from "./xml.ts";
 
 /** In characters: a sheet may have gaps throughout. */
@@ -18,6 +21,7 @@ interface CellContext {
   /** By the number of a cell style. */
   readonly formats: readonly { dateKind: ReturnType<typeof dateFormatKind>; formatCode?: string }[];
   readonly countsFrom1904: boolean;
+  readonly styles: Styles;
 }
 
 export async function readWorkbook(office: OfficePackage, workbook: string): Promise<string> {
@@ -31,31 +35,40 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const hidden = new Set<number>();
     const hiddenColumns: XmlElement[] = [];
     const margins: string[] = [];
+    const look = new SheetLook(context.styles);
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
-    await office.eachElement(part, ["col", "row", "headerFooter"], (element) => {
+    await office.eachElement(part, ["headerFooter", ...SheetLook.elements], (element) => {
       if (element.name === "headerFooter") {
         margins.push(...element.children.map(({ text }) => marginText(text)));
         return;
       }
       const isHidden = isTrue(attribute(element, "hidden"));
-      if (element.name === "col") {
+      if (element.name !== "row") {
+        look.add(element);
         if (isHidden) hiddenColumns.push(element);
         return;
       }
-      places.push(Number(attribute(element, "r")) || (places.at(-1) ?? 0) + 1);
-      rows.push(cellsOf(element, context));
-      if (isHidden) hidden.add(places.at(-1) ?? 0);
+      const [place, cells] = [
+        Number(attribute(element, "r")) || (places.at(-1) ?? 0) + 1,
+        cellsOf(element, context),
+      ];
+      places.push(place);
+      rows.push(cells);
+      look.addRow(element, place, cells);
+      if (isHidden) hidden.add(place);
     });
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
+    const table = markdownTable(rows);
     const content = joinParts([
-      markdownTable(rows),
+      table,
       rowsNote(filled),
       hiddenNote(
         attribute(sheet, "state"),
         filled.filter((row) => hidden.has(row)),
         filledColumns(rows).filter((column) => hiddenColumns.some((range) => isWithin(range, column))),
       ),
+      ...look.tell(table.length),
       titledPart(
         "### Headers and footers",
         [...new Set(margins)].filter((text) => /\p{L}/u.test(text)),
@@ -67,10 +80,6 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   return joinParts(sheets);
 }
 
-/** Above their heads, tables often have a title. */
-export const HEAD_ROWS = 10;
-/** Of the cells of a widest row. Some columns have no heading. */
-const HEAD_SHARE = 0.6;
 const MAX_HEADING = 40;
 
 /** Each sheet with what its columns are called, and how many rows stand below that. */
@@ -121,8 +130,7 @@ export function belowHead(
   count: number,
   isHidden = (_column: number) => false,
 ): Pick<SheetContents, "rows" | "columns"> {
-  const sizes = first.map((cells) => cells.filter((cell) => cell?.trim()).length);
-  const head = sizes.findIndex((size) => size >= HEAD_SHARE * Math.max(...sizes));
+  const head = headIn(first);
   const columns = (first[head] ?? []).flatMap((cell, index) =>
     cell?.trim()
       ? [{ name: cutWithMark(oneLine(cell), MAX_HEADING), ...(isHidden(index + 1) && { isHidden: true }) }]
@@ -158,7 +166,7 @@ function hiddenNote(state: string, rows: readonly number[], columns: readonly nu
   if (/hidden/i.test(state)) return ourWords("[Hidden from the user: this sheet.]");
   const parts = [
     rows.length ? `rows ${someOf(rows)}` : "",
-    columns.length ? `columns ${columns.map(lettersOf).join(", ")}` : "",
+    columns.length ? `columns ${columns.map(columnLetters).join(", ")}` : "",
   ].filter(Boolean);
   return parts.length ? ourWords(`[Hidden from the user: ${parts.join("; ")}.]`) : "";
 }
@@ -172,10 +180,6 @@ function filledColumns(rows: readonly (readonly string[])[]): number[] {
     });
   return [...columns].sort((one, other) => one - other);
 }
-
-/** "AB" for 28. */
-const lettersOf = (column: number): string =>
-  column > 0 ? lettersOf(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : "";
 
 function someOf(rows: readonly number[]): string {
   const all = rangesText(rows);
@@ -235,6 +239,7 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
         formatCode: formatCodes.get(id),
       })),
     countsFrom1904: isTrue(attribute(settings, "date1904")),
+    styles: await readStyles(office, workbook, styles),
   };
 }
 
@@ -256,12 +261,6 @@ function cellsOf(row: XmlElement, context: CellContext): string[] {
     if (value) cells[column] = value;
   }
   return cells;
-}
-
-/** From 0. Null for a cell that does not say where it stands. */
-function columnOf(reference: string): number | null {
-  const letters = /^[A-Z]{1,3}/.exec(reference)?.[0];
-  return letters ? [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1 : null;
 }
 
 /** Of a formula, the value that was saved with it. Programs that do not calculate save none: then the formula itself. */

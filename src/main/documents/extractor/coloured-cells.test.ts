@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+import { colouredCells } from "./coloured-cells.ts";
+
+const COLOURS: Record<string, string> = { Y: "FFFF00", R: "FF0000", G: "00FF00", B: "0000FF" };
+
+/** Cells are parted by blanks: "Ann" has a text, "Ann:Y" stands on yellow, and ":Y" has nothing else. */
+const told = (...lines: readonly string[]) => {
+  const rows = lines.map((line, index) => {
+    const cells = line.split(" ").map((cell) => cell.split(":"));
+    return {
+      number: index + 1,
+      texts: cells.map(([text = ""]) => text.replace("*", "")),
+      colours: cells.map(([, colour = ""]) => COLOURS[colour]),
+      isBold: line.includes("*"),
+    };
+  });
+  return colouredCells(rows, 0).split("\n").slice(1);
+};
+const invoices = (colourOf: (row: number) => string, count = 12) => [
+  "*Firm:B Sum:B Note:B",
+  ...Array.from({ length: count }, (_, row) =>
+    ["F", "S", "N"].map((n) => `${n}${row}${colourOf(row)}`).join(" "),
+  ),
+];
+
+test.each<[string, readonly string[], readonly string[]]>([
+  [
+    "days off between weekends",
+    ["Name:B 1:B 2:B 3:B 4:B", "Ann : :Y :R :R", "Bo :Y :Y :R :R", "Cy : : :R :Y", "Di : : :R :R"],
+    [
+      "- yellow, Ann: 2 (C2)",
+      "- yellow, Bo: 1 to 2 (B3:C3)",
+      "- yellow, Cy: 4 (E4)",
+      "- red, Ann to Di: 3 (D2:D5), 4 (the rest of E2:E5)",
+    ],
+  ],
+  ["days that all are off", ["Name 1 2 3", "Ann : : :Y", "Bo : : :Y"], ["- yellow, Ann to Bo: 3 (D2:D3)"]],
+  [
+    "days below a week's first one",
+    ["Name W1 : W2 : W3", "Ann : : :Y :Y :", "Bo : : : : :"],
+    ["- yellow, Ann: from W2 (D2:E2)"],
+  ],
+  ["a bank holiday in the head", ["Name 1 2:R 3 4", "Ann : : :", "Bo : : :"], ["- red, Name: 2 (C1)"]],
+  [
+    "paid rows",
+    invoices((row) => ([1, 2, 6].includes(row) ? ":G" : "")),
+    ["- green, F1 to F2: A3:C4", "- green, F6: A8:C8"],
+  ],
+  [
+    "paid rows at even steps",
+    invoices((row) => ([0, 2, 4, 6].includes(row) ? ":G" : "")),
+    ["F0: A2:C2", "F2: A4:C4", "F4: A6:C6", "F6: A8:C8"].map((line) => `- green, ${line}`),
+  ],
+  [
+    "a paid row on stripes",
+    invoices((row) => (row === 5 ? ":G" : row % 2 ? ":Y" : "")),
+    ["- green, F5: A7:C7"],
+  ],
+  [
+    "all but one paid",
+    invoices((row) => (row === 5 ? ":R" : ":G")),
+    ["- red, F5: A7:C7", "- green, F0 to F11: the rest of A2:C13"],
+  ],
+  ["a table's look", [...invoices((row) => (row % 2 ? ":Y" : "")), "*Total:R 78:R :R"], []],
+  ["one look for a whole table", invoices(() => ":Y"), []],
+])("the colours of %s", (_, rows, lines) => {
+  expect(told(...rows)).toEqual(lines);
+});
+
+test("many coloured cells leave the room to the table, and say that there are more", () => {
+  const lines = told(...invoices((row) => (row % 7 && row % 3 ? ":G" : ""), 5000));
+  expect(lines.join("\n").length).toBeLessThan(2200);
+  expect(lines.at(-1)).toMatch(/^- green: \d{4} further lines are left out$/);
+});

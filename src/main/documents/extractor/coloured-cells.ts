@@ -1,0 +1,247 @@
+/*
+ * People mark days off, paid rows and open points by a colour alone. Headings, stripes and whole tables are coloured too,
+ * which says nothing. What tells them apart is how a colour comes and goes below a table's head.
+ */
+
+import { cellName } from "../../../shared/sheet-cells/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { colourName } from "./colours.ts";
+import { ourWords } from "./markdown.ts";
+import { HEAD_ROWS, headRowsIn } from "./table-head.ts";
+
+export interface ColouredRow {
+  /** From 1. A table ends where one is missing. */
+  readonly number: number;
+  readonly texts: readonly (string | undefined)[];
+  /** With the text of a merged cell in each of its places. */
+  readonly names?: readonly (string | undefined)[];
+  /** Behind its cells, as "FFFF00". */
+  readonly colours: readonly (string | undefined)[];
+  readonly isBold?: boolean;
+}
+
+interface Table {
+  readonly rows: readonly ColouredRow[];
+  /** Those that name the columns. */
+  readonly heads: readonly ColouredRow[];
+  /** What stands below them, without a total. */
+  readonly body: readonly ColouredRow[];
+}
+
+/** Cells of one colour, with columns from 0. */
+interface Place {
+  readonly table: Table;
+  readonly first: ColouredRow;
+  last: ColouredRow;
+  readonly from: number;
+  to: number;
+  /** Without the cells that have a colour named before. */
+  readonly isRest?: boolean;
+}
+
+/** Of each colour, in the order in which they are named. */
+type Places = Map<string, readonly Place[]>;
+
+/** In characters. The list grows with the table: in a planner the colours are most of what there is. */
+const LEAST_ROOM = 2000;
+const MOST_ROOM = 16_000;
+const MAX_NAME = 30;
+/** A map or a picture may be painted with cells. */
+const MAX_COLOURS = 24;
+/** Of a column. Else "the rest" would be hard to find between the others. */
+const LEAST_REST = 0.66;
+/** Fewer may be chance. */
+const LEAST_STRIPES = 4;
+/** Of the coloured rows. Those that were sorted or put in later disturb the stripes. */
+const UNEVEN_SHARE = 0.1;
+
+/** Lines for the reader, below a table's text of that length. Empty when no colour tells anything. */
+export function colouredCells(rows: readonly ColouredRow[], tableLength: number): string {
+  const tables = tablesIn(rows).map((table) => ({ table, places: placesIn(table) }));
+  const counts = new Map<string, number>();
+  for (const { places } of tables)
+    for (const [colour, { length }] of places) counts.set(colour, (counts.get(colour) ?? 0) + length);
+  if (counts.size > MAX_COLOURS) return ourWords(`[The cells have ${counts.size} colours.]`);
+  const told: Places = new Map();
+  // What was marked by hand stands in fewer places than the look that it was put over.
+  for (const [colour] of [...counts].sort(([, one], [, other]) => one - other)) {
+    const findings = tables.map(({ table, places }) => judge(table, colour, places.get(colour) ?? [], told));
+    if (findings.some(({ tells }) => tells))
+      told.set(
+        colour,
+        findings.flatMap(({ places }) => places),
+      );
+  }
+  return told.size > 0 ? ourWords(listOf(told, tableLength)) : "";
+}
+
+function tablesIn(rows: readonly ColouredRow[]): Table[] {
+  const parts: ColouredRow[][] = [];
+  let before = Number.NaN;
+  for (const row of rows) {
+    if (!row.texts.some((text) => text?.trim()) && !row.colours.some(Boolean)) continue;
+    if (row.number === before + 1) parts.at(-1)?.push(row);
+    else parts.push([row]);
+    before = row.number;
+  }
+  return parts.map((part) => {
+    const heads = headRowsIn(part.slice(0, HEAD_ROWS).map(({ texts }) => texts));
+    const body = part.slice((heads.at(-1) ?? -1) + 1);
+    const hasTotal = body.length > 1 && body.at(-1)?.isBold && !body.at(-2)?.isBold;
+    return {
+      rows: part,
+      heads: heads.flatMap((index) => part[index] ?? []),
+      body: hasTotal ? body.slice(0, -1) : body,
+    };
+  });
+}
+
+/** Each as large as it has its colour throughout. */
+function placesIn(table: Table): Map<string, Place[]> {
+  const places = new Map<string, Place[]>();
+  let above = new Map<string, Place>();
+  for (const row of table.rows) {
+    const here = new Map<string, Place>();
+    for (let from = 0; from < row.colours.length; from += 1) {
+      const colour = row.colours[from];
+      if (!colour) continue;
+      let to = from;
+      while (row.colours[to + 1] === colour) to += 1;
+      const key = `${colour} ${from} ${to}`;
+      const known = above.get(key);
+      const place = known ?? { table, first: row, last: row, from, to };
+      place.last = row;
+      here.set(key, place);
+      if (!known) addTo(places, colour, place);
+      from = to;
+    }
+    above = here;
+  }
+  return places;
+}
+
+/** A copy each time would take minutes for half a million cells. */
+function addTo<Value>(lists: Map<string, Value[]>, name: string, value: Value): void {
+  const list = lists.get(name);
+  if (list) list.push(value);
+  else lists.set(name, [value]);
+}
+
+/** What there is to say of a colour in a table. `tells` is false if that is worth no word by itself. */
+function judge(
+  table: Table,
+  colour: string,
+  places: readonly Place[],
+  told: Places,
+): { tells: boolean; places: readonly Place[] } {
+  const { rows, heads, body } = table;
+  const [first, last] = [body[0], body.at(-1)];
+  if (!first || !last) return { tells: false, places };
+  const columns = new Set<number>();
+  for (const place of places)
+    if (place.last.number >= first.number && place.first.number <= last.number)
+      for (let column = place.from; column <= place.to; column += 1) columns.add(column);
+  const whole: Place[] = [];
+  let hasBlank = false;
+  for (const column of [...columns].sort((one, other) => one - other)) {
+    // Undefined where another colour may have been put over this one.
+    const states = body.map(({ colours: { [column]: own } }) =>
+      own === colour ? true : own && told.has(own) ? undefined : false,
+    );
+    if (states.includes(false)) {
+      if (areStripes(states)) continue;
+      return { tells: true, places };
+    }
+    const isRest = states.includes(undefined);
+    if (states.filter(Boolean).length < LEAST_REST * states.length) return { tells: true, places };
+    const before = whole.at(-1);
+    if (before?.to === column - 1 && before.isRest === isRest) before.to = column;
+    else whole.push({ table, first, last, from: column, to: column, isRest });
+    hasBlank ||= body.filter(({ texts }) => texts[column]?.trim()).length * 2 <= body.length;
+  }
+  const width = rows.reduce((most, { texts }) => Math.max(most, texts.length), 0);
+  const isOneLook = whole[0]?.from === 0 && whole[0].to >= width - 1;
+  // Where nothing is written, the colour is all that a cell says.
+  if (whole.some(({ isRest }) => isRest) || (hasBlank && !isOneLook)) return { tells: true, places: whole };
+  return { tells: heads.some((row) => isInFewHeads(row, colour, columns)), places };
+}
+
+/** As a bank holiday may be. The columns below `others` have that colour too. */
+function isInFewHeads({ texts, colours }: ColouredRow, colour: string, others: ReadonlySet<number>): boolean {
+  const filled = texts.flatMap((text, column) => (text?.trim() ? column : []));
+  const own = filled.filter((column) => colours[column] === colour && !others.has(column));
+  return own.length > 0 && own.length * 2 < filled.length;
+}
+
+/** They come and go in even steps all the way down. */
+function areStripes(states: readonly (boolean | undefined)[]): boolean {
+  const starts = states.flatMap((isThere, row) => (isThere && !states[row - 1] ? row : []));
+  if (starts.length < LEAST_STRIPES) return false;
+  const steps = starts.slice(1).map((start, index) => start - (starts[index] ?? 0));
+  const usual = steps.sort((one, other) => one - other)[Math.floor(steps.length / 2)] ?? 0;
+  const uneven = states.filter((isThere, row) => {
+    const before = states[row - usual];
+    return isThere !== undefined && before !== undefined && isThere !== before;
+  });
+  return uneven.length <= UNEVEN_SHARE * states.filter(Boolean).length;
+}
+
+function listOf(told: Places, tableLength: number): string {
+  const names = [...told.keys()].map(colourName);
+  const legend = [...told.keys()].map((colour, index) => `${names[index]} (${colour})`).join(", ");
+  const lines = [`[Cells set apart by their colour: ${legend}.]`];
+  let room = Math.min(MOST_ROOM, Math.max(LEAST_ROOM, tableLength));
+  for (const [colour, places] of told) {
+    const name = colourName(colour);
+    const isOnly = names.indexOf(name) === names.lastIndexOf(name);
+    const own = linesOf(isOnly ? name : `${name} ${colour}`, places);
+    const fitting = own.findIndex((line) => {
+      room -= line.length;
+      return room < 0;
+    });
+    lines.push(...own.slice(0, fitting < 0 ? own.length : fitting));
+    if (fitting >= 0) lines.push(`- ${name}: ${own.length - fitting} further lines are left out`);
+  }
+  return lines.join("\n");
+}
+
+/** With the names of its rows and columns, since nobody counts thirty empty cells right. */
+function linesOf(colour: string, places: readonly Place[]): string[] {
+  const byRows = new Map<string, string[]>();
+  for (const place of places) {
+    const rows = fromTo(rowName(place.first), rowName(place.last));
+    const columns = columnNames(place);
+    addTo(
+      byRows,
+      `- ${[colour, rows].filter(Boolean).join(", ")}`,
+      columns ? `${columns} (${cellsOf(place)})` : cellsOf(place),
+    );
+  }
+  return Array.from(byRows, ([rows, cells]) => `${rows}: ${cells.join(", ")}`);
+}
+
+function cellsOf({ first, last, from, to, isRest }: Place): string {
+  const [start, end] = [cellName(from + 1, first.number), cellName(to + 1, last.number)];
+  return `${isRest ? "the rest of " : ""}${start === end ? start : `${start}:${end}`}`;
+}
+
+const fromTo = (first: string, last: string) =>
+  first === last || !first || !last ? first || last : `${first} to ${last}`;
+
+/** Before a name there may be a number. */
+const rowName = ({ texts, names = texts }: ColouredRow): string =>
+  shorten(
+    names.find((text) => /\p{L}/u.test(text ?? "")) ?? names.find((text) => text?.trim()) ?? "",
+    MAX_NAME,
+  );
+
+/** Empty for whole rows. */
+function columnNames({ table: { heads, body }, from, to }: Place): string {
+  const width = heads.reduce((most, { texts }) => Math.max(most, texts.length), 0);
+  if (body.length === 0 || (from === 0 && to >= width - 1)) return "";
+  const [first = "", last = ""] = [from, to].map((column) =>
+    shorten(heads.map(({ texts, names = texts }) => names[column] ?? "").join(" "), MAX_NAME),
+  );
+  // Some write a week only above its first day.
+  return first && !last ? `from ${first}` : fromTo(first, last);
+}
