@@ -4086,6 +4086,7 @@ describe("a template", () => {
         "#Terms|-Words.|#Fees|-Pay all Fees. |-Late:|·two|·three|#End|-See 2, 2(b)(ii) above, note 2, clause 2(b).|",
       notes: "First: 2|Second: 2|",
       fields: 3,
+      linesToCheck: ["2, 2(b)(ii) above, note 2, ⟦clause 2(b).⟧"],
     },
     {
       after: "the last clause is struck out, and its number with it",

@@ -32,8 +32,7 @@ test("with one clause out and another in further down, all are named that have t
   const exchange = { "2. Pets": "", "4. Law": "4. Notices\nIn writing.\n5. Law" };
   const answer = await change(exchange, "a.docx b.docx");
   expect(answer.numbersToRenew).toEqual({ "3 – 5": "2 – 4" });
-  // It names the law, which has its old number again by then.
-  expect(answer).not.toHaveProperty("linesToCheck");
+  expect(answer.linesToCheck).toEqual(["See clause 4."]);
   expect(await change({ "3. Access": "2. Access" }, "b.docx c.docx")).toMatchObject({
     numbersToRenew: { "4 – 5": "3 – 4" },
   });

@@ -100,7 +100,11 @@ test("all lines of a lease are shown that may name a clause with another number,
     });
     expect(answer.linesToCheck).toEqual([
       ...["逾期超过7天的按第七条第二款处理。", "共5000元，依前条支付。", "费用按第三、五条分担。"],
-      ...["依据第七条第二款加收的，", "（一）违反第五条至第七条；", "依第五条维修的设施：空调5台。"],
+      ...[
+        "依据第七条第二款加收的，不再适用上述条款。",
+        "（一）违反第五条至第七条；",
+        "依第五条维修的设施：空调5台。",
+      ],
     ]);
   }
   // Another paragraph of an article counts, too.
@@ -217,9 +221,9 @@ const SALE = [
   ...["3ª.- Gastos de [Parte]", "Los de la entrega de la cláusula 2ª."],
   ...["4ª.- Mora", "El retraso (cláusula segunda) cuesta 10 €. Ver la cláusula 3ª.", "5ª.- Fuero", "Cangas."],
 ];
-const NAMING_SECOND = ["de la cláusula 2ª.", "retraso (cláusula segunda) cuesta 10 €."];
+const NAMING_ONE = ["de la cláusula 2ª.", "retraso (cláusula segunda) cuesta 10 €.", "Ver la cláusula 3ª."];
 
-test.each<[string, Record<string, string>, string[] | undefined, string[]]>([
+test.each<[string, Record<string, string>, string[]]>([
   [
     "is parted",
     {
@@ -228,8 +232,7 @@ test.each<[string, Record<string, string>, string[] | undefined, string[]]>([
       ...{ "3ª.- Gastos": "4ª.- Gastos", "4ª.- Mora": "5ª.- Mora", "5ª.- Fuero": "6ª.- Fuero" },
       "la cláusula 3ª": "la cláusula 4ª",
     },
-    ["2ª.- Precio"],
-    NAMING_SECOND,
+    [...NAMING_ONE.slice(0, 2), "Ver la cláusula 4ª."],
   ],
   [
     "loses a sentence to another",
@@ -237,20 +240,56 @@ test.each<[string, Record<string, string>, string[] | undefined, string[]]>([
       " La entrega es en mayo, en Cangas.": "",
       "5ª.- Fuero": "5ª.- Fuero\nLa entrega es en mayo, en Cangas.",
     },
-    ["2ª.- Precio y entrega"],
-    NAMING_SECOND,
+    NAMING_ONE,
   ],
-  ["gets another heading", { "Gastos de": "Seguro de" }, ["3ª.- Seguro de [Parte]"], ["Ver la cláusula 3ª."]],
-  ["is reworded", { "es en mayo, en Cangas": "será en junio, en Vigo" }, undefined, []],
-  ["is filled", { "[Parte]": "Ana Rey Lago" }, undefined, []],
+  ["gets another heading", { "Gastos de": "Seguro de" }, NAMING_ONE],
+  [
+    "gets a new one behind it",
+    { "en mayo, en Cangas.": "en mayo.\n3ª.- Aval\nNinguno." },
+    ["Ver la cláusula 3ª.", ...NAMING_ONE.slice(0, 2)],
+  ],
+  ["is reworded", { "es en mayo, en Cangas": "será en junio, en Vigo" }, []],
+  ["costs more", { "5.000 €": "6.000 €", "10 €": "20 €" }, []],
+  ["is filled", { "[Parte]": "Ana Rey Lago" }, []],
 ])(
-  "what names a clause that %s is shown where it may mean another now",
-  async (_, changes, about, expected) => {
+  "where a clause %s, each line that names one is shown, or none is concerned",
+  async (_, changes, expected) => {
     const { change } = await desk(SALE);
-    const answer = await change("a.docx b.docx", changes);
-    const { clausesAboutOther, linesToCheck = [], newLinesToCheck = [] } = answer;
-    expect(clausesAboutOther).toEqual(about);
+    const { linesToCheck = [], newLinesToCheck = [] } = await change("a.docx b.docx", changes);
     expect([...linesToCheck, ...newLinesToCheck]).toEqual(expected);
+  },
+);
+
+const STRIKE = "No se aplicará en caso de huelga.";
+
+test.each([
+  ["%.- ", "3.1. |3.2. ", "las cláusulas 1 a 3."],
+  ["%.- ", "a) |b) ", "las cláusulas 1 a 3."],
+  [
+    "PRIMERA.- |SEGUNDA.- |TERCERA.- |CUARTA.- |QUINTA.- |SEXTA.- ",
+    "a) |b) ",
+    "cláusulas primera a tercera.",
+  ],
+])(
+  "a range is shown once a clause within it is exchanged, or loses a point, with labels as %j and %j",
+  async (label, points, range) => {
+    const labels = label.includes("%")
+      ? [1, 2, 3, 4, 5, 6].map((number) => label.replace("%", `${number}`))
+      : label.split("|");
+    const [one, two, three, four, five, six] = labels;
+    const [first, second] = points.split("|");
+    const { change } = await desk([
+      ...[`${one}Objeto`, "Pescado.", `${two}Precio`, "Mil euros.", `${three}Multas`],
+      ...[`${first}Por retraso, 50 € al día.`, `${second}${STRIKE}`],
+      ...[`${four}Fuerza mayor`, `Suspende ${range}`, `${five}Fuero`, "Vigo."],
+    ]);
+    const renumbered = { [`${four}Fuerza`]: `${five}Fuerza`, [`${five}Fuero`]: `${six}Fuero` };
+    for (const changes of [
+      { [`${second}${STRIKE}`]: `${four}Excepciones\n${STRIKE}`, ...renumbered },
+      { [`${two}Precio`]: `${two}Seguro`, "Mil euros.": "El vendedor asegura el pescado." },
+    ])
+      expect((await change("a.docx b.docx", changes)).linesToCheck).toEqual([expect.stringContaining(range)]);
+    expect(await change("a.docx b.docx", { "50 €": "60 €" })).not.toHaveProperty("linesToCheck");
   },
 );
 
@@ -290,16 +329,12 @@ test.each<[string, string[], Record<string, string>, Record<string, string>, str
   ],
 ])(
   "what names a clause %s is shown once that says something else or nothing, in a table and outside",
-  async (label, clauses, exchanged, reworded, naming) => {
+  async (_, clauses, exchanged, reworded, naming) => {
     const [old = ""] = Object.keys(exchanged);
     for (const lines of [clauses.map((one) => one.replace("|", " ")), clauses.map((one) => `#${one}`)]) {
       const { change } = await desk([...lines, "Signed."]);
-      for (const [changes, text] of [
-        [exchanged, ` ${exchanged[old]}`],
-        [{ [old]: "" }, ""],
-      ] as const) {
-        const { clausesAboutOther, linesToCheck } = await change("a.docx b.docx", changes);
-        expect(clausesAboutOther).toEqual([`${label}${text}`]);
+      for (const changes of [exchanged, { [old]: "" }]) {
+        const { linesToCheck } = await change("a.docx b.docx", changes);
         expect(linesToCheck).toContainEqual(expect.stringContaining(naming));
       }
       expect(await change("a.docx b.docx", reworded)).not.toHaveProperty("linesToCheck");
@@ -383,7 +418,7 @@ test.each([
   expect(answer.numbersToRenew).toEqual({ [`${three} – ${four}`]: `${four} – ${five}` });
   expect(answer.linesToCheck).toEqual([
     "de la cláusula 3 y del artículo 4.º resuelve el",
-    "cláusulas 1.ª-4.ª.",
+    "las cláusulas 1.ª-4.ª.",
   ]);
 });
 
@@ -816,11 +851,15 @@ test.each([
     ],
     [
       "según la cláusula quinta.",
-      "cláusulas tercera y sexta rigen seis meses.",
+      "Las cláusulas tercera y sexta rigen seis meses.",
       "estipulaciones cuarta a séptima sobrevive.",
     ],
   ]),
-  ["Clause %: ", ["The fifth clause ends.", "See clause two.", "Six weeks."], ["The fifth clause ends."]],
+  [
+    "Clause %: ",
+    ["The fifth clause ends.", "See clause two.", "Six weeks."],
+    ["The fifth clause ends.", "See clause two."],
+  ],
   ["(%) ", ["Nach Artikel fünf, fünf Jahre."], ["Nach Artikel fünf, fünf Jahre."]],
   ["البند %: ", ["وفقا للبند الخامس.", "خمس سنوات."], ["وفقا للبند الخامس."]],
 ] as [string, string[], string[]][])(
@@ -877,8 +916,11 @@ test.each([
     const { change } = await desk([...names, ...text]);
     const [fifth = ""] = names.slice(4);
     const answer = await change("a.docx b.docx", { [fifth]: `${labels[4]} New\n${fifth}` });
+    const { linesToCheck = [], phrasesToCheck, otherNumbers } = answer;
     for (const phrase of expected)
-      expect([...answer.phrasesToCheck, answer.otherNumbers]).toContainEqual(expect.stringContaining(phrase));
+      expect([...linesToCheck, ...phrasesToCheck, otherNumbers]).toContainEqual(
+        expect.stringContaining(phrase),
+      );
     expect(answer.phrasesToCheck.length).toBeLessThan(expected.length + 3);
     if (!/\d/.test(names[0] ?? "")) expect(rowIn(answer)).toHaveLength(labels.length + 1);
   },

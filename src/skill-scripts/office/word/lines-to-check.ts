@@ -1,7 +1,7 @@
 /*
  * What a text calls its figures, clauses and sources in typed words, such as "图3-4和5" or "clause 5 (2)", has endless forms.
- * So nothing here decides what is meant: whoever changes the text gets the lines that may name one with another number, and
- * corrects those that do.
+ * So nothing here decides what is meant: whoever changes the text gets the lines that may name one with another number, and all that
+ * name a clause once the clauses are others, and corrects those that lead elsewhere.
  */
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
@@ -129,10 +129,7 @@ const AROUND = 14;
 const TOGETHER = 24;
 const MOST_LISTED = 100;
 const MANY =
-  'more have such a number. Run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms alone to check.';
-
-/** Of a clause that its text goes on behind. */
-const LONGEST = 60;
+  'more. Search the text for the word before these numbers, or run it again from the old file, with the old names as phrases beside the change, { "图3-5": "图3-4" }: that leaves the odd forms to check.';
 
 const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
 
@@ -188,11 +185,12 @@ export interface LinesToCheck {
   readonly clausesNotCounted?: readonly string[];
   /** Lines with their numbers, where nobody has counted on. */
   readonly numberedLines?: string;
-  /** Clauses whose number may stand for something else now, as they begin. */
-  readonly clausesAboutOther?: readonly string[];
   /** Articles of which a text may count the paragraphs. */
   readonly paragraphsChangedIn?: readonly string[];
-  /** As phrases, which stand once in the text. One beside a number that Word counts stands in "⟦⟧" among its words. */
+  /**
+   * As phrases, which stand once in the text, first those that name what has another number now. One beside a number that Word
+   * counts stands in "⟦⟧" among its words.
+   */
   readonly linesToCheck?: readonly string[];
   /** Whole lines that others have within them, such as "图3-5" alone in a cell. */
   readonly shortLinesToCheck?: readonly string[];
@@ -244,23 +242,26 @@ function isRewritten(one: Renumbered): boolean {
   return [...rows.values()].some(({ isInOrder, isSame }) => isInOrder && !isSame);
 }
 
-/** The numbers of the clauses that are about something `other` now, as though only these had lost theirs. */
-function rowsOf(other: ReadonlySet<Element>, all: readonly Renumbered[]): Row[] {
-  const own = new Set<string>();
-  const without = all.map(({ before }) => ({
-    before,
-    now: new Map(
-      [...before].map(([one, clause]) => {
-        if (!other.has(one)) return [one, clause];
-        own.add(numbersOf(clause.label).at(-1) ?? "");
-        return [one, { ...clause, label: "" }];
-      }),
-    ),
-  }));
-  return rowsIn(without).map((row) => ({
-    ...row,
-    counts: new Set([...row.counts].filter((count) => own.has(count))),
-  }));
+/**
+ * All numbers of each list in which a clause has come, gone or moved, or is about something `other` now. What names one of them may
+ * lead elsewhere whatever its number, as "clauses 4 to 7" does once the seventh has become two, and only a reader can tell.
+ */
+function changedRows(before: State, now: State, other: ReadonlySet<Element>, areRewritten: boolean): Row[] {
+  const lists = new Set(
+    [before, now].flatMap(({ clauses }) => Array.from(clauses.values(), ({ list }) => list)),
+  );
+  return [...lists].flatMap((id) => {
+    const clausesIn = ({ clauses }: State): ClauseNumbers =>
+      new Map([...clauses].filter(([, { label, list }]) => list === id && numbersOf(label).length));
+    const [old, present] = [clausesIn(before), clausesIn(now)];
+    const standing = [...old.keys()];
+    if (!areRewritten && isSameRow(standing, [...present.keys()]) && !standing.some((one) => other.has(one)))
+      return [];
+    const labels = new Set(Array.from(old.values(), ({ label }) => label));
+    const added = new Map([...present].filter(([, { label }]) => !labels.has(label)));
+    // As though all had lost their numbers.
+    return [old, added].flatMap((clauses) => rowsIn([{ before: clauses, now: new Map() }]));
+  });
 }
 
 interface Numbers {
@@ -271,36 +272,22 @@ interface Numbers {
 
 /** Finds what a line of the text `now` may name in one of these rows. */
 function reader(
-  all: readonly Renumbered[],
+  captions: readonly Renumbered[],
   rows: readonly Row[],
-  {
-    before,
-    now,
-    typed,
-    ofOther,
-  }: { before: State; now: State; typed: ClauseNumbers; ofOther: readonly Row[] },
+  { before, now, typed }: { before: State; now: State; typed: ClauseNumbers },
 ): (paragraph: Element, line: Line) => Numbers {
   const isNaming = wordsForNames(now.texts.values());
   const [search, searchBefore] = [searchIn(now, rows, isNaming), searchIn(before, rows, isNaming)];
   const rowsOfNew = [...rows, ...rowsIn([{ before: typed, now: now.captions }])];
   const [labelsBefore, labelsNow] = [labelsIn(before), labelsIn(now)];
   const [wereBeside, areBeside] = [neighboursIn(before), neighboursIn(now)];
-  const known = new Set(all.flatMap((one) => [...one.before.keys()]));
   const isNewAsTyped = ([one, { label }]: readonly [Element, { label: string }]) =>
-    !known.has(one) && (typed.get(one)?.label ?? label) === label;
+    !before.captions.has(one) && (typed.get(one)?.label ?? label) === label;
   const namesOfNew = new Set(
-    [...now.captions, ...now.clauses]
-      .filter(isNewAsTyped)
-      .map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
+    [...now.captions].filter(isNewAsTyped).map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
   );
-  const namesOfOther = new Set(
-    ofOther.flatMap(({ word, chapter, counts }) =>
-      Array.from(counts, (count) => nameOf(word, [...chapter, count])),
-    ),
-  );
-  const isAboutOther = ({ names }: Match) => names.some((name) => namesOfOther.has(name));
   const renamed = new Map(
-    thingsIn(all).map((one) => {
+    thingsIn(captions).map((one) => {
       const [was, due] = [numbersOf(one.was), numbersOf(one.now)];
       return [nameOf(wordOf(one.was), was), { was, due }] as const;
     }),
@@ -353,7 +340,7 @@ function reader(
       was.length === are.length ? was[are.findIndex((one) => one.start === start)] : undefined;
     const isSame = (match: Match) => (formerOf(match)?.value ?? match.value) === match.value;
     if (isFresh && isRenewed(former, old, line)) {
-      const renewed = new Set(namedIn(old).flatMap((match) => (isAboutOther(match) ? [] : match.start)));
+      const renewed = new Set(namedIn(old).map(({ start }) => start));
       const isLeft = (match: Match) => isSame(match) && !renewed.has(formerOf(match)?.start ?? -1);
       return { matches: matches.filter(isLeft), isFresh };
     }
@@ -414,15 +401,24 @@ export function linesToCheck(
     ...(notCounted.length > 0 && { clausesNotCounted: shortList(notCounted) }),
     ...(numberedLines && { numberedLines }),
   };
-  const ofOther = [
-    ...(otherContent.clauses.size ? rowsOf(otherContent.clauses, ofClauses) : []),
-    ...rowsOfOther,
+  const clauseRows = [
+    ...changedRows(before, now, otherContent.clauses, ofClauses.some(isRewritten)),
+    ...[...rows, ...rowsOfOther].map((row) => ({ ...row, counts: row.all })),
   ];
   const renewed = [...renumbered, ...rearranged, ...rows];
-  const sought = [...renewed, ...ofOther];
+  const sought = [...renewed, ...clauseRows];
   if (!sought.length) return uncounted;
-  const read = reader(all, sought, { before, now, typed, ofOther });
-  const [likely, fresh, short] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  const ofCaptions = all.filter((one) => !ofClauses.includes(one));
+  const read = reader(ofCaptions, sought, { before, now, typed });
+  const renumberedNames = new Set(
+    renewed.flatMap(({ word, chapter, counts }) =>
+      Array.from(counts, (count) => nameOf(word, [...chapter, count])),
+    ),
+  );
+  /** "The preceding clause" has no name. */
+  const isRenumbered = ({ names }: Match) => !names.length || names.some((name) => renumberedNames.has(name));
+  const [likely, unlikely] = [new Set<string>(), new Set<string>()];
+  const [fresh, short] = [new Set<string>(), new Set<string>()];
   const others: OtherNumber[] = [];
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
@@ -436,7 +432,7 @@ export function linesToCheck(
       if (end <= (ends.get(paragraph) ?? 0)) continue;
       if (isSettled && added.slice(start, end).includes(ADDED)) continue;
       if (!isNamed) {
-        unsaid.push(match);
+        if (isRenumbered(match)) unsaid.push(match);
         continue;
       }
       const last = places.at(-1);
@@ -450,31 +446,26 @@ export function linesToCheck(
       const own = { start: at, end: at + phrase.length };
       const isBeside = counted.some((one) => isCloseTo(one, own));
       const shown = isBeside ? amongWords(line.shown, own) : phrase;
-      (!isOnce(phrase, text) ? short : isFresh ? fresh : likely).add(shown);
+      const isLikely = matches.some((one) => start <= one.start && one.end <= end && isRenumbered(one));
+      (!isOnce(phrase, text) ? short : isFresh ? fresh : isLikely ? likely : unlikely).add(shown);
       seen.push(own);
     }
     const isSeen = ({ start, end }: Label) => seen.some((one) => one.start <= start && end <= one.end);
-    for (const match of renewed.length ? unsaid : [])
-      if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
+    for (const match of unsaid) if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
   }
+  const lines = [...likely, ...unlikely];
   const articles =
-    likely.size + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
-  const named = new Set([...likely, ...fresh, ...short]);
-  const ofWords = areMoved || ofClauses.some(isRewritten) ? rowsIn(ofClauses) : [];
-  const phrases = phrasesToCheck([...ofWords, ...rows, ...ofOther], { before, now, inWords });
+    lines.length + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
+  const named = new Set([...lines, ...fresh, ...short]);
+  const phrases = phrasesToCheck(clauseRows, { before, now, inWords });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
-  const about =
-    named.size + phrases.length > 0
-      ? Array.from(otherContent.clauses, (one) => (otherContent.lines.get(one) ?? "").slice(0, LONGEST))
-      : [];
   return {
     ...uncounted,
-    ...(about.length > 0 && { clausesAboutOther: shortList(about) }),
     ...(articles.length > 0 && { paragraphsChangedIn: articles }),
-    ...(likely.size > 0 && { linesToCheck: [...likely].slice(0, MOST_LISTED) }),
+    ...(lines.length > 0 && { linesToCheck: lines.slice(0, MOST_LISTED) }),
     ...(inWordsAlone.length > 0 && { phrasesToCheck: shortList(inWordsAlone, MOST_LISTED) }),
     ...(short.size > 0 && { shortLinesToCheck: shortList([...short], MOST_LISTED) }),
-    ...(likely.size > MOST_LISTED && { moreLinesToCheck: `${likely.size - MOST_LISTED} ${MANY}` }),
+    ...(lines.length > MOST_LISTED && { moreLinesToCheck: `${lines.length - MOST_LISTED} ${MANY}` }),
     ...(fresh.size > 0 && { newLinesToCheck: shortList([...fresh], MOST_LISTED) }),
     ...(others.length > 0 && { otherNumbers: otherNumbers(others) }),
   };

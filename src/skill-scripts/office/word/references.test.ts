@@ -433,7 +433,7 @@ test("a reference that shows the words of a heading follows them", async () => {
     }
 });
 
-test("lines are shown whose typed references lead elsewhere now, and none without one", async () => {
+test("lines with typed references are shown once a clause has come, gone or moved, likely ones first", async () => {
   const clauses = [
     ...[
       paragraph("Clause", words("We clear")),
@@ -448,18 +448,20 @@ test("lines are shown whose typed references lead elsewhere now, and none withou
   ];
   const { change } = await desk(() => sampleContract(clauses.join("")));
   const moving = "As para. 1 says, from 1. May on.";
-  const there = { [moving]: "", "One year.": `One year.\n${moving}` };
-  const back = { [moving]: "", "ice.": `ice.\n${moving}` };
   for (const option of ["", " --track Ann"]) {
     const toCheck = async (line: string, changes: Record<string, string>) =>
       (await change(`${line}${option}`, changes)).linesToCheck;
-    expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual(["para. 2 lit. a or b from day one."]);
-    expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual([
-      "As para. 1 says, from 1. May on.",
-      "See § 1 para. 2 lit. a or b from day one.",
+    expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual([
+      ...["See § 1 para. 2 lit. a or b from day one.", "More work is paid under § 2 ⟦para. 2.⟧"],
+      ...["As para. 1 says, from 1. May on.", "is § 7 para. 2 Satz 1."],
     ]);
-    expect(await toCheck("a.docx b.docx", there)).toEqual(["As para. 1 says, from 1. May on."]);
-    if (option) expect(await toCheck("b.docx b.docx", back)).toBeUndefined();
+    expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual([
+      ...["More work is paid under § 2 ⟦para. 2.⟧", "As para. 1 says, from 1. May on."],
+      ...["See § 1 para. 2 lit. a or b from day one.", "is § 7 para. 2 Satz 1."],
+    ]);
+    const there = { [moving]: "", "One year.": `One year.\n${moving}` };
+    expect(await toCheck("a.docx b.docx", there)).toContain(moving);
+    expect(await toCheck("a.docx b.docx", { "from day one": "from day two" })).toBeUndefined();
   }
 });
 
@@ -467,7 +469,7 @@ test.each<{ after: string; changes: Record<string, string>; linesToCheck?: strin
   {
     after: "an article is put in",
     changes: { "§ 2 Pets": "§ 2 Noise\n(1)\tNone.\n§ 3 Pets", "§ 3 Term": "§ 4 Term" },
-    linesToCheck: ["under § 1 para. 2.", "One year, see § 2."],
+    linesToCheck: ["Cats may under § 1 para. 2.", "One year, see § 2."],
   },
   {
     after: "one is struck out, and the next keeps its number",
@@ -480,11 +482,12 @@ test.each<{ after: string; changes: Record<string, string>; linesToCheck?: strin
       "(1)\tIt is 500 euros.": "(1)\tIt is due.\n(2)\tIt is 500 euros.",
       "(2)\tIt may": "(3)\tIt may",
     },
-    linesToCheck: ["under § 1 para. 2."],
+    linesToCheck: ["Cats may under § 1 para. 2.", "One year, see § 2."],
   },
   {
     after: "a clause is put into the article that only refers to another's",
     changes: { "(1)\tDogs": "(1)\tNo birds.\n(2)\tDogs", "(2)\tCats": "(3)\tCats" },
+    linesToCheck: ["Cats may under § 1 para. 2.", "One year, see § 2."],
   },
 ])("references to clauses that are numbered by hand are named when $after", async ({ changes, ...told }) => {
   const typed = [
@@ -711,7 +714,7 @@ test.each<{
     ],
     changes: { 检尺: "" },
     numbersChanged: { "第一条 (一)": "taken out", "第一条 (二) – (三)": "(一) – (二)" },
-    toCheck: ["第一条第(二)项和第(三)项每方120元，第2条第("],
+    toCheck: ["第一条第(二)项和第(三)项每方120元，第2条第(三)项除外，第三年起第二条第三项不变。"],
   },
   {
     what: "clause with an ordinal sign",
@@ -727,7 +730,7 @@ test.each<{
       "Cláusula 2.ª": "taken out",
       "Cláusula 3.ª – Cláusula 4.ª": "Cláusula 2.ª – Cláusula 3.ª",
     },
-    toCheck: ["Según la cláusula 3.", "Según la cláusula 4.ª."],
+    toCheck: ["Según la cláusula 3.", "Según la cláusula 4.ª.", "Según la cláusula 1."],
   },
   {
     what: "paragraph without a number",
