@@ -402,7 +402,8 @@ export function linesToCheck(
     ...(numberedLines && { numberedLines }),
   };
   const clauseRows = [
-    ...changedRows(before, now, otherContent.clauses, ofClauses.some(isRewritten)),
+    // Whoever made the changes that are accepted now got these lines then.
+    ...(isSettled ? [] : changedRows(before, now, otherContent.clauses, ofClauses.some(isRewritten))),
     ...[...rows, ...rowsOfOther].map((row) => ({ ...row, counts: row.all })),
   ];
   const renewed = [...renumbered, ...rearranged, ...rows];
