@@ -1,12 +1,13 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
-import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { type Environment, setting } from "../../base/index.ts";
 import type { ScannedWord } from "./scanned-words.ts";
 import type { Ink } from "./signs-in-ink.ts";
 
-const PREFIX = "tovix-read-";
+/** A folder for all of them: each entry of a temp folder is kept from a held command by itself, which delays its start. */
+const keptIn = () => path.join(tmpdir(), `tovix-readings-${process.getuid?.() ?? 0}`);
 const LONGEST_KEPT_MS = 24 * 60 * 60_000;
 const [VECTOR, SEAL] = [12, 16];
 
@@ -26,7 +27,7 @@ export const pictureKey = (picture: Uint8Array) => digestOf(picture).toString("b
  * to be hidden, so only the page itself opens it.
  */
 export function keptReadings(reader: string, ink: Ink) {
-  const file = path.join(tmpdir(), PREFIX + digestOf("name", reader, ink.data).toString("hex").slice(0, 32));
+  const file = path.join(keptIn(), digestOf("name", reader, ink.data).toString("hex").slice(0, 32));
   const key = digestOf("key", ink.data);
   const load = async (): Promise<Readings> => {
     try {
@@ -46,9 +47,9 @@ export function keptReadings(reader: string, ink: Ink) {
     const sealing = createCipheriv("aes-256-gcm", key, vector);
     const sealed = [sealing.update(JSON.stringify({ ...(await load()), [picture]: words })), sealing.final()];
     // Without it, only time is lost.
-    await writeFile(file, Buffer.concat([vector, sealing.getAuthTag(), ...sealed]), { mode: 0o600 }).catch(
-      () => null,
-    );
+    await mkdir(keptIn(), { recursive: true, mode: 0o700 })
+      .then(() => writeFile(file, Buffer.concat([vector, sealing.getAuthTag(), ...sealed]), { mode: 0o600 }))
+      .catch(() => null);
   };
   return { load, add };
 }
@@ -59,9 +60,8 @@ export async function earlierReadings(env: Environment, ink: Ink): Promise<(read
 }
 
 export async function removeOldReadings(): Promise<void> {
-  for (const name of await readdir(tmpdir())) {
-    if (!name.startsWith(PREFIX)) continue;
-    const file = path.join(tmpdir(), name);
+  for (const name of await readdir(keptIn()).catch(() => [])) {
+    const file = path.join(keptIn(), name);
     const written = await stat(file).catch(() => null);
     if (written && Date.now() - written.mtimeMs > LONGEST_KEPT_MS)
       await rm(file, { force: true }).catch(() => null);
