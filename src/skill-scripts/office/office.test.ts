@@ -3624,6 +3624,7 @@ describe("a template", () => {
     await run(makeWordDocument, "t.md t.docx");
     expect((await run(replaceText, "t.docx figure.json a.docx")).stillIn).toEqual({
       "perhaps in words, beside a new figure": [`13,000 (${words})`],
+      "perhaps the old price": ["[In all TWELVE THOUSAND FIVE HUNDRED EUROS], due"],
     });
     const elsewhere = { text: [`all [${words.toUpperCase()}], due`] };
     expect((await run(replaceText, "a.docx words.json b.docx")).stillIn).toEqual(elsewhere);

@@ -10,6 +10,7 @@ import {
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { writeWhole } from "../../base/index.ts";
+import { leftToRead } from "../left-to-read.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
 import { readDocument } from "../office-package.ts";
@@ -346,7 +347,8 @@ export async function blacken(call: OfficeCall) {
       pagesWithoutText,
       ...signsToCheck(missingSigns),
     };
-    if (!phrases.length || !scannedPages.length) return { ...(await toLookAt()), ...answer };
+    const toRead = phrases.length ? leftToRead(readable.trim(), "the file that you blackened") : {};
+    if (!phrases.length || !scannedPages.length) return { ...(await toLookAt()), ...answer, ...toRead };
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const alsoBlack = onScans.filter(({ isMisread }) => isMisread);
     // Each reading may see other signs. What was to be black and is not would be open without a word.
@@ -418,7 +420,7 @@ export async function blacken(call: OfficeCall) {
       ...(isUnfinished && { unfinished: UNFINISHED }),
       ...(await toLookAt(isUnfinished ? marked : undefined)),
       ...answer,
-      ...(isUnfinished && { pdf: await pdfOf(pictures) }),
+      ...(isUnfinished ? { pdf: await pdfOf(pictures) } : toRead),
       ...(notHit.length && { numbersNotFound: notHit }),
       ...(notBlack.length && { notBlack: notBlack.map(told) }),
       ...(bared.length && { uncovered: bared.map(told) }),

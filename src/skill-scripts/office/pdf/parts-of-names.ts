@@ -1,10 +1,8 @@
 import { distinct, escapeRegExp, forSearch } from "../../../shared/values/index.ts";
 import { givenNameOf, partsOfNames, placesOfParts } from "../templates/chinese-names.ts";
+import { patternsOfNumbers } from "../templates/grouped-numbers.ts";
 import { initialsOf, longerWords } from "../templates/word-finder.ts";
 import { plain, sameLetters } from "./plain-text.ts";
-
-/** Shorter ones stand for many things. */
-const LEAST_DIGITS = 6;
 
 const wordsOfNames = (phrases: readonly string[]): string[] =>
   phrases.flatMap((phrase) => {
@@ -20,14 +18,8 @@ const wordsOfNames = (phrases: readonly string[]): string[] =>
  */
 function findersOfParts(phrases: readonly string[]): [part: string, finder: RegExp][] {
   const numbers = phrases.flatMap((phrase): [string, RegExp][] => {
-    // A country's code, of up to three digits, takes the place of the first zero.
-    const isAbroad = /^\s*(?:\+|00)/.test(phrase);
-    const digits = phrase
-      .replace(/\D/g, "")
-      .replace(/^0+/, "")
-      .slice(isAbroad ? 3 : 0);
-    const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
-    return digits.length < LEAST_DIGITS ? [] : [[phrase, grouped]];
+    const patterns = patternsOfNumbers(phrase);
+    return patterns.length ? [[phrase, new RegExp(patterns.join("|"), "gu")]] : [];
   });
   const given = phrases.flatMap((phrase) => givenNameOf(plain(phrase)) ?? []);
   return [

@@ -3,6 +3,8 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
 const LETTERS = [..."abcdefghijklmnopqrstuvwxyz"];
+/** All that may be the code of a language or region. */
+export const TWO_LETTERS = LETTERS.flatMap((first) => LETTERS.map((second) => first + second));
 const LOOKS: readonly Intl.DateTimeFormatOptions[] = [
   { month: "short" },
   { month: "long" },
@@ -25,15 +27,13 @@ export function monthsNamed(name: string): ReadonlySet<number> {
 const plainName = (name: string) => withPlainDigits(name).toLowerCase().replace(/[\s.]/g, "");
 
 function monthsOfAllLanguages(): ReadonlyMap<string, ReadonlySet<number>> {
-  const codes = LETTERS.flatMap((first) => LETTERS.map((second) => first + second));
   const regions = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
   // Syria and Morocco have other names than Egypt, and Austria one of its own.
-  const ofRegions = codes
-    .map((code) => code.toUpperCase())
+  const ofRegions = TWO_LETTERS.map((code) => code.toUpperCase())
     .filter((region) => regions.of(region))
     .map((region) => `${new Intl.Locale(`und-${region}`).maximize().language}-${region}`);
   const names = new Map<string, Set<number>>();
-  for (const language of Intl.DateTimeFormat.supportedLocalesOf([...codes, ...ofRegions]))
+  for (const language of Intl.DateTimeFormat.supportedLocalesOf([...TWO_LETTERS, ...ofRegions]))
     for (const look of language.includes("-") ? LOOKS.slice(-1) : LOOKS) {
       const format = new Intl.DateTimeFormat(language, { ...look, calendar: "gregory", timeZone: "UTC" });
       for (let month = 1; month <= 12; month += 1) {

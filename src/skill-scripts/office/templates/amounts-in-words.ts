@@ -2,9 +2,11 @@
  * Contracts say a number twice, as in "2.400 € (dos mil cuatrocientos euros)" and "thirty (30) days". Nobody here can read the
  * words of every language, but the figure beside them tells where they are, and what has changed along with it.
  */
+import type { Stretch } from "../../../shared/values/index.ts";
 import { namesTime } from "../sheets/names-of-times.ts";
-import { amountsIn } from "./amounts.ts";
+import { amountsIn, currencyOf } from "./amounts.ts";
 import { differences } from "./differences.ts";
+import { namesOfCurrency } from "./names-of-currencies.ts";
 import { spelled, wordsOf } from "./word-finder.ts";
 
 interface SaidTwice {
@@ -95,4 +97,43 @@ export const amountsInWordsTakenOut = (reworded: Reworded): string[] =>
 function changedEnd(old: string, fresh: string): string {
   const first = differences(old, fresh).find(({ at }) => at >= old.length - LONGEST);
   return first ? old.slice(first.at) : "";
+}
+
+const WORDS_IN_FRONT = /(?:[\p{L}\p{M}]+[\s\p{Pd}]*){1,8}$/u;
+const WORD_BEHIND = /^\s?(\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+)/u;
+const WORD = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+/gu;
+
+/**
+ * Finds words before the name of a currency of which a price has changed, as in "repays the two thousand euros". Only a reader knows
+ * which sum they say, if any. The figure beside them says it of others.
+ */
+export function finderOfPricesInWords(reworded: Reworded): (text: string) => Stretch[] {
+  const currencies = new Set(
+    reworded.flatMap(([old, fresh]) => {
+      const now = new Set(amountsIn(fresh).map(({ value }) => value));
+      // What goes as a whole, as a clause does, takes its own words along.
+      const gone = fresh.trim() ? amountsIn(old).filter(({ value }) => !now.has(value)) : [];
+      return gone.flatMap(
+        (amount) => currencyOf(old, amount) ?? WORD_BEHIND.exec(old.slice(amount.end))?.[1] ?? [],
+      );
+    }),
+  );
+  if (!currencies.size) return () => [];
+  const names = new Set([...currencies].flatMap((one) => [...namesOfCurrency(one)]));
+  const before = new Map(reworded.map(([old, fresh]) => [fresh, old]));
+  return (text) => {
+    const places = Array.from(text.matchAll(WORD)).flatMap(({ 0: word, index }) => {
+      if (!names.has(word.toLowerCase())) return [];
+      const from = Math.max(0, index - LONGEST);
+      const inFront = WORDS_IN_FRONT.exec(text.slice(from, index))?.[0];
+      return inFront ? [{ start: index - inFront.length, end: index + word.length }] : [];
+    });
+    if (!places.length) return [];
+    const said = saidTwiceIn(text).map(({ words }) => words);
+    const old = before.get(text) ?? text;
+    return places.filter(({ start, end }) => {
+      const words = text.slice(start, end);
+      return old.includes(words) && !said.some((one) => one.includes(words));
+    });
+  };
 }

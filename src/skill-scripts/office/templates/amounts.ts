@@ -29,9 +29,12 @@ function amountsBesideDates(text: string): Amount[] {
 const BEFORE_PRICE = /(?:\p{Sc}|(?<!\p{L})(\p{Lu}{3}))\s?$/u;
 const BEHIND_PRICE = /^\s?(?:\p{Sc}|(\p{Lu}{3})(?!\p{L}))/u;
 
-function isPrice(text: string, { start, end }: Amount): boolean {
+/** The sign or the code of the currency beside an amount. */
+export function currencyOf(text: string, { start, end }: Amount): string | undefined {
   const beside = [BEFORE_PRICE.exec(text.slice(0, start)), BEHIND_PRICE.exec(text.slice(end))];
-  return beside.some((one) => one && (!one[1] || Intl.supportedValuesOf("currency").includes(one[1])));
+  return beside
+    .flatMap((one) => (one ? [one[1] ?? one[0].trim()] : []))
+    .find((one) => !/\p{L}/u.test(one) || Intl.supportedValuesOf("currency").includes(one));
 }
 
 /** Of a clause or a day, which others have as well. */
@@ -41,14 +44,15 @@ const MOST_DIGITS_OF_MANY = 2;
 export function isWholeFigure(text: string, start: number, end: number): boolean {
   const figure = text.slice(start, end);
   const digits = /\p{P}\s/u.test(figure) ? [] : (figure.match(/\p{N}/gu) ?? []);
-  const isJoined =
-    /\p{N}[^\p{L}\s]?$/u.test(text.slice(0, start)) || /^[^\p{L}\s]?\p{N}/u.test(text.slice(end));
-  return digits.length > MOST_DIGITS_OF_MANY && !isJoined;
+  return digits.length > MOST_DIGITS_OF_MANY && !isInLongerNumber(text, start, end);
 }
+
+export const isInLongerNumber = (text: string, start: number, end: number): boolean =>
+  /\p{N}[^\p{L}\s]?$/u.test(text.slice(0, start)) || /^[^\p{L}\s]?\p{N}/u.test(text.slice(end));
 
 /** A short number is known by its currency alone: "5 €" is "EUR 5" and "5,00 €", and neither "5 days" nor "5,00 %". */
 export const meaningsOf = (text: string, amount: Amount): string[] => [
-  ...(isPrice(text, amount) ? [`price ${amount.value}`] : []),
+  ...(currencyOf(text, amount) ? [`price ${amount.value}`] : []),
   ...(isWholeFigure(text, amount.start, amount.end) ? [`figure ${amount.value}`] : []),
 ];
 

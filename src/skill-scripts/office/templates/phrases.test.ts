@@ -85,3 +85,10 @@ test("places are filled whose names are stored with other letters than the data 
   const run = await desk([apart("{{Número}} y {{casa.año}}")]);
   expect((await run(fillTemplate, { Número: "7", casa: { año: "2026" } })).text).toEqual(["7 y 2026"]);
 });
+
+test("a Roman number is no part of a longer one, while other letters are found within words", async () => {
+  const run = await desk(["ANNEX II", "ANNEX III", "II. Law", "XII. Price", "(ii) Annex II, (iii) MIX"]);
+  const { answer, text } = await run(replaceText, { "ANNEX II": "ANNEX B", "(ii": "(b", II: "2", MI: "FI" });
+  expect(text).toEqual(["ANNEX B", "ANNEX III", "2. Law", "XII. Price", "(b) Annex 2, (iii) FIX"]);
+  expect(answer.leftInNumbers).toEqual(["ANNEX III", "XII", "(iii"]);
+});

@@ -1,10 +1,13 @@
 import { readFile } from "node:fs/promises";
+import path from "node:path";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { propertiesOf } from "../file-properties.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
+import { leftToRead } from "../left-to-read.ts";
 import { noteTakenOut } from "../made-files.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import {
@@ -37,6 +40,7 @@ import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
 import { subClausesOf } from "../word/sub-clauses.ts";
+import { romanOf } from "../word/typed-numbers.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
 import { placeOf, placesToCheck, textLeft } from "./changed-places.ts";
 import {
@@ -69,6 +73,7 @@ import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
+  namesOfTextParts,
   paragraphsIn,
   piecesOf,
   replaceInParagraph,
@@ -82,6 +87,7 @@ import { strikeFigures } from "./struck-figures.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
+import { partsWithWords } from "./unseen-texts.ts";
 import { findLeft, partsWithoutText, replaceUnseen } from "./unseen-words.ts";
 import { isWithinWord } from "./word-finder.ts";
 import { openWordsBesideCells } from "./words-beside-cells.ts";
@@ -335,10 +341,20 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
     ...(notLookedInto.length > 0 && { notLookedInto }),
+    ...(everywhere && leftToRead(await wholeTextOf(file), path.basename(output))),
     ...(hiddenText.length > 0 && { hiddenText }),
     ...(await propertiesOf(file)),
   };
 });
+
+/** With comments. Null for a workbook, most of which is figures in cells. */
+async function wholeTextOf(file: OfficePackage): Promise<string | null> {
+  if (file.has("xl/workbook.xml")) return null;
+  const names = distinct([...namesOfTextParts(file), ...partsWithWords(file)]);
+  const parts = await Promise.all(names.map((name) => file.part(name)));
+  const lines = parts.flatMap(paragraphsIn).map(textOfParagraph);
+  return lines.filter((line) => /[\p{L}\p{N}]/u.test(line)).join("\n");
+}
 
 const NOTHING_CHANGED = refusal(
   "NOTHING_CHANGED",
@@ -398,9 +414,26 @@ function numberAround(
   const [clause = ""] = /[\p{Nd}.]+$/u.exec(phrase) ?? [];
   const isParted = clause.endsWith(".") !== behind.startsWith(".");
   const isOfClause = isNaming && isParted && subClauses.has(`${clause}${after}`);
-  if (!before && (!after || isDate || isOfClause)) return null;
+  if (!before && (!after || isDate || isOfClause)) return romanNumberAround(phrase, index, input);
   return `${before || ""}${phrase}${after || ""}`.replace(/\p{Cf}/gu, "");
 }
+
+/** As "ANNEX II" is part of "ANNEX III", and "V." of "IV.". */
+function romanNumberAround(phrase: string, index: number, input: string): string | null {
+  const [before = ""] = /\p{L}*$/u.exec(input.slice(0, index)) ?? [];
+  const [behind = ""] = /^\p{L}*/u.exec(input.slice(index + phrase.length)) ?? [];
+  if (!before && !behind) return null;
+  const whole = before + phrase + behind;
+  const isPart = (part: RegExp) => {
+    const [all = ""] = part.exec(whole) ?? [];
+    const [own = ""] = part.exec(phrase) ?? [];
+    return own !== all && isRoman(own) && isRoman(all);
+  };
+  return isPart(/^\p{L}+/u) || isPart(/\p{L}+$/u) ? whole : null;
+}
+
+const isRoman = (word: string) =>
+  romanOf(word) > 0 || (word === word.toLowerCase() && romanOf(word.toUpperCase()) > 0);
 
 const SMALL_SIGNS =
   ' Write small raised and lowered signs as plain ones, "x2" for "x²": the file has them so, and they keep their place.';

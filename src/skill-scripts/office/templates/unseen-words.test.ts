@@ -116,3 +116,42 @@ test("a name that other words hold is replaced with its signs, and in them only 
     stillIn: { [PARTS]: ["التعليم"] },
   });
 });
+
+test.each([
+  ["622 334 455", "622 33 44 55, +34622334455 and 0034 622-334-455", 3],
+  ["+34 611 223 344", "611 223 344", 1],
+  ["0761 / 55 43 21", "+49 (0)761 554321", 1],
+  ["٦٢٢٣٣٤٤٥٥", "622 33 44 55", 1],
+  ["35999888-J", "35.999.888 J", 1],
+  ["1.100.000", "1.100.000,50, 21.100.000 and 3.1.100.000", 0],
+])("the number %s is told in another grouping, and in no longer sum: %s", async (number, others, count) => {
+  const line = (first: string) => `Ann has ${first}, and her file is 4711 0815.`;
+  const { stillIn } = await replace(`${line(number)}\n\nCall ${others}.`, { [line(number)]: line("[X]") });
+  expect(stillIn?.text ?? []).toHaveLength(count);
+});
+
+test("an old price is told where words may say it, and no other word of a currency is", async () => {
+  const said = [
+    "se devolverán los cuarenta y ocho mil quinientos euros",
+    "the forty-eight thousand five hundred euros",
+    "quarenta e oito mil e quinhentos euros",
+    "achtundvierzigtausendfünfhundert Euro",
+  ];
+  const text = [...said, "In Europe, 12 euros a day, or ten euros (10 €)."].join("\n\n");
+  for (const price of ["48.500 €", "EUR 48.500", "48.500 euros"]) {
+    const { stillIn } = await replace(`Paga ${price}.\n\n${text}`, { "48.500": "52.000" });
+    expect(stillIn).toEqual({ "perhaps the old price": said.map((one) => `[${one}]`) });
+  }
+  expect(await replace(`In 30 days.\n\n${text}`, { "30 days": "45 days" })).not.toHaveProperty("stillIn");
+});
+
+test("who takes a person out everywhere is asked to read what is left, which no search can judge", async () => {
+  const text = "Ann Lee saw it.\n\nThe mayor's wife drove home.";
+  const { readWhole, textLeft } = await replace(text, { "Ann Lee": "[X]" }, "--everywhere");
+  expect(readWhole).toContain("Read all that is left");
+  expect(textLeft).toBe("[X] saw it.\nThe mayor's wife drove home.");
+  const long = await replace(`${text}${" She left.".repeat(900)}`, { "Ann Lee": "[X]" }, "--everywhere");
+  expect(long).not.toHaveProperty("textLeft");
+  expect(long.readWhole).toContain("--text shows it, of b.docx");
+  expect(await replace(text, { "Ann Lee": "[X]" })).not.toHaveProperty("readWhole");
+});

@@ -1,17 +1,18 @@
 /* What somebody who opens the file with all its means still finds of the words that were taken out. */
 import path from "node:path";
 import type { Attr, Element } from "@xmldom/xmldom";
-import { distinct, type Stretch } from "../../../shared/values/index.ts";
+import { distinct, forSearch, type Stretch } from "../../../shared/values/index.ts";
 import { OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
-import { amountsIn, amountsTakenOut, isWholeFigure, meaningsOf } from "./amounts.ts";
-import { amountsInWordsTakenOut, wordsBesideNewFigures } from "./amounts-in-words.ts";
+import { amountsIn, amountsTakenOut, isInLongerNumber, isWholeFigure, meaningsOf } from "./amounts.ts";
+import { amountsInWordsTakenOut, finderOfPricesInWords, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
 import { givenNameOf, looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
+import { patternsOfNumbers } from "./grouped-numbers.ts";
 import { textOfParagraph } from "./paragraphs.ts";
 import {
   allParts,
@@ -55,6 +56,8 @@ const PARTS_OF_NAMES = "perhaps part of a name";
 
 /** Whether these say the old figure, only a reader can tell. */
 const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
+
+const PERHAPS_PRICE = "perhaps the old price";
 
 const PERHAPS_DATE = "perhaps the old date";
 
@@ -108,6 +111,25 @@ const partsTakenOut = (changes: Readonly<Record<string, string>>, isThorough: bo
     return parts.filter((part) => !fresh.includes(part));
   });
 
+/** Finds the telephone and other long numbers that no new text has, in each grouping. */
+function finderOfNumbers(
+  changes: Readonly<Record<string, string>>,
+  isThorough: boolean,
+): (text: string) => Stretch[] {
+  const written = forSearch(Object.values(changes).join("\n"));
+  const patterns = Object.keys(changes)
+    .flatMap(patternsOfNumbers)
+    .filter((pattern) => !new RegExp(pattern, "u").test(written));
+  if (!patterns.length) return () => [];
+  const pattern = new RegExp(patterns.join("|"), "gu");
+  const find = (text: string) =>
+    Array.from(forSearch(text).matchAll(pattern), ({ 0: found, index }) => ({
+      ...{ start: index, end: index + found.length },
+    }));
+  // An address may join a telephone number to its country's code, while "1.100.000" has no "100.000" in it.
+  return (text) => find(text).filter(({ start, end }) => isThorough || !isInLongerNumber(text, start, end));
+}
+
 type TextLeft = Pick<Unseen, "place" | "kind" | "cell"> & { readonly text: string };
 
 async function visitTexts(file: OfficePackage, how: Looking, visit: (text: TextLeft) => void): Promise<void> {
@@ -145,6 +167,8 @@ export async function findLeft(
   if (!gone.size) return {};
   const goneAmounts = amountsTakenOut(changes);
   const findOldDates = finderOfOldDates([...Object.entries(changes), ...reworded]);
+  const findPrices = finderOfPricesInWords(reworded);
+  const findNumbers = finderOfNumbers(changes, isThorough);
   const findGone = finderOf(gone);
   // "2026" stands rightly in a new text that has it.
   const kept = new Set(
@@ -164,8 +188,10 @@ export async function findLeft(
   };
   const others = new Set<string>();
   const look = ({ place, kind, cell, text }: TextLeft) => {
+    const numbers = findNumbers(text);
     // What a cell shows as part of a longer number is no trace of it.
-    if (kind === "number" && !gone.has(text)) return;
+    const isWhole = gone.has(text) || numbers.some(({ start, end }) => end - start === text.length);
+    if (kind === "number" && !isWhole) return;
     const here: Found[] = [];
     const words = wordsOfKind(kind, text);
     const all = find(words, hidingIn(kind, text, true));
@@ -182,8 +208,9 @@ export async function findLeft(
       ({ phrase, start, end }) =>
         (isThorough && place !== "text") || /\p{L}/u.test(phrase) || isWholeFigure(text, start, end),
     );
+    const isTold = (one: Stretch) => left.some(({ start, end }) => start < one.end && one.start < end);
     const addOther = (one: Stretch) => {
-      if (!left.some(({ start, end }) => start < one.end && one.start < end)) left.push(one);
+      if (!isTold(one)) left.push(one);
     };
     for (const { isInWords, ...one } of kind === "text" ? findOldDates(text) : [])
       if (isInWords) add(PERHAPS_DATE, text.slice(one.start, one.end), placeOf(text, one.start, one.end));
@@ -191,6 +218,9 @@ export async function findLeft(
     if (kind === "text" && goneAmounts.size)
       for (const amount of amountsIn(text))
         if (meaningsOf(text, amount).some((one) => goneAmounts.has(one))) addOther(amount);
+    for (const one of numbers) addOther(one);
+    for (const one of kind === "text" ? findPrices(text) : [])
+      if (!isTold(one)) add(PERHAPS_PRICE, text.slice(one.start, one.end), placeOf(text, one.start, one.end));
     for (const { start, end } of left)
       add(place, text.slice(start, end), `${cell ? `${cell}: ` : ""}${placeOf(text, start, end)}`);
   };
