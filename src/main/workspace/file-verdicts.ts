@@ -3,6 +3,7 @@ import { z } from "zod";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import type { UnfinishedWork } from "./versions/index.ts";
 
 const verdictSchema = z.object({
   at: z.number(),
@@ -67,17 +68,38 @@ export class FileVerdicts {
     }
   }
 
-  /** For the model: what has happened in the folder since the conversation's last message; "" for nothing. */
-  toldSince(since: number, sessionId: string, folder: string): string {
-    return this.#document
+  /**
+   * For the model: what has happened in the folder since the conversation's last message, null before its first one; "" for nothing.
+   * Whoever commits there has to know what another conversation has left `open` in git.
+   */
+  toldSince(
+    since: number | null,
+    sessionId: string,
+    folder: string,
+    open: readonly Pick<UnfinishedWork, "operation" | "project">[] = [],
+  ): string {
+    const isOpen = ({ operation, project = "" }: FileVerdict) =>
+      open.some((work) => work.operation === operation && work.project === project);
+    const all = this.#document
       .readOr([])
       .map((one) => ({ sessionId, ...one }))
-      .filter((one) => one.at > since && one.folder === folder)
-      .filter((one) => one.kind === "restored" || one.sessionId === sessionId)
-      .reduce<FileVerdict[]>(withSame, [])
-      .flatMap(withoutUndone)
-      .map(describe)
-      .join("\n");
+      .filter((one) => one.at > (since ?? 0) && one.folder === folder);
+    const isLeft = (one: FileVerdict) =>
+      one.kind === "unfinished" && one.sessionId !== sessionId && isOpen(one);
+    // It may have been left several times.
+    const left = all.filter(isLeft).slice(-1);
+    const own = all.filter((one) => one.kind === "restored" || one.sessionId === sessionId);
+    return [
+      ...(since === null ? [] : own.reduce<FileVerdict[]>(withSame, []).flatMap(withoutUndone)).map((one) =>
+        describe(one),
+      ),
+      ...left.map((one) => describe(one, "A turn of another conversation")),
+    ].join("\n");
+  }
+
+  /** Whether turns have left something unfinished in the folder's git, which may be over by now. */
+  hasUnfinished(folder: string): boolean {
+    return this.#document.readOr([]).some((one) => one.kind === "unfinished" && one.folder === folder);
   }
 }
 
@@ -112,7 +134,7 @@ export function nameFiles(folder: string, files: readonly string[]): string {
   return names.join(", ") + more;
 }
 
-function describe(verdict: FileVerdict): string {
+function describe(verdict: FileVerdict, turn = "Your turn"): string {
   const { kind, files, folder, doubtful = [], savedAt = 0, operation = "", project, branch } = verdict;
   const named = nameFiles(folder, files);
   if (kind === "taken_back")
@@ -153,7 +175,7 @@ function describe(verdict: FileVerdict): string {
     );
   if (kind === "unfinished")
     return [
-      `Your turn ended in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
+      `${turn} ended in the middle of \`git ${operation}\`${project ? ` in ${JSON.stringify(project)}` : ""}, and the user knows that it was left open.`,
       ...(branch
         ? [
             `It has gone from the branch ${JSON.stringify(branch)} to a single commit; \`${verdict.wayBack}\` leads back, which must come before any stash or commit.`,

@@ -123,6 +123,25 @@ it("takes what commands have staged back with the files, also after a restart, a
   ]);
 });
 
+it("tells what the user has staged from what commands have, before a commit takes it in", async () => {
+  put("mine.ts", "staged by the user\n");
+  put("both.ts", "staged by the user\n");
+  git("add", "mine.ts", "both.ts");
+  const found: unknown[] = [];
+  const look = async (turnId: string) =>
+    found.push((await versions.findStaged(folder, [at(".")], turnId)).files);
+  await turn("t1", () => {
+    put("price.ts", "14\n");
+    put("both.ts", "staged by the user\n14\n");
+    git("add", "price.ts", "both.ts");
+  });
+  await look("t1");
+  await turn("t1", () => git("commit", "-qam", "all"));
+  await look("t1");
+  expect(found).toEqual([["both.ts", "mine.ts"], []]);
+  expect(await versions.findStaged(folder, [path.dirname(folder)], "t1")).toEqual({ files: [], named: "" });
+});
+
 it("says of what the user has staged since that it stays, and of what git holds its lock over", async () => {
   await turn("t1", () => {
     for (const name of ["price.ts", "both.ts", "later.ts"]) put(name, "14\n");
@@ -155,6 +174,49 @@ it("leaves it to the user what they had deleted and renamed, when a stash that a
   expect(open).toEqual(["later.ts"]);
   expect(await reject()).toEqual([]);
   expect(git("status", "--porcelain")).toBe(before);
+});
+
+it("leaves it to the user what they had deleted and renamed in a project, when a turn brings back what a stopped one had stashed", async () => {
+  git("clone", "-q", ".", "shop");
+  const inShop = (...words: string[]) => git("-C", "shop", ...words);
+  inShop("rm", "-q", "gone.ts");
+  inShop("mv", "moved.ts", "prices.ts");
+  const before = inShop("status", "--porcelain");
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  await versions.findUnkept(folder);
+  const command = { sessionId: "s1", turnId: "t1", turnStartedAt, id: "stash", input: {} };
+  const letGo = await changes.holdUnkept(folder, [], command);
+  inShop("stash", "-q");
+  await letGo({ isStopped: true });
+  await turn("t2", () => {
+    inShop("stash", "pop", "-q", "--index");
+    inShop("rm", "-q", "later.ts");
+  });
+  const open = changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
+  expect(open).toEqual(["shop/later.ts"]);
+  await reject();
+  expect(inShop("status", "--porcelain")).toBe(before);
+});
+
+it("takes nothing for staged by the user that git has staged for a stash with a conflict", async () => {
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+  put("price.ts", "ours\n");
+  put("mine.ts", "open\n");
+  put("both.ts", "staged\n");
+  git("add", "both.ts");
+  git("stash", "-q");
+  put("price.ts", "theirs\n");
+  git("commit", "-qam", "theirs");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  expect(() => git("stash", "pop")).toThrow();
+  expect(staged()).toContain("M\tmine.ts");
+  await turn("t1", () => {
+    put("price.ts", "both\n");
+    git("add", "price.ts");
+    git("stash", "drop", "-q");
+  });
+  const told = await turn("t2", () => git("restore", "--staged", "."));
+  expect(told).toContain('no longer staged as they had it, and is in no commit or stash: "both.ts". ');
 });
 
 it("takes back what a later turn has staged, and names what its command took along of the user's", async () => {
@@ -462,6 +524,12 @@ it("finds what a stop has left open in git, and what lies aside for that, and th
   verdicts.add({ kind: "unfinished", sessionId: "s1", folder, files: work.aside, operation: "rebase" });
   const told = verdicts.toldSince(0, "s1", folder);
   expect(told).toMatch(/middle of `git merge` in "shop".+\n.+middle of `git rebase`, .+"mine\.ts" aside/);
+  // Another conversation, also a new one, hears of what is still open.
+  for (const last of [0, null]) {
+    const toldOther = verdicts.toldSince(last, "s2", folder, [work]);
+    expect(toldOther).toMatch(/^A turn of another conversation ended in the middle of `git rebase`, .+$/);
+  }
+  expect(verdicts.toldSince(null, "s2", folder, [])).toBe("");
 });
 
 it("names the branch that a bisect or a look at an older state has left, and what is open in another working tree", async () => {
@@ -644,6 +712,34 @@ describe("what the user had saved while a script wrote over it", () => {
     await latest.end();
     await reject();
     expect(readFileSync(at("price.ts"), "utf8")).toBe(saved);
+  });
+
+  it("stays beside their open work when that was stashed meanwhile, and the assistant has put it back", async () => {
+    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+    put("price.ts", "1\n2\n3\n");
+    git("commit", "-qam", "prices");
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+    put("price.ts", "1\n2\nopen\n");
+    const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+    await command("t1", "git stash && npm test; git stash pop", async () => {
+      git("stash", "-q");
+      put("price.ts", "1\n2\n3\nsaved meanwhile\n");
+      const hasRead = () => reading.mock.settledResults.some(({ value }) => value?.length);
+      await expect.poll(hasRead, { timeout: 5000 }).toBe(true);
+      expect(() => git("stash", "pop")).toThrow();
+    });
+    reading.mockRestore();
+    const { told } = await command("t1", "git checkout -- price.ts && git stash pop", () => {
+      git("checkout", "--", "price.ts");
+      git("stash", "pop", "-q");
+    });
+    expect(told).toContain('thrown away what was saved in these files while you were at work: "price.ts"');
+    const last = await command("t1", "echo 'saved meanwhile' >> price.ts", () =>
+      put("price.ts", "1\n2\nopen\nsaved meanwhile\n"),
+    );
+    await last.end();
+    await reject();
+    expect(readFileSync(at("price.ts"), "utf8")).toBe("1\n2\nopen\nsaved meanwhile\n");
   });
 
   it("is told when the assistant has put it back and commits it, and can be taken out alone", async () => {

@@ -105,17 +105,20 @@ export async function closestWork(
 }
 
 /**
- * What the user had saved while a program wrote over it, where somebody has put that back: their change may be a single sign in a
- * line that the program has changed too, so each word counts.
+ * What the user had saved while a program wrote over it, where somebody has put that back, alone or beside what had stood there: their
+ * change may be a single sign in a line that the program has changed too, so each word counts.
  */
 async function findSaved(
   { path, readPassedOver }: TouchedFile,
   stood: Buffer,
   after: Buffer,
 ): Promise<Buffer | undefined> {
-  const saved = (await readPassedOver?.().catch(notRead(path))) ?? [];
+  const passedOver = (await readPassedOver?.().catch(notRead(path))) ?? [];
+  const saved = passedOver.flatMap((one) => [one.saved, mergeTexts(one.from, stood, one.saved) ?? one.saved]);
   const least = saved.length > 0 ? countChangedWords(stood, after) : 0;
-  return saved.find((text) => countChangedWords(text, after) < least);
+  const counts = saved.map((text) => countChangedWords(text, after));
+  const closest = Math.min(...counts);
+  return closest < least ? saved[counts.indexOf(closest)] : undefined;
 }
 
 function countChangedWords(before: Buffer, after: Buffer): number {

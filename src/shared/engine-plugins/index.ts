@@ -144,6 +144,10 @@ export const USER_NOT_ASKED = "The user was not asked, since the system's form d
 /** Begins the refusal of a mail whose attached file is older than the one that it was made of. */
 export const FILE_OUTDATED = "Nothing was sent, and the user was not asked yet, since a file is out of date.";
 
+/** Begins the refusal of a command that may publish what the user has staged. */
+export const PUSH_HELD =
+  "Nothing has run, and the user was not asked yet, since this may commit and publish work of theirs.";
+
 /** Part of each refusal of a call for what the user keeps private. */
 export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 
@@ -165,7 +169,7 @@ export function refusalText(message?: string): string {
  */
 export function refusalIn(
   error: string,
-): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "outdated" | "private" } | null {
+): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "outdated" | "staged" | "private" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
   if ([ASKS_ONLY_ON_THEIR_WORD, HAS_COPY, OWN_DATA_CLOSED].some((words) => error.includes(words)))
     return { refused: true, userAnswer: "private" };
@@ -175,5 +179,6 @@ export function refusalIn(
   if (!isRefusal) return null;
   if (error.includes(USER_NOT_ASKED)) return { refused: true, userAnswer: "notAsked" };
   if (error.includes(FILE_OUTDATED)) return { refused: true, userAnswer: "outdated" };
+  if (error.includes(PUSH_HELD)) return { refused: true, userAnswer: "staged" };
   return error.includes(NOBODY_AGREES_NOW) ? { refused: true, userAnswer: "none" } : { refused: true };
 }

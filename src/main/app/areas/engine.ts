@@ -107,6 +107,7 @@ export function wireEngine(
       workspaceAccessCheck,
       keeper: {
         findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
+        findStaged: async (...command) => keeper?.findStaged(...command) ?? { files: [], named: "" },
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",

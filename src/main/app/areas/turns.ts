@@ -149,7 +149,11 @@ export function wireTurns(app: Needs): TurnsArea {
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
       haveOthersRun: (...file) => fileChanges.haveOthersRun(...file),
-      fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
+      async fileVerdictsSince(since, sessionId, folder) {
+        const isLeft = app.fileVerdicts.hasUnfinished(folder);
+        const open = isLeft ? await workspaceVersionService.findUnfinished(folder, 0) : [];
+        return app.fileVerdicts.toldSince(since, sessionId, folder, open);
+      },
       noteTakenBack(sessionId, turns) {
         const folder = projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";
         const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
@@ -190,6 +194,7 @@ export function wireTurns(app: Needs): TurnsArea {
       const files = unkept && ownFiles.withoutOwn(folder, fileChanges.withoutMade(folder, unkept.files));
       return files && { ...unkept, files };
     },
+    findStaged: (...command) => workspaceVersionService.findStaged(...command),
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
     hasTurnWritten: (...file) => fileChanges.hasTurnWritten(...file),

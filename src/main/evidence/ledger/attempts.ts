@@ -96,6 +96,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   none: "not run, since the user had not answered whether it may",
   words: "not run, since the user answered in words whether it may",
   notAsked: "not run, since the system's form does not take it",
+  staged: "not run, since it might have published what the user had staged",
   private: "not run, since the user keeps the file private",
 };
 

@@ -11,13 +11,27 @@ import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
-import { movedBy, removedPlaces, replacedBy, riskOf, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import {
+  movedBy,
+  placesPushedWithWork,
+  removedPlaces,
+  replacedBy,
+  riskOf,
+  STREAMS,
+  takenAwayBy,
+} from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
+
+/** From where a command publishes what it may just have committed. */
+export const placesPushed = (input: Input, cwd: string): string[] =>
+  placesPushedWithWork(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
+    (place) => !place.includes(UNKNOWN),
+  );
 
 /** Null when there is none to be read. */
 export function readCall(input: Input, cwd: string, home: string): CommandReading | null {

@@ -10,6 +10,7 @@ export {
   filesToProtect,
   onlyMovesWithin,
   placesAskedAbout,
+  placesPushed,
   placesTakenAway,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";

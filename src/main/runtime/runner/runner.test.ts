@@ -22,6 +22,7 @@ const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
 const keeperOf = (files: string[] | null, held: string[] = []) => ({
   findUnkept: async () => files && { files, held: new Set(held) },
+  findStaged: async () => ({ files: [] as string[], named: "" }),
   copyHeld: async () => undefined,
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
@@ -653,6 +654,40 @@ describe("requests of the engine", () => {
     expect(letGo).not.toHaveBeenCalled();
     runner.interrupt();
     await later(() => expect(letGo).toHaveBeenCalledOnce());
+  });
+
+  it("tell the model once, and then the card, what the user has staged and a push may publish", async () => {
+    const findStaged = vi.fn(async () => ({ files: ["own.txt"], named: '"own.txt"' }));
+    const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findStaged } });
+    const view = await begin("Add a line, commit and push");
+    const cards = () =>
+      draftsOf("permission.requested").map(({ payload }) => {
+        const { requestId, staged } = fieldsOf(payload);
+        return [requestId, staged];
+      });
+    for (const [id, command] of [
+      ["alone", "cd docs && timeout 60 git push"],
+      ["held", "git add a.txt && git commit -m Add && git push"],
+      ["again", "git add a.txt && git commit -m Add && git push"],
+      ["own", "git commit -m Add -- a.txt && git push"],
+    ] as const) {
+      permission(view, id, command);
+      if (id === "held") await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+      else await later(() => expect(cards().at(-1)?.[0]).toBe(id));
+    }
+    expect(cards()).toEqual([
+      ["alone", undefined],
+      ["again", ["own.txt"]],
+      ["own", undefined],
+    ]);
+    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    expect(call?.[1].message).toMatch(/had staged "own\.txt".*-- FILES/);
+    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
+    expect(findStaged).toHaveBeenCalledWith(
+      WORKSPACE,
+      [expect.stringContaining(WORKSPACE)],
+      expect.any(String),
+    );
   });
 
   it("hold no command to account for what the model has moved by a patch", async () => {

@@ -158,7 +158,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     effect: HostEffectOf<"permission">,
   ): SubagentEventItem | null {
     const request = { rawRequestId: effect.requestId, sessionID: childSessionId, subject: effect };
-    const refused = options.refuseOutdated?.(request);
+    const refused = options.refuseUnasked?.(request);
     const looking = options.lookAtMail?.(effect);
     if (!refused && !looking) return askPermission(childSessionId, effect);
     const current = states;

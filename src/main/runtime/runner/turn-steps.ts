@@ -20,7 +20,7 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerUnasked, factsForCard, judgeForTurn, refuseOutdated } from "./user-requests.ts";
+import { answerUnasked, factsForCard, judgeForTurn, refuseUnasked } from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -129,7 +129,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       factsForCard: (subject) => factsForCard(run, subject),
       getFolder: () => engine.cwd ?? "",
       answerPermission: ({ judgement, ...request }) => answerUnasked(run, request, judgement),
-      refuseOutdated: (request) => refuseOutdated(run, request),
+      refuseUnasked: (request) => refuseUnasked(run, request),
       lookAtMail: (subject) =>
         SENDING_TOOLS.includes(subject.toolName) ? lookAtContents(run, subject) : null,
       pendingPermissions: turn.pendingPermissions,

@@ -138,6 +138,8 @@ export class Turn {
   readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
   /** The mails of which the model knows that a file of theirs is out of date. */
   readonly toldOutdated = new Set<string>();
+  /** By the calls that may publish it, what the user has staged there. The model knows of it. */
+  readonly stagedInPushes = new Map<string, readonly string[]>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
   sourceWatch: PlaceWatch | null = null;

@@ -252,10 +252,9 @@ export interface SubagentRuntimeOptions {
     readonly judgement: Judgement;
   }): Promise<boolean>;
   /**
-   * Refuses what the sub-agent would do without knowing what the user has written since. Null where they have written
-   * nothing.
+   * Refuses what the sub-agent would do without knowing what the user has written or staged since. Null where nothing can be so.
    */
-  refuseOutdated?(request: {
+  refuseUnasked?(request: {
     readonly rawRequestId: string;
     readonly sessionID: string;
     readonly subject: PermissionSubject;
@@ -362,4 +361,5 @@ export type CardFacts = Pick<
   | "removedOutside"
   | "withoutVersion"
   | "largeFiles"
+  | "staged"
 >;

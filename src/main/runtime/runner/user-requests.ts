@@ -35,6 +35,7 @@ import { changedFilesOf, stampFiles } from "./file-stamps.ts";
 import { doubtsAboutRecipients, lookAtContents, mailFactsOf } from "./mail-looks.ts";
 import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import { holdStagedPush } from "./staged-push.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 import {
@@ -156,6 +157,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
+  const staged = run.turn.stagedInPushes.get(markOf(subject)) ?? [];
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -163,6 +165,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
+    ...(staged.length > 0 && { staged: [...staged] }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
@@ -316,14 +319,31 @@ export async function answerUnasked(
   const isAgreedTo =
     judgement.verdict === "allow" && !areAllRead && judge(run, request.subject).verdict === "ask";
   if (isAgreedTo && (await refuseOutdated(run, request))) return true;
+  if (judgement.verdict === "allow" && (await refuseStagedPush(run, request))) return true;
   return answerForTurn(run, request, automaticAnswer(run, judgement));
+}
+
+/** Refuses a call before the user is asked about it: they would agree to what the model has not meant. Null where nothing can be so. */
+export function refuseUnasked(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+  const outdated = refuseOutdated(run, request);
+  return outdated
+    ? outdated.then(async (isRefused) => isRefused || ((await refuseStagedPush(run, request)) ?? false))
+    : refuseStagedPush(run, request);
+}
+
+function refuseStagedPush(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+  const held = holdStagedPush(run, request.subject, markOf(request.subject));
+  return (
+    held?.then((message) => message !== null && answerForTurn(run, request, { reply: "reject", message })) ??
+    null
+  );
 }
 
 /**
  * Refuses a call that the model has made without knowing what the user has written since. False for any other, and null
  * where they have written nothing.
  */
-export function refuseOutdated(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+function refuseOutdated(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
   const { added } = run.turn;
   if (added.areAllRead) return null;
   const engineSessionId = request.sessionID ?? run.engine.view?.sessionID ?? "";
@@ -338,7 +358,7 @@ function askPermission(
   effect: HostEffectOf<"permission">,
   subject: PermissionSubject,
 ): void {
-  const refused = refuseOutdated(run, { rawRequestId: effect.requestId, subject });
+  const refused = refuseUnasked(run, { rawRequestId: effect.requestId, subject });
   if (refused)
     void refused.then((isRefused) => {
       if (!isRefused && run.turn.open) showCard(run, effect, subject);

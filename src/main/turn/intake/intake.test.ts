@@ -43,7 +43,7 @@ it("keeps a message, a scheduled run and a wake-up until a restore of the worksp
   const holdsTurnsBack = vi.fn(() => true);
   const { send, sent, waiting, finish } = setUp({
     projectManager: { find: () => ({ id: "p", name: "p", path: "/work" }) },
-    workspace: { versions: versionsFixture({ holdsTurnsBack }), fileVerdictsSince: () => "" },
+    workspace: { versions: versionsFixture({ holdsTurnsBack }), fileVerdictsSince: async () => "" },
   });
   const messages = { typed: {}, due: { scheduledTaskRunId: "run" }, woken: { durableQueueKey: "job" } };
   for (const [text, options] of Object.entries(messages))

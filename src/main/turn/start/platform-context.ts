@@ -63,7 +63,7 @@ export async function buildPlatformContext(
     tellChangedTasks(messagesBefore(turn, intelligence), (since) =>
       turn.core.services.schedules.tasksChangedFor(turn.session.id, since),
     ),
-    whatTheUserDidToFiles(turn, intelligence),
+    await whatHappenedToFiles(turn, intelligence),
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,
     limitationOf(abilities),
@@ -92,17 +92,20 @@ const messagesBefore = ({ turnId, options }: StartingTurn, { committedMessages }
  * Since the last turn began that the model answered: what the user rejects while it runs is news for this one, and the
  * card of a schedule told the model nothing.
  */
-function whatTheUserDidToFiles(
-  { core, session, project, turnId }: StartingTurn,
+async function whatHappenedToFiles(
+  turn: StartingTurn,
   { committedMessages }: TurnIntelligence,
-): string {
+): Promise<string> {
+  const { core, session, project, turnId } = turn;
   const earlier = committedMessages.filter((message) => message.turnId !== turnId);
   const answered = earlier.findLast(({ role, meta }) => role === "assistant" && meta?.engine);
   // What a first turn has left behind that the application's end broke off is news as well.
   const last = earlier.find((message) => !answered || message.turnId === answered.turnId);
-  if (!project?.path || !last) return "";
-  const since = Date.parse(last.timestamp ?? "") || 0;
-  return core.services.workspace.fileVerdictsSince(since, session.id, project.path);
+  if (!project?.path) return "";
+  const since = last ? Date.parse(last.timestamp ?? "") || 0 : null;
+  const told = await core.services.workspace.fileVerdictsSince(since, session.id, project.path);
+  mustBeCurrent(turn);
+  return told;
 }
 
 /**

@@ -186,7 +186,7 @@ function neighbours(runner: TurnRunner): Overrides {
     workspace: {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
-      fileVerdictsSince: () => "",
+      fileVerdictsSince: async () => "",
       tellLeftInGit: async () => ({ stashed: [], bringBack: "", inConflict: [], unfinished: [] }),
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },

@@ -42,7 +42,7 @@ export async function readPast(store: Place, kind: Kind): Promise<ReadonlySet<st
   return new Set(records);
 }
 
-/** What the user had saved in a file while something ran that has written over it, and what they had made that of. */
+/** What the user had saved in a file while something ran that has written over it, and what they had made that of; empty for no file. */
 export interface PassedOver {
   readonly saved: string;
   readonly from: string;

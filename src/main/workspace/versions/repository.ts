@@ -359,9 +359,13 @@ export class RepositoryCopies {
 
   /**
    * What others had made of these files by then, and the last commit lacked: it may have come in since, by a pull, a stash or
-   * from a branch.
+   * from a branch. Of the stashes that are `known` from then, some may be gone, or of other repositories.
    */
-  async brought<Differing extends DifferingContent>(files: readonly Differing[], since: number) {
+  async brought<Differing extends DifferingContent>(
+    files: readonly Differing[],
+    since: number,
+    known: readonly Stash[],
+  ) {
     const then = secondsBefore(since);
     const tips = await this.#tips();
     const madeHere = madeHereSince(tips, then);
@@ -375,7 +379,8 @@ export class RepositoryCopies {
         changesIn,
       ),
       this.#fetchedSince(then, madeHere),
-      this.#stashedSince(0, newest),
+      // Only the repository of the workspace itself is copied.
+      (await examine(newest)) ? this.#stashedSince(0, newest) : this.#putInto(known),
       this.#autostashedSince(0, newest),
       this.#movedFrom(tipAt(tips, then)?.id, tips[0]?.id, madeHere),
     ]);
@@ -990,9 +995,25 @@ export class RepositoryCopies {
     return returned.flat();
   }
 
+  /** What these have put aside, by the file. */
+  async #putInto(stashes: readonly Stash[]): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const commits = await this.#stashCommits(stashes);
+    const compared = stashes.flatMap(({ id }) => {
+      const { base, untracked } = commits.get(id) ?? {};
+      return [...(base ? [`${id} ${base}`] : []), ...(untracked ? [untracked] : [])];
+    });
+    return this.#changesOf(compared, { renames: "--no-renames" });
+  }
+
   async #stashCommits(stashes: readonly Stash[]) {
     if (stashes.length === 0) return new Map<string, StashCommit>();
-    const listed = ["log", "--no-walk=unsorted", "--no-show-signature", "--format=%H %ct %P"];
+    const listed = [
+      "log",
+      "--ignore-missing",
+      "--no-walk=unsorted",
+      "--no-show-signature",
+      "--format=%H %ct %P",
+    ];
     const commits = await this.#run(this.#live, [...listed, ...stashes.map(({ id }) => id), "--"]);
     return new Map(
       commits.split("\n").map((commit): [string, StashCommit] => {

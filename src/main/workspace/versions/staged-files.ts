@@ -33,6 +33,8 @@ interface Index {
   readonly staged: ReadonlyMap<string, Staged>;
   /** What git has begun there and not finished: that is staged for its commit. */
   readonly open: OpenMerge | null;
+  /** The files that git has staged itself, since a stash came back with a conflict in another. */
+  readonly ofGit: readonly string[];
 }
 
 interface OpenMerge {
@@ -110,10 +112,11 @@ type RunGit = (command: readonly string[], input?: string) => Promise<string>;
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
-const NO_INDEX: Index = { commit: "", staged: new Map(), open: null };
+const NO_INDEX: Index = { commit: "", staged: new Map(), open: null, ofGit: [] };
 /** It is closed to commands. */
 const RECORD = "staged.json";
 const MOST_KEPT = 10_000;
+const MOST_STASHES = 10;
 const TIMEOUT_MS = 10_000;
 /** An editor that shows what has changed holds the lock for moments, and a commit whose text is being written for minutes. */
 const LOCK_WAIT_MS = 1500;
@@ -181,6 +184,13 @@ export class StagedFiles {
         });
       });
       const all = await stagings;
+      const ofGit = [...earlier.values()].flatMap((known) =>
+        (known?.ofGit ?? []).flatMap((file): Staging[] => {
+          const after = known?.staged.get(file) ?? null;
+          const isKnown = after && all.some((one) => [one.before, one.after].some(holds(idIn(after.index))));
+          return isKnown ? [] : [{ turnId: "", at, file, commit: "", before: null, after }];
+        }),
+      );
       const inStashes = [...returned].flatMap(([folder, stashes]) =>
         stagedIn(folder, stashes).flatMap(({ file, staged, committed }): Staging[] => {
           const isKnown = all.some((one) => one.file === file && [one.before, one.after].some(holds(staged)));
@@ -188,8 +198,8 @@ export class StagedFiles {
           return isKnown ? [] : [{ turnId: "", at, file, commit: "", before, after: null }];
         }),
       );
-      if (found.length + inStashes.length === 0) return all;
-      const kept = [...all, ...inStashes, ...found].slice(-MOST_KEPT);
+      if (found.length + inStashes.length + ofGit.length === 0) return all;
+      const kept = [...all, ...ofGit, ...inStashes, ...found].slice(-MOST_KEPT);
       writeFileAtomic(this.#record(true), JSON.stringify(kept), { isExpendable: true });
       return kept;
     });
@@ -214,16 +224,27 @@ export class StagedFiles {
       const mayBeTheirs = known.open ? [] : [...known.staged];
       const staged = mayBeTheirs.flatMap(([file, state]): [string, Made][] => {
         if (state.index === ANNOUNCED || isSame(now.staged.get(file) ?? null, state)) return [];
-        // Where a command has merged into that, they had staged it as the turn began.
-        const states = [state, begun.get(folder)?.staged.get(file) ?? state];
-        const theirs = states.find(
-          ({ index }) => index !== ANNOUNCED && !isOfCommand(all, file, idIn(index)),
-        );
+        const theirs = stagedByOthers(all, file, [state, begun.get(folder)?.staged.get(file)]);
         return theirs ? [[file, [idIn(theirs.head), idIn(theirs.index)]]] : [];
       });
       return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
     });
     return found.flat();
+  }
+
+  /**
+   * What others have staged in the repository of a folder, and its next commit takes in. None while git is merging, whose commit
+   * needs all of it.
+   */
+  async findOthers(folder: string, begun: Indexes | undefined): Promise<readonly string[]> {
+    const place = this.#repositoryOf(path.posix.join(folder, "any"));
+    const [all, now] = [await this.#recall(), await this.#indexOf(place)];
+    if (!now || now.open) return [];
+    const found = begun?.get(place);
+    const earlier = found?.commit === now.commit ? found.staged : undefined;
+    return [...now.staged].flatMap(([file, state]) =>
+      state.index !== ANNOUNCED && stagedByOthers(all, file, [state, earlier?.get(file)]) ? file : [],
+    );
   }
 
   /**
@@ -566,11 +587,33 @@ export class StagedFiles {
     }
     if ([...kinds.values()].includes("U"))
       for (const [file, entries] of await this.#entriesOf(folder, "--unmerged")) put(file, entries);
+    const isOpen = staged.size > 0 && (await this.#unfinishedIn(folder));
+    const isByGit = !isOpen && [...kinds.values()].includes("U");
+    const users = isByGit ? await this.#stagedInStashes(folder) : new Set();
+    const ofGit = isByGit
+      ? [...staged].flatMap(([file, { index }]) =>
+          kinds.get(file) === "U" || users.has(idIn(index)) ? [] : path.posix.join(folder, file),
+        )
+      : [];
     return {
       commit,
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
-      open: staged.size > 0 && (await this.#unfinishedIn(folder)) ? await this.#openIn(folder) : null,
+      open: isOpen ? await this.#openIn(folder) : null,
+      ofGit,
     };
+  }
+
+  /** The ids of what was staged as the stashes were made. */
+  async #stagedInStashes(folder: string): Promise<ReadonlySet<string>> {
+    const { output } = await this.#run(folder, ["log", "--walk-reflogs", "--format=%P", "refs/stash", "--"]);
+    const stashes = output.split("\n").filter(Boolean).slice(0, MOST_STASHES);
+    const found = await mapFew(stashes, async (parents) => {
+      const [base = "", index = ""] = parents.split(" ");
+      const changed = await this.#run(folder, ["diff-tree", "-r", "-z", "--no-renames", base, index]);
+      const records = changed.output.matchAll(/:\d+ (\d+) \w+ (\w+) \w\0/g);
+      return [...records].map(([, mode = "", id = ""]) => idIn(entryOf(mode, id)));
+    });
+    return new Set(found.flat());
   }
 
   async #openIn(folder: string): Promise<OpenMerge> {
@@ -733,6 +776,10 @@ function isOfCommand(all: readonly Staging[], file: string, id: string): boolean
   const first = all.find((one) => one.file === file && [one.before, one.after].some(holds(id)));
   return first !== undefined && !holds(id)(first.before);
 }
+
+/** Where a command has merged into what they had staged, an earlier state has that. */
+const stagedByOthers = (all: readonly Staging[], file: string, states: readonly (Staged | undefined)[]) =>
+  states.find((state) => state && state.index !== ANNOUNCED && !isOfCommand(all, file, idIn(state.index)));
 
 const stagedIn = (folder: string, stashes: readonly ReturnedStash[]) =>
   stashes.flatMap((stash) =>

@@ -21,12 +21,14 @@ import {
   errorMessage,
   foldersOverlap,
   getLogger,
+  isFolderOrInside,
   isOnlyWhileOpen,
   realPathOf,
   redactSecrets,
   repositoriesIn,
   type UserRepository,
 } from "../../base/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
@@ -52,12 +54,14 @@ import {
   isWorkLost,
   linesOfAll,
   listVersion,
+  nameSome,
   type RewrittenFile,
   readBefore,
   readStored,
   readTexts,
   tellOnce,
   type VersionListing,
+  withoutPrivate,
 } from "./lost-files.ts";
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
@@ -165,6 +169,8 @@ interface Workspace {
   newest: WorkspaceVersion | null | undefined;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
+  /** What all repositories had stashed as the latest turn began. */
+  stashes: readonly Stash[];
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
@@ -452,10 +458,11 @@ export class WorkspaceVersionService {
       const aside = await this.#askRepositories(root, back, (project, own) => project.hadSince(own));
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
+      const thrown = await this.#lastCommitted(root, away).catch(without([]));
       await notePast(
         store,
         "passedOver",
-        passedOver.map((one) => ({ ...one, version: one.from })),
+        [...thrown, ...passedOver].map((one) => ({ ...one, version: one.from })),
       );
       await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
       const told = [
@@ -467,6 +474,17 @@ export class WorkspaceVersionService {
       ];
       return told.filter(Boolean).join("\n");
     });
+  }
+
+  /** With the last commit's content of each file, which whatever the user has made of it goes back to. */
+  async #lastCommitted(root: string, files: readonly PastContent[]) {
+    const found: (PastContent & { readonly from: string })[] = [];
+    await this.#askRepositories(root, files, async (repository, own) => {
+      const ids = await repository.idsAt(own.map(({ file }) => `HEAD:${file}`));
+      found.push(...own.map(({ given }, index) => ({ ...given, from: ids[index] ?? "" })));
+      return [];
+    });
+    return found;
   }
 
   /**
@@ -672,6 +690,25 @@ export class WorkspaceVersionService {
       ]);
       return [told, describeDisplaced(workspace.root, { ...inGit, stashed })].filter(Boolean).join("\n");
     };
+  }
+
+  /**
+   * What the user has staged in the repositories of these folders, and a commit there takes in, `named` for the model. Nothing where
+   * that is not known. Never throws.
+   */
+  async findStaged(
+    folder: string,
+    places: readonly string[],
+    turnId: string,
+  ): Promise<{ readonly files: readonly string[]; readonly named: string }> {
+    const { root, staged, turns } = this.#workspace(folder);
+    const inside = places.filter((place) => isFolderOrInside(root, place));
+    const finding = mapFew(inside, (place) => {
+      const relative = path.relative(root, place).split(path.sep).join("/");
+      return staged.findOthers(relative, turns.get(turnId)?.begun);
+    });
+    const files = distinct((await finding.catch(without([]))).flat());
+    return { files, named: nameSome(withoutPrivate(root, findPrivatePlaces(root).places, files)) };
   }
 
   /** By the places of their repositories. */
@@ -899,6 +936,8 @@ export class WorkspaceVersionService {
         log.warn("what commands have removed is still held: %s", errorMessage(error)),
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
+      const stashes = await this.#listStashes(workspace.root).catch(without(NO_STASHES));
+      workspace.stashes = [...stashes.values()].flat();
       const paths = unsaved.slice(0, BASELINE_PATHS);
       const capturedAt = Date.now();
       workspace.copiesDue ??= capturedAt;
@@ -1098,15 +1137,26 @@ export class WorkspaceVersionService {
       );
       const passedOver = touched.length > 0 ? await readPassedOver(store) : new Map<string, PassedOver[]>();
       const savedIn = (file: string) => passedOver.get(file)?.map(({ saved }) => saved);
+      const readSaved = (file: string, all: readonly PassedOver[]) => async () => {
+        const ids = distinct(all.flatMap(({ saved, from }) => [saved, from])).filter(Boolean);
+        const texts = new Map([["", Buffer.alloc(0)], ...(await this.#readVersioned(store, root, ids))]);
+        // What they had made it of may be in a commit alone.
+        await this.#askRepositories(root, [{ file }], async (repository) => {
+          const committed = await repository.read(ids.filter((id) => !texts.has(id)));
+          for (const [id, content] of committed) texts.set(id, content);
+          return [];
+        });
+        return all.flatMap((one) => {
+          const [saved, from] = [texts.get(one.saved), texts.get(one.from)];
+          return saved && from ? { saved, from } : [];
+        });
+      };
       const pastIds = new Map(
         [...past].map(([file, contents]) => [
           file,
           distinct([...(savedIn(file) ?? []), ...usersContentsIn(contents)]),
         ]),
       );
-      const readSaved = (ids: readonly string[]) => async () => [
-        ...(await this.#readVersioned(store, root, ids)).values(),
-      ];
       let reading: ReturnType<RepositoryCopies["read"]> | undefined;
       const readPast = async (file: string) => {
         // Those of all files together start one program.
@@ -1133,8 +1183,8 @@ export class WorkspaceVersionService {
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
         const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
-        const ids = savedIn(one);
-        const saved = ids ? { readPassedOver: readSaved(ids) } : {};
+        const over = passedOver.get(one);
+        const saved = over ? { readPassedOver: readSaved(one, over) } : {};
         const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
         return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts, ...saved };
       });
@@ -1306,6 +1356,7 @@ export class WorkspaceVersionService {
         ? (await idsOf(text)).includes(id)
         : ((one && (await store.digestOfFile(one))) ?? "") === id;
     };
+    const { stashes } = this.#workspace(root);
     const asked = files.map((file) => ({
       file,
       read: () => (aside.has(file) ? undefined : texts.get(file)),
@@ -1316,7 +1367,7 @@ export class WorkspaceVersionService {
     await this.#askRepositories(root, asked, async (repository, own) => {
       const names = new Map(own.map(({ file, given }) => [given.file, file]));
       const named = own.map((one) => ({ ...one, heldAs: names.get(heldAs.get(one.given.file) ?? "") }));
-      for (const { one, ...facts } of await repository.brought(named, capturedAt))
+      for (const { one, ...facts } of await repository.brought(named, capturedAt, stashes))
         brought.set(one.given.file, facts);
       return [];
     });
@@ -1626,6 +1677,7 @@ export class WorkspaceVersionService {
       restoredAt: 0,
       newest: undefined,
       listings: [],
+      stashes: [],
       commandEndedAt: Number.POSITIVE_INFINITY,
       read: [],
       dates: null,

@@ -125,6 +125,7 @@ export function permissionCard(
     isAskedAgain,
     filesRenewed,
     opened = [],
+    staged = [],
     removedOutside,
   } = request;
   const card = promptCard(
@@ -142,6 +143,7 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
+  if (staged.length > 0) warn(t("permission.staged", { names: tellNames(staged) }), true);
   if (withoutVersion)
     warn(
       largeFiles

@@ -8,7 +8,18 @@ const TIMED: ReadonlySet<string> = new Set([
 /** The others are told as done. */
 const TOLD: ReadonlySet<string> = new Set([
   ...["failed", "unconfirmed", "partial", "replied", "running", "waiting"],
-  ...["refused", "unanswered", "answered", "notTaken", "outdated", "private", "stopped", "sent", "notSent"],
+  ...[
+    "refused",
+    "unanswered",
+    "answered",
+    "notTaken",
+    "outdated",
+    "staged",
+    "private",
+    "stopped",
+    "sent",
+    "notSent",
+  ],
 ]);
 const SHORTEST_SHOWN_MS = 100;
 

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../../base/index.ts";
+import { isReader } from "../../../tools/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { UNKNOWN } from "./expansion.ts";
@@ -30,6 +31,22 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   if (found === undefined) return runsDownload ? "runs_download" : null;
   if (/ (?:push|publish)/.test(found)) return "publishes";
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
+}
+
+/**
+ * The folders from which a command pushes once something else has run that may have made a commit. Only readers are known to make
+ * none.
+ */
+export function placesPushedWithWork({ calls }: Pick<CommandReading, "calls">): string[] {
+  const mayHaveCommitted = (index: number) => {
+    const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
+    return calls.slice(0, begun).some(({ program }) => !isReader(program));
+  };
+  return calls.flatMap((call, index) => {
+    const { action, folders } = readGitCall(call.words);
+    const isPush = call.program === "git" && action === "push" && mayHaveCommitted(index);
+    return isPush ? [folders[0] ?? "."].flatMap(call.pathsOf) : [];
+  });
 }
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */

@@ -38,7 +38,9 @@ export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
 
 /** A call that waits for the user's permission, or did not get it. */
 export const isNotRun = (status: string): boolean =>
-  ["waiting", "refused", "unanswered", "answered", "notTaken", "outdated", "private"].includes(status);
+  ["waiting", "refused", "unanswered", "answered", "notTaken", "outdated", "staged", "private"].includes(
+    status,
+  );
 
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && isTodoTool(entry.name);

@@ -128,6 +128,7 @@ test.each([
   ["replied", "web_learned_crm__save", answered({ unconfirmed: "Read it" })],
   ["notTaken", "web_learned_crm__save", { metadata: { refused: true, userAnswer: "notAsked" } }],
   ["outdated", "mail_send_mail", { metadata: { refused: true, userAnswer: "outdated" } }],
+  ["staged", "bash", { metadata: { refused: true, userAnswer: "staged" } }],
   ["private", "read", { metadata: { refused: true, userAnswer: "private" } }],
 ])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {
   expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);

@@ -39,6 +39,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   words: "answered",
   notAsked: "notTaken",
   outdated: "outdated",
+  staged: "staged",
   private: "private",
 };
 
