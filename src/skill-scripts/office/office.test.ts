@@ -3992,7 +3992,7 @@ describe("a template", () => {
 
   test("a clause that is struck out goes with its number, and a new one gets the next", async () => {
     const { run, part } = desk({
-      "a.md": "1. One\n2. Two\n3. Three.\n\n| Four |\n|---|\n| Five |",
+      "a.md": "1. One\n2. Two\n3. Three.\n\n| Four | Six |\n|---|---|\n| Five | Seven |",
       "a.json": { One: "One\nMore", Two: "", Five: "", "Three.": "Three!\nNew." },
       "more.json": { More: "" },
       "none.json": {},
@@ -4006,10 +4006,10 @@ describe("a template", () => {
     expect(await part("both.docx", "word/document.xml")).toMatch(/<w:rPr><w:ins [^>]*Bo[^>]*><w:del [^>]*Al/);
     await run(replaceText, "both.docx none.json c.docx --final");
     const xml = await part("c.docx", "word/document.xml");
-    expect(wordsOf(xml)).toBe("One|Three!|New.|Four||");
+    expect(wordsOf(xml)).toBe("One|Three!|New.|Four|Six||Seven|");
     expect(xml.match(/<w:numPr>/g)).toHaveLength(3);
     await run(replaceText, "a.docx a.json d.docx --final");
-    expect(wordsOf(await part("d.docx", "word/document.xml"))).toBe("One|More|Three!|New.|Four||");
+    expect(wordsOf(await part("d.docx", "word/document.xml"))).toBe("One|More|Three!|New.|Four|Six||Seven|");
     await run(makeWordDocument, "titled.md t.docx");
     await run(replaceText, "t.docx titled.json u.docx --track Bo");
     expect(await part("u.docx", "word/document.xml")).toMatch(

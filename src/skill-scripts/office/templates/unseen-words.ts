@@ -9,7 +9,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isInLongerNumber, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { amountsInWordsTakenOut, finderOfPricesInWords, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
-import { givenNameOf, looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
+import { looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { patternsOfNumbers } from "./grouped-numbers.ts";
@@ -106,7 +106,7 @@ const partsTakenOut = (changes: Readonly<Record<string, string>>, isThorough: bo
     const parts = isThorough
       ? differences(old, fresh).flatMap(({ removed }) => partsOfNames(removed))
       : looksLikeName(old)
-        ? [old.slice(0, 1), givenNameOf(old) ?? old]
+        ? partsOfNames(old)
         : [];
     return parts.filter((part) => !fresh.includes(part));
   });

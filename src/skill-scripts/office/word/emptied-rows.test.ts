@@ -50,6 +50,11 @@ test("a number that was left alone in its row takes that along", async () => {
   expect(await change("b.docx c.docx", { "2.": "", "3.": "2." })).toEqual(["1.|Renta", "2.|Ley"]);
 });
 
+test("a clause leaves no empty box in a table with one column", async () => {
+  const change = await desk(["1. Renta", "2. Fianza", "3. Ley"]);
+  expect(await change("a.docx b.docx", { "2. Fianza": "" })).toEqual(["1. Renta", "3. Ley"]);
+});
+
 test("a row stays where somebody may write into it again", async () => {
   const change = await desk([...LEASE, "{{name}}|{{town}}"]);
   expect(await change("a.docx b.docx", { "Ana Rey": "", Renta: "" })).toEqual([

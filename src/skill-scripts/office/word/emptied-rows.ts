@@ -46,7 +46,8 @@ export function watchRows(parts: readonly Document[]): (tracking: Tracking | nul
       // Others may have struck out its words, which wait for a decision.
       const isEmptied = !present.has(row) && (!tracking || shown.has(row));
       const isNumber = ![...cells.values()].some((text) => /\p{L}{2}/u.test(text));
-      if (!isEmptied || (cells.size < LEAST_CELLS && !isNumber) || holdsMore(row)) continue;
+      const isForm = cells.size < LEAST_CELLS && elementsIn(row, "tc").length >= LEAST_CELLS;
+      if (!isEmptied || (isForm && !isNumber) || holdsMore(row)) continue;
       if (tracking) strikeRow(row, tracking);
       else removeRow(row);
     }

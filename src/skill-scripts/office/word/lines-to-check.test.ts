@@ -271,7 +271,7 @@ test.each([
     "cláusulas primera a tercera.",
   ],
 ])(
-  "a range is shown once a clause within it is exchanged, or loses a point, with labels as %j and %j",
+  "a range is shown once a clause within it is exchanged, says something else below its heading, or loses a point, with labels as %j and %j",
   async (label, points, range) => {
     const labels = label.includes("%")
       ? [1, 2, 3, 4, 5, 6].map((number) => label.replace("%", `${number}`))
@@ -287,6 +287,7 @@ test.each([
     for (const changes of [
       { [`${second}${STRIKE}`]: `${four}Excepciones\n${STRIKE}`, ...renumbered },
       { [`${two}Precio`]: `${two}Seguro`, "Mil euros.": "El vendedor asegura el pescado." },
+      { "Mil euros.": "El vendedor asegura el pescado." },
     ])
       expect((await change("a.docx b.docx", changes)).linesToCheck).toEqual([expect.stringContaining(range)]);
     expect(await change("a.docx b.docx", { "50 €": "60 €" })).not.toHaveProperty("linesToCheck");

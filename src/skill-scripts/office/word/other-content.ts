@@ -11,6 +11,8 @@ const SENTENCE_END = /[。！？；\n]|[.!?;:]["”»)\]]*\s+/u;
 const LEAST_WORDS = 4;
 /** Of its first words, so many are gone that a clause may be about something else. */
 const ANOTHER = 1 / 3;
+/** The heading may stay above another text. */
+const ANOTHER_TEXT = 3 / 5;
 
 export interface Standing {
   readonly state: State;
@@ -25,6 +27,8 @@ interface Clause {
   readonly line: string;
   /** What these are about. None where nothing stands behind the number. */
   readonly opening?: readonly string[];
+  /** With all that follows. */
+  readonly words: readonly string[];
 }
 
 interface Content {
@@ -37,7 +41,7 @@ interface Content {
 const IN_BRACKETS = /[\p{Ps}\p{Pi}<][^\p{Ps}\p{Pe}\p{Pf}>]*[\p{Pe}\p{Pf}>]/gu;
 const wordsIn = (text: string) => text.match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}]){2,}/gu) ?? [];
 /** Without numbers: whoever changes a sum or a term writes about the same thing. */
-const openingOf = (sentence = "") =>
+const wordsAbout = (sentence = "") =>
   wordsIn(inFigures(sentence.replace(IN_BRACKETS, " "))).map((word) => word.toLowerCase());
 
 function contentOf({ state, starts, columns }: Standing): Content {
@@ -49,7 +53,7 @@ function contentOf({ state, starts, columns }: Standing): Content {
     const start = starts.get(paragraph);
     if (start !== undefined) {
       clause = paragraph;
-      clauses.set(clause, { line: shown.trim() });
+      clauses.set(clause, { line: shown.trim(), words: [] });
     }
     // A clause in a table ends with that.
     if (clause && columns.get(clause) && !columns.get(paragraph)) clause = undefined;
@@ -58,11 +62,12 @@ function contentOf({ state, starts, columns }: Standing): Content {
       .slice(start)
       .split(SENTENCE_END)
       .filter((one) => wordsIn(one).length);
-    const { line = "", opening } = clauses.get(clause) ?? {};
-    if (!opening && sentences.length)
+    const { line = "", opening, words = [] } = clauses.get(clause) ?? {};
+    if (sentences.length)
       clauses.set(clause, {
-        line: clause === paragraph ? line : `${line} ${shown.trim()}`,
-        opening: openingOf(sentences[0]),
+        line: opening || clause === paragraph ? line : `${line} ${shown.trim()}`,
+        opening: opening ?? wordsAbout(sentences[0]),
+        words: [...words, ...sentences.flatMap(wordsAbout)],
       });
     for (const sentence of sentences) {
       if (wordsIn(sentence).length < LEAST_WORDS) continue;
@@ -75,7 +80,7 @@ function contentOf({ state, starts, columns }: Standing): Content {
 }
 
 export interface OtherContent {
-  /** Clauses that have other first words now or none, or from which a sentence has gone to another one. */
+  /** Clauses that have other first words now or none, or mostly others, or from which a sentence has gone to another one. */
   readonly clauses: ReadonlySet<Element>;
   /** Those whose number stands there alone. */
   readonly emptied: ReadonlySet<Element>;
@@ -88,10 +93,14 @@ export function otherContentOf(before: Standing, now: Standing): OtherContent {
   const emptied = [...was.clauses].flatMap(([one, { opening }]) =>
     opening && is.clauses.has(one) && !is.clauses.get(one)?.opening ? one : [],
   );
-  const isRenamed = ([clause, { opening = [] }]: readonly [Element, Clause]) => {
-    const present = new Set(is.clauses.get(clause)?.opening ?? opening);
-    const gone = opening.filter((word) => !present.has(word));
-    return gone.length > 0 && gone.length >= ANOTHER * opening.length;
+  const hasLost = (share: number, old: readonly string[] = [], fresh = old) => {
+    const present = new Set(fresh);
+    const gone = old.filter((word) => !present.has(word));
+    return gone.length > 0 && gone.length >= share * old.length;
+  };
+  const isRenamed = ([clause, { opening, words }]: readonly [Element, Clause]) => {
+    const present = is.clauses.get(clause);
+    return hasLost(ANOTHER, opening, present?.opening) || hasLost(ANOTHER_TEXT, words, present?.words);
   };
   const left = [...was.owners].flatMap(([sentence, clauses]) => {
     const present = is.owners.get(sentence) ?? new Set();
