@@ -27,6 +27,15 @@ const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
+const sortSchema = z.strictObject({
+  sortBy: z.string(),
+  order: z.enum(["up", "down"]),
+  /** Such as "sv", where the letters alone do not tell the order. */
+  language: z
+    .string()
+    .regex(/^[a-z]{2,3}(?:-[a-z\d]{2,8})*$/i)
+    .optional(),
+});
 const areaLookSchema = z.union([
   z.strictObject({
     fill: z
@@ -50,6 +59,7 @@ export const changesSchema = z
       copySchema,
       removeSchema,
       renameSchema,
+      sortSchema,
       areaLookSchema,
       rowsSchema,
     ]),
@@ -108,6 +118,21 @@ const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
   (Object.hasOwn(given, "fill") ||
     ("like" in given && typeof given.like === "number") ||
     ("format" in given && Object.keys(given).length === 1));
+
+const isSorting = (given: unknown): given is z.infer<typeof sortSchema> =>
+  typeof given === "object" && given !== null && "sortBy" in given;
+
+/** Rows to be sorted by the column with that heading. The first row has the headings. */
+export type Sorting = ReturnType<typeof areaNamed> & z.infer<typeof sortSchema>;
+
+export function sortingsIn(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): Sorting[] {
+  const found = Object.entries(asked).flatMap(([place, given]) =>
+    isSorting(given) ? [{ ...areaNamed(place, sheets), ...given }] : [],
+  );
+  if (found.length && found.length < Object.keys(asked).length)
+    throw refusal("TWO_RUNS_NEEDED", "Nothing was written. Rows are sorted in a run of their own.");
+  return found;
+}
 
 /** Such as "KPI!A2:F5". */
 function areaNamed(place: string, sheets: readonly string[]) {
@@ -202,7 +227,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     return request;
   };
   for (const [place, given] of Object.entries(asked)) {
-    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given)) continue;
+    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given) || isSorting(given))
+      continue;
     if (isAreaLook(given)) {
       const { sheet, ...area } = areaNamed(place, sheets);
       const look = "format" in given ? { format: formatOf(given.format) } : given;

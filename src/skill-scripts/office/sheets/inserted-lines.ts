@@ -203,6 +203,8 @@ export const COLUMNS = {
   note: /(<(?:[\w.-]+:)?Column>)(\d+)/g,
   corner: 0,
 };
+/** By its cell. */
+export const NOTE = /(<(?:[\w.-]+:)?(?:comment|threadedComment)\b[^>]*?\sref=")([^"]+)/g;
 export const NOTE_ANCHOR = /(<(?:[\w.-]+:)?Anchor>)([^<]+)/g;
 
 /** Its drawings, notes, tables and pivot tables. */

@@ -14,7 +14,9 @@ import {
   removalsIn,
   requestsBySheet,
   type SheetRequest,
+  type Sorting,
   sheetNamed,
+  sortingsIn,
 } from "./asked-cells.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
@@ -69,6 +71,7 @@ import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts } from "./row-heights.ts";
+import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import {
@@ -79,6 +82,7 @@ import {
   sheetParts,
   withoutResults,
 } from "./sheet-text.ts";
+import { sortRows } from "./sorted-rows.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
@@ -106,9 +110,12 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   await refuseUnseenRows(call, { file: source, content }, workbook, parts, given);
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
+  const sortings = sortingsIn(given, [...parts.keys()]);
   const done = removals.length
     ? await removeAll(workbook, parts, removals, Object.keys(given).length)
-    : await changeAll(workbook, parts, sheets);
+    : sortings.length
+      ? await sortAll(workbook, parts, sortings)
+      : await changeAll(workbook, parts, sheets);
   await askToCompute(workbook);
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
@@ -152,6 +159,15 @@ async function removeAll(
     return [...joints].map((at) => ({ sheet, isColumn, at, count: 0 }));
   });
   return { removed, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
+}
+
+async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly Sorting[]) {
+  let rowsSorted = 0;
+  for (const sorting of sortings) rowsSorted += await sortRows(workbook, parts, sorting);
+  for (const part of parts.values())
+    workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
+  const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0] + 1, count: 0 }));
+  return { rowsSorted, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
 }
 
 async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {
@@ -256,6 +272,7 @@ async function changeAll(
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
     ...(count && (await textsThatLookAlike(workbook))),
+    ...(await leftByRewrittenRows(workbook, parts, before, changes)),
     ...(written.textsCutOff.length && { textsCutOff: listedCells(written.textsCutOff) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
