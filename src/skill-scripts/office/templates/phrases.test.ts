@@ -1,13 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph, TextRun } from "docx";
+import { Document, NoBreakHyphen, Packer, Paragraph, SymbolRun, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import type { officeCommand } from "../office-call.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { commentDocument } from "../word/comments.ts";
 import { fillTemplate } from "./fill-template.ts";
-import { paragraphsIn, textOfParagraph } from "./paragraphs.ts";
+import { nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
 import { replaceText } from "./replace-text.ts";
 
 /** "¦" cuts a line into runs. */
@@ -92,3 +92,65 @@ test("a Roman number is no part of a longer one, while other letters are found w
   expect(text).toEqual(["ANNEX B", "ANNEX III", "2. Law", "XII. Price", "(b) Annex 2, (iii) FIX"]);
   expect(answer.leftInNumbers).toEqual(["ANNEX III", "XII", "(iii"]);
 });
+
+test.each([
+  [
+    "another word",
+    { "non-native reefs removed 9.8 g N at 25 °C": "non-native reefs took up 9.8 g N at 25 °C" },
+    "The non{-}native reefs took up 9.8~g~N at 25~{F0B0}C, slope {F062}.",
+    "The non{-}native reefs [removed]took up 9.8~g~N at 25~{F0B0}C, slope {F062}.",
+  ],
+  [
+    "words that move",
+    { "reefs removed 9.8 g N at 25 °C": "reefs at 25 °C removed 9.8 g N" },
+    "The non{-}native reefs at 25~°C removed 9.8~g~N, slope {F062}.",
+    "The non{-}native reefs at 25~°C removed 9.8~g~N[ at 25~][{F0B0}][C], slope {F062}.",
+  ],
+  [
+    "a plain blank that is asked for",
+    { "9.8\u00a0g\u00a0N": "9.8 g\u00a0N" },
+    "The non{-}native reefs removed 9.8 g~N at 25~{F0B0}C, slope {F062}.",
+    "The non{-}native reefs removed 9.8[~] g~N at 25~{F0B0}C, slope {F062}.",
+  ],
+  [
+    "words added behind a sign, which don't get its font",
+    { "slope β.": "slope β, as before." },
+    "The non{-}native reefs removed 9.8~g~N at 25~{F0B0}C, slope β, as before.",
+    "The non{-}native reefs removed 9.8~g~N at 25~{F0B0}C, slope {F062}, as before.",
+  ],
+])(
+  "protected blanks, hyphens and signs of a font stay with their words: %s",
+  async (_, changes, plain, tracked) => {
+    const symbol = (char: string) => new SymbolRun({ char, symbolfont: "Symbol", font: "Symbol" });
+    const children = [
+      ...[new TextRun("The non"), new TextRun({ children: [new NoBreakHyphen()] })],
+      ...[new TextRun("native reefs removed 9.8\u00a0g\u00a0N at 25\u00a0"), symbol("F0B0")],
+      ...[new TextRun("C, slope "), symbol("F062"), new TextRun(".")],
+    ];
+    const cwd = scratchFolder();
+    const text = new Document({ sections: [{ children: [new Paragraph({ children })] }] });
+    writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(text));
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    const shown = async (...options: string[]) => {
+      const { stdout } = await runCommand(replaceText, {
+        cwd,
+        args: ["a.docx", "c.json", "b.docx", ...options],
+      });
+      expect(JSON.parse(stdout)).toMatchObject({ ok: true });
+      const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+      const runs = elementsIn(await file.part("word/document.xml"), "r").map((run) => {
+        const words = elementsIn(run, "*").map((one) => {
+          if (one.localName === "noBreakHyphen") return "{-}";
+          if (one.localName === "sym") return `{${one.getAttribute("w:char")}}`;
+          return /^(?:t|delText)$/.test(one.localName ?? "") ? one.textContent : "";
+        });
+        const fonts = elementsIn(run, "rFonts").map((one) => one.getAttribute("w:ascii"));
+        expect(fonts).toEqual([]);
+        return nearest(run, ["del"]) ? `[${words.join("")}]` : words.join("");
+      });
+      return runs.join("").replaceAll("\u00a0", "~");
+    };
+    expect(await shown()).toBe(plain);
+    expect(await shown("--track", "Bo")).toBe(tracked);
+  },
+);

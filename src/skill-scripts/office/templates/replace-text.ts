@@ -80,7 +80,8 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
-import { asRead, phrasePattern, SIGNS_OF_ORDER, writeAsGiven } from "./phrases.ts";
+import { asRead, phrasePattern, SIGNS_OF_ORDER, withGapsAsFound, writeAsGiven } from "./phrases.ts";
+import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { strikeFigures } from "./struck-figures.ts";
@@ -133,6 +134,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const asked = call.wordsLeft
     ? await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema)
     : null;
+  openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
   const given = asked && canHaveNotes ? withoutMarksOfNotes(asked, allText) : asked;
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
@@ -308,6 +310,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     Object.entries(given).every(([phrase, text]) => phrase === text) &&
     contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
+  closeSigns(await textPartsOf(file));
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
   if (everywhere) noteTakenOut(output, content, former);
@@ -522,7 +525,8 @@ export function replacePhrases(
   };
   const wordingFor = (match: RegExpMatchArray) => {
     const phrase = phraseOf(match);
-    const fresh = changes.get(phrase) ?? phrase;
+    const found = match[0].slice(0, match[0].length - (match[1] ?? "").length);
+    const fresh = withGapsAsFound(changes.get(phrase) ?? phrase, phrase, found);
     const wording = lastWordOf(fresh) === lastWordOf(phrase) ? fresh + (match[1] ?? "") : fresh;
     return match[0].search(SIGNS_OF_ORDER) < 0 ? wording : withNumbersInOrder(wording, match.input);
   };

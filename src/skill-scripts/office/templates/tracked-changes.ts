@@ -170,7 +170,10 @@ export function runWith(piece: Element, from: number, to: number): Element {
   };
   const partOf = (words: string) => {
     if (words === "\n") return piece.cloneNode(true);
-    const part = elementLike(piece, piece.localName === "delText" ? "delText" : "t", words);
+    const part =
+      words === text
+        ? (piece.cloneNode(true) as Element)
+        : elementLike(piece, piece.localName === "delText" ? "delText" : "t", words);
     // Slides keep blanks anyway, and know no such attribute.
     if (piece.prefix !== "a") part.setAttribute("xml:space", "preserve");
     return part;
@@ -308,6 +311,7 @@ function renameTexts(within: Element, names: Readonly<Record<string, string>>): 
   for (const [from, to] of Object.entries(names))
     for (const piece of elementsIn(within, from).filter((one) => !formulaAround(one))) {
       const renamed = elementLike(piece, to, piece.textContent ?? "");
+      for (const { name, value } of piece.attributes) renamed.setAttribute(name, value);
       renamed.setAttribute("xml:space", "preserve");
       piece.parentNode?.replaceChild(renamed, piece);
     }
