@@ -1,10 +1,7 @@
 /* Signs that Word takes from a typeface of symbols, and stores by their place in it. */
 
-/** From "A" on, and from 0xa1 on. */
-const [GREEK, OPERATORS] = [
-  "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼",
-  "ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…",
-];
+import { letterOfSymbolFont } from "../../../shared/word-symbols/index.ts";
+
 /** The boxes, ticks and arrows, of which forms are made. */
 const DRAWN: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   Wingdings: {
@@ -16,11 +13,6 @@ const DRAWN: Readonly<Record<string, Readonly<Record<string, string>>>> = {
 
 /** `code` is hexadecimal. */
 export function symbolText(typeface: string, code: string): string {
-  const known = typeface === "Symbol" ? symbolAt(Number.parseInt(code, 16) & 0xff) : "";
+  const known = typeface === "Symbol" ? letterOfSymbolFont(code) : "";
   return known || DRAWN[typeface]?.[code.slice(-2).toUpperCase()] || `[sign ${code} of ${typeface}]`;
-}
-
-function symbolAt(place: number): string {
-  if (place < 0x41) return String.fromCharCode(place);
-  return place < 0xa1 ? GREEK.charAt(place - 0x41) : OPERATORS.charAt(place - 0xa1);
 }

@@ -1,24 +1,19 @@
 /* Signs that Word keeps as elements between the words: a hyphen at which no line ends, and those of its font "Symbol". */
 import type { Document, Element } from "@xmldom/xmldom";
+import { letterOfSymbolFont } from "../../../shared/word-symbols/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest } from "./paragraphs.ts";
 
 const HYPHEN = "\u2011";
 const FONT = "Symbol";
-/** By their places in the font, from "A" on and from 0xa1 on. */
-const [GREEK, OPERATORS] = [
-  "ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼",
-  "ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…",
-];
 /** On the text that stands for a sign: its number, which a hyphen lacks. */
 const MARK = "w:sign";
 
 function letterOf(sign: Element): string {
   if (sign.nodeName === "w:noBreakHyphen") return HYPHEN;
   if (sign.nodeName !== "w:sym" || sign.getAttribute("w:font") !== FONT) return "";
-  const place = Number.parseInt(sign.getAttribute("w:char") ?? "", 16) & 0xff;
-  if (place < 0x41) return place > 0x20 ? String.fromCharCode(place) : "";
-  return place < 0xa1 ? GREEK.charAt(place - 0x41) : OPERATORS.charAt(place - 0xa1);
+  const letter = letterOfSymbolFont(sign.getAttribute("w:char") ?? "");
+  return letter.trim();
 }
 
 /** Until `closeSigns`, they are text, so that a phrase may go over them as the agent reads them. */
