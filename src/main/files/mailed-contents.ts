@@ -61,6 +61,34 @@ export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate |
   return { of, files: found.map(({ name }) => name), inWords: false };
 }
 
+const FIRST_CHARS = 1500;
+
+/**
+ * The names of those that its recipients seem to have got by mistake, as the conversation's model reads them. None where it says nothing
+ * clear.
+ */
+export async function findMisplaced(
+  workspace: string,
+  { sessionId, files, words, request, judge }: Omit<Mailed, "describeCalls">,
+): Promise<string[]> {
+  const { places } = findPrivatePlaces(workspace, sessionId);
+  const read = files.map(placed).map(async ({ place, name }) => {
+    const isClosed = places.some((closed) => isPathIn(closed, place));
+    return { name, text: isClosed ? "" : await textOf(place, FIRST_CHARS) };
+  });
+  const found = await Promise.all(read);
+  const texts = found.map(({ name, text }, index) => [`file_${index + 1}`, `${name}\n\n${text}`]);
+  const verdicts = await judge({
+    texts: { user_request: request, mail: words, ...Object.fromEntries(texts) },
+    statements: found.map((_file, index) => `\`file_${index + 1}\` ${IS_MISPLACED}`),
+  });
+  return found.filter((_file, index) => verdicts?.[index]).map(({ name }) => name);
+}
+
+const IS_MISPLACED =
+  "is meant for somebody else than the recipients of `mail`, and was attached to it by mistake. (False for what tells of somebody else " +
+  "and is rightly sent to these, as a report or an application is, and wherever `mail` or `user_request` says that they should get it.)";
+
 const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),
   name: filename || path.basename(file),

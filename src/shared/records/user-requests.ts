@@ -108,6 +108,8 @@ export type PermissionRequest = {
   blackened?: readonly BlackenedFile[];
   outdated?: readonly OutdatedFile[];
   toldPrivate?: ToldPrivate | null;
+  /** The names of those that seem to be meant for somebody else. */
+  misplaced?: readonly string[];
   /** The names of those that have changed since the user was asked. */
   renewedFiles?: readonly string[];
   /** When the card has last got something new to say, for which it is drawn anew. */

@@ -1,7 +1,9 @@
 /* What the user has to hear of a mail before they allow it, as far as somebody has to look for that. */
 
+import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { findBlackened, findMailedPrivate, findOutdated } from "../../files/index.ts";
+import type { YesOrNoQuestion } from "../../evidence/index.ts";
+import { findBlackened, findMailedPrivate, findMisplaced, findOutdated } from "../../files/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
@@ -51,23 +53,63 @@ export async function lookAtContents(
   return { blackened, outdated, toldPrivate };
 }
 
-async function findPrivateIn(
-  { sessionId, turn, engine, collaborators }: RunningTurn,
-  input: PermissionSubject["input"],
-) {
+async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]) {
+  const { engine, turn } = run;
   try {
     return await findMailedPrivate(engine.cwd ?? "", {
-      sessionId,
-      files: recordsOf(input.attachments).map((file) => ({
-        ...{ path: textOf(file.path), filename: textOf(file.filename) },
-      })),
+      ...mailedBy(run, input),
       words: [input.subject, input.text, input.html].map(textOf).filter(Boolean).join("\n\n"),
-      request: turn.userRequest,
       describeCalls: () => [...turn.endedCalls.values()].map((call) => JSON.stringify(call.input)).join("\n"),
-      judge: async (question) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
     });
   } catch (error) {
     log.warn("not known whether a mail tells of private files: %s", failureText(error));
     return null;
   }
 }
+
+/** What the model judges a mail's files by. */
+const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: PermissionSubject["input"]) => ({
+  sessionId,
+  files: recordsOf(input.attachments).map((file) => ({
+    ...{ path: textOf(file.path), filename: textOf(file.filename) },
+  })),
+  request: turn.userRequest,
+  judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
+});
+
+const bringsFiles = ({ toolName, input }: PermissionSubject): boolean =>
+  SENDING_TOOLS.includes(toolName) && attachedFiles(input).length > 0;
+
+/**
+ * Whoever writes several mails may attach to one what belongs to another. The cards stand while the model reads them, and one that has
+ * something to say is shown again.
+ */
+export function lookForMisplaced(run: RunningTurn): void {
+  const { pendingPermissions, endedCalls, misplacedLooks } = run.turn;
+  const waiting = [...pendingPermissions].filter(([, { subject }]) => bringsFiles(subject));
+  const before = [...endedCalls.values()].filter(({ name, input }) => bringsFiles({ toolName: name, input }));
+  if (waiting.length + before.length < 2) return;
+  for (const [requestId, { subject }] of waiting) {
+    if (misplacedLooks.has(requestId)) continue;
+    const looking = namesOfMisplaced(run, subject).then((misplaced) => {
+      // A file has changed since, and is looked at anew.
+      if (misplacedLooks.get(requestId) !== looking) return;
+      misplacedLooks.set(requestId, null);
+      const pending = pendingPermissions.get(requestId);
+      if (!pending || misplaced.length === 0) return;
+      const news = { misplaced, renewedAt: Date.now() };
+      const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
+      pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
+      run.ingest([request]);
+    });
+    misplacedLooks.set(requestId, looking);
+  }
+}
+
+const namesOfMisplaced = (run: RunningTurn, { input }: PermissionSubject): Promise<string[]> =>
+  findMisplaced(run.engine.cwd ?? "", { ...mailedBy(run, input), words: wordsOfMail(input) }).catch(
+    (error) => {
+      log.warn("not known whether a mail's files are meant for its recipients: %s", failureText(error));
+      return [];
+    },
+  );

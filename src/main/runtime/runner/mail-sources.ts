@@ -12,7 +12,7 @@ import { filesChangedSince } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
-import { lookAtContents } from "./mail-looks.ts";
+import { lookAtContents, lookForMisplaced } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { type TurnWork, workBefore } from "./turn-before.ts";
 import type { CardFacts, PendingPermission, PermissionSubject } from "./types.ts";
@@ -158,7 +158,7 @@ export async function renewCard(run: RunningTurn, requestId: string): Promise<bo
   const { subject, facts } = pending;
   const at = Date.now();
   const renewed = changedAttachments(pending).map((file) => path.basename(file));
-  const contents = renewed.length > 0 ? await lookAtContents(run, subject) : {};
+  const contents = renewed.length > 0 ? { ...(await lookAtContents(run, subject)), misplaced: [] } : {};
   // Answered meanwhile, or shown again already, perhaps before the latest change.
   if (turn.pendingPermissions.get(requestId) !== pending) {
     await renewCard(run, requestId);
@@ -177,5 +177,9 @@ export async function renewCard(run: RunningTurn, requestId: string): Promise<bo
     facts: { ...facts, ...news },
   });
   ingest([request]);
+  if (renewed.length > 0) {
+    turn.misplacedLooks.delete(requestId);
+    lookForMisplaced(run);
+  }
   return true;
 }

@@ -68,6 +68,14 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
     void askAgainUnlessWithdrawn(run, requestId);
     return true;
   }
+  const looking = given.allow && run.turn.misplacedLooks.get(requestId);
+  if (looking) {
+    void looking.then(() => {
+      // Shown again meanwhile, it has something new to say.
+      if (run.turn.pendingPermissions.get(requestId) === pending) respondPermission(run, requestId, given);
+    });
+    return true;
+  }
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   const { words } = given;
   if (!given.allow && words) {

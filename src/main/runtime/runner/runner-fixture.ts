@@ -116,7 +116,7 @@ export function makeRunner(
   spawn: Partial<RunnerSpawnOptions> = {},
   given: Pick<
     RunnerCollaborators,
-    "grantStore" | "keeper" | "mailFactsOf" | "approveSending" | "changedCardOf" | "lookAtForm"
+    "grantStore" | "keeper" | "mailFactsOf" | "approveSending" | "changedCardOf" | "lookAtForm" | "askYesOrNo"
   > = {},
 ) {
   const views: ScriptedView[] = [];

@@ -858,6 +858,49 @@ describe("requests of the engine", () => {
     expect(filesChangedSince([file], shownAt)).toEqual([]);
   });
 
+  it("say of one of several mails that its file seems to be meant for somebody else, also when it was just allowed", async () => {
+    dataFolderForTest();
+    const asked: { mail: string; answer: (verdict: readonly boolean[] | null) => void }[] = [];
+    const askYesOrNo = (_id: string, { texts }: { texts: Readonly<Record<string, string>> }) =>
+      new Promise<readonly boolean[] | null>((answer) => {
+        asked.push({ mail: Object.values(texts).join("\n"), answer });
+      });
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const view = await begin("Send everybody their letter");
+    const mail = (to: string, letterFor: string) => {
+      const file = path.join(WORKSPACE, `Letter ${letterFor}.txt`);
+      writeFileSync(file, `Dear ${letterFor}, your hours change.`);
+      const metadata = { to: `${to}@example.test`, text: `Hello ${to}`, attachments: [{ path: file }] };
+      view.engineSays("permission.asked", { id: to, permission: "mail_send_mail", metadata });
+    };
+    const cards = () =>
+      draftsOf("permission.requested").map(({ payload }) => {
+        const { requestId, misplaced } = fieldsOf(payload);
+        return misplaced ? [requestId, misplaced] : [requestId];
+      });
+    const sent = () => (view.respondPermission.mock.calls as unknown as [string][]).map(([id]) => id);
+    mail("ben", "Dev");
+    await later(() => expect(cards()).toEqual([["ben"]]));
+    // Somebody who sends one mail is not kept waiting.
+    expect(asked).toEqual([]);
+    mail("dev", "Ben");
+    await later(() => expect(cards()).toEqual([["ben"], ["dev"]]));
+    mail("li", "Li");
+    await later(() => expect(asked).toHaveLength(3));
+    const askedOf = (to: string) => asked.find((one) => one.mail.includes(`${to}@example.test`));
+    expect(askedOf("ben")?.mail).toMatch(/everybody their letter.*Hello ben.*Dear Dev, your hours/s);
+
+    for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
+    askedOf("ben")?.answer([true]);
+    askedOf("dev")?.answer(null);
+    askedOf("li")?.answer([false]);
+    await later(() => expect(sent().sort()).toEqual(["dev", "li"]));
+    expect(cards().slice(3)).toEqual([["ben", ["Letter Dev.txt"]]]);
+    // Whoever has read that may still mean it.
+    runner.respondPermission("ben", { allow: true });
+    await later(() => expect(sent()).toContain("ben"));
+  });
+
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {
     const { runner, views, later, draftsOf, nextEnd } = makeRunner({ permissionMode: "full" });
     const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);

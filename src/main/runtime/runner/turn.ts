@@ -141,6 +141,8 @@ export class Turn {
   /** By the calls that may publish it, what the user has staged there. The model knows of it. */
   readonly stagedInPushes = new Map<string, readonly string[]>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
+  /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
+  readonly misplacedLooks = new Map<string, Promise<void> | null>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
   sourceWatch: PlaceWatch | null = null;
   /** Read for the first such mail. */

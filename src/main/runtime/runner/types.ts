@@ -350,6 +350,7 @@ export type CardFacts = Pick<
   | "blackened"
   | "outdated"
   | "toldPrivate"
+  | "misplaced"
   | "renewedFiles"
   | "renewedAt"
   | "introducesStrangers"

@@ -32,7 +32,7 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampFiles } from "./file-stamps.ts";
-import { doubtsAboutRecipients, lookAtContents, mailFactsOf } from "./mail-looks.ts";
+import { doubtsAboutRecipients, lookAtContents, lookForMisplaced, mailFactsOf } from "./mail-looks.ts";
 import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { holdStagedPush } from "./staged-push.ts";
@@ -397,6 +397,7 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
   });
   watchSources(run);
   run.ingest([request]);
+  lookForMisplaced(run);
   // What has changed during the look is told at once.
   void renewCard(run, requestId);
 }

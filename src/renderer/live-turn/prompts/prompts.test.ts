@@ -269,8 +269,10 @@ test("a mail's card says what it tells of private files, and which file of one c
   const toldPrivate = { of: ["costs.xlsx"], files: ["table.xlsx"], inWords: true };
   const mistypedTo = [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }];
   const renewedFiles = ["table.xlsx"];
-  expect(await mails({ john: [] }, { toldPrivate, mistypedTo, renewedFiles })).toEqual([
+  const misplaced = ["Letter Dev.docx"];
+  expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
+    "The file Letter Dev.docx seems to be meant for somebody else.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);

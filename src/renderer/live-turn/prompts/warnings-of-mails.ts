@@ -28,6 +28,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     blackened = [],
     outdated = [],
     toldPrivate,
+    misplaced = [],
     renewedFiles = [],
     mailAnswered,
     unknownTo,
@@ -48,6 +49,10 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     ...outdated.map(({ name, source }) => ({
       key: "code.MAIL_FILE_OUTDATED",
       params: { name: tellNames([name]), source: tellNames([source]) },
+    })),
+    ...misplaced.map((name) => ({
+      ...{ key: "permission.misplaced", isGrave: true },
+      params: { name: tellNames([name]) },
     })),
     ...(renewedFiles.length > 0
       ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]
