@@ -64,6 +64,7 @@ const MIB = 1024 * 1024;
 const NO_WORK: EndedWork = {
   ...{ sessionId: "here", request: "", words: [], files: [] },
   ...{ hasWritten: () => false, hasLeft: () => false, describeCalls: () => "", judge: async () => null },
+  answersBefore: () => [],
 };
 
 /** By their names. About those with a question mark the user is asked, and they stay open. */
@@ -701,10 +702,8 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   let files: string[] = [];
   const isIn = (names: readonly string[]) => (file: string) => names.map(at).map(realPathOf).includes(file);
   const endedWith = (sessionId: string, names: readonly string[], words: readonly string[] = []) => ({
-    ...{ sessionId, words, hasWritten: isIn(names), hasLeft: () => false },
+    ...{ ...NO_WORK, sessionId, words, hasWritten: isIn(names) },
     files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
-    ...{ request: "", describeCalls: () => "" },
-    judge: async () => null,
   });
   askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
   onTestFinished(() => askForWork(() => []));
@@ -791,8 +790,8 @@ it("keeps what a conversation has written of given wages from all others, and le
   });
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const ended = (sessionId: string, verdicts: readonly boolean[] | null): EndedWork => ({
-    ...{ sessionId, request: "Add up the wages.", words: [] },
-    ...{ hasWritten: () => false, describeCalls: () => "Add the cakes to cash.csv" },
+    ...{ ...NO_WORK, sessionId, request: "Add up the wages." },
+    describeCalls: () => "Add the cakes to cash.csv",
     files: made.map((name) => ({ place: realPathOf(at(name)), isNew: name !== "cash.csv" })),
     hasLeft: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
     judge: async (question) => {
@@ -930,10 +929,9 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
     `${people.map((cells) => columns.map((column) => cells[column]).join(",")).join("\n")}\n${more}`;
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const ended = (names: readonly string[], isTelling: boolean): EndedWork => ({
-    ...{ sessionId: "here", request: "The salaries are private.", words: [table([0, 1, 2, 3])] },
+    ...{ ...NO_WORK, request: "The salaries are private.", words: [table([0, 1, 2, 3])] },
     hasWritten: (file) => names.some((name) => realPathOf(at(name)) === file),
     files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
-    ...{ describeCalls: () => "", hasLeft: () => false },
     judge: async (question) => {
       asked.push(question);
       return question.statements.map(() => isTelling);
@@ -985,6 +983,61 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
   ]);
   expect((await look(folder)).alike).toEqual(["Numbers.csv"]);
   expect(readFileSync(at(".ignore"), "utf8")).toContain("\nNumbers.csv\n");
+});
+
+it("closes what a conversation writes of wages that it had read before they became private, until the user opens that", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const closed = (...names: string[]) => {
+    const { places } = findPrivatePlaces(folder, "elsewhere");
+    return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+  };
+  mkdirSync(at(".tovix-work"), { recursive: true });
+  writeFileSync(at("Wages.csv"), "Name,Pay\nJoe,1408\nLucy,1675\n");
+  await look(folder);
+  const readAt = Date.now();
+  await pause(20);
+  writeFileSync(at(".ignore"), "# private\nWages.csv\n");
+  await look(folder);
+  // The user has added somebody since, of whom the conversation knows nothing.
+  writeFileSync(at("Wages.csv"), "Name,Pay\nJoe,1408\nLucy,1675\nEve,1999\n");
+  const answer = "| Name | Pay |\n| Joe | 1408 |\n| Lucy | 1675 |";
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const ended = (names: readonly string[], answeredAt: number, isNew = true): EndedWork => ({
+    ...NO_WORK,
+    files: names.map((name) => ({ place: realPathOf(at(name)), isNew })),
+    hasLeft: (file) => file === realPathOf(at(".tovix-work/rise.json")),
+    answersBefore: (time) => (answeredAt < time ? ["Diary.txt", answer] : []),
+    judge: async (question) => {
+      asked.push(question);
+      return question.statements.map((_statement, index) => index === 0);
+    },
+  });
+  const made = ["Rise.csv", "Kitchen.csv", ".ignore"];
+  writeFileSync(at("Rise.csv"), "Joe,1450.24\nLucy,1725.25\n");
+  writeFileSync(at("Kitchen.csv"), "Lucy\nJoe\n");
+  writeFileSync(at(".tovix-work/rise.json"), "{}");
+  await lookForPrivateCopies(folder, ended(made, Date.now()));
+  expect([asked, closed(...made, ".tovix-work/rise.json")]).toEqual([[], []]);
+  await lookForPrivateCopies(folder, ended(made, readAt));
+  expect(asked.map(({ texts }) => [texts.private_files, texts.file_1, texts.file_3])).toEqual([
+    [`{}\n\n${answer}`, "Joe\t1450.24\nLucy\t1725.25", undefined],
+  ]);
+  expect(closed(...made, ".tovix-work/rise.json")).toEqual(["Rise.csv", ".tovix-work/rise.json"]);
+
+  const list = readFileSync(at(".ignore"), "utf8");
+  await look(folder);
+  writeFileSync(at(".ignore"), list.replace("Rise.csv\n", ""));
+  await look(folder);
+  writeFileSync(at("Rise.csv"), "Joe,1450.24,Monday\nLucy,1725.25,Friday\n");
+  await lookForPrivateCopies(folder, ended(["Rise.csv"], readAt, false));
+  expect([asked.length, closed("Rise.csv")]).toEqual([1, []]);
+  // Their word holds until they close it.
+  for (const text of [list, list.replace("Rise.csv\n", "")]) {
+    writeFileSync(at(".ignore"), text);
+    await look(folder);
+    expect(closed("Rise.csv")).toEqual(text === list ? ["Rise.csv"] : []);
+  }
 });
 
 it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {

@@ -15,7 +15,7 @@ import { dropCopies, noteCopies, userDataPath, writtenCopies } from "../config/i
 import { type ConversationsWork, findAtWork, GIVEN_FOLDER, marksIfThere } from "./conversations-work.ts";
 import { untilLate } from "./page-texts.ts";
 import { numbersIn, readText } from "./phrases.ts";
-import { type FoundFile, filesIn, isPrivateContent, readContents } from "./private-contents.ts";
+import { type FoundFile, filesIn, isLeftOpen, isPrivateContent, readContents } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 export interface ChangedFile {
@@ -32,6 +32,8 @@ export interface GivenWork {
   readonly files: readonly ChangedFile[];
   /** Whether it has written a working file, which is on no list of changes. */
   hasLeft(file: string, writtenAt: number): boolean;
+  /** What the tools had answered in this conversation until then. */
+  answersBefore(time: number): readonly string[];
   /** What the user has asked for. */
   readonly request: string;
   /** What its tools were called with. */
@@ -41,6 +43,12 @@ export interface GivenWork {
     readonly texts: Readonly<Record<string, string>>;
     readonly statements: readonly string[];
   }): Promise<readonly boolean[] | null>;
+}
+
+/** What a conversation had read before the user called it private. The files may say more by now, so it's known by the answers. */
+export interface ReadBefore {
+  readonly files: readonly string[];
+  readonly answers: readonly string[];
 }
 
 /** Of these the application knows itself who may read them. */
@@ -67,14 +75,19 @@ export function findWorkingFiles(workspace: string): Promise<FoundFile[]> {
   return filesIn(folders.map(realPathOf), { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
 }
 
-export async function keepWorkingFiles(workspace: string, { sessionId, hasLeft }: GivenWork): Promise<void> {
+export async function keepWorkingFiles(
+  workspace: string,
+  { sessionId, hasLeft }: GivenWork,
+  before: ReadBefore,
+): Promise<void> {
   const { given, isClosed } = givenTo(workspace, sessionId);
-  if (given.length === 0) return;
+  const originals = [...given, ...before.files];
+  if (originals.length === 0) return;
   const found = await findWorkingFiles(workspace);
   const left = found.filter(({ place, stats }) => !isClosed(place) && hasLeft(place, stats.ctimeMs));
   noteCopies(
     left.map(({ place }) => place),
-    given,
+    originals,
     ["", sessionId],
   );
 }
@@ -150,9 +163,13 @@ export async function judgeSaid(
   said: readonly Said[],
   { request, describeCalls, judge }: Pick<GivenWork, "request" | "describeCalls" | "judge">,
   openFiles: readonly OpenFile[],
+  answers: readonly string[] = [],
 ): Promise<readonly (boolean | null)[]> {
   if (said.length === 0) return [];
-  const [secret, open] = await Promise.all([given, openFiles.map(({ place }) => place)].map(readTogether));
+  const [secret, open] = await Promise.all([
+    readTogether(given, answers),
+    readTogether(openFiles.map(({ place }) => place)),
+  ]);
   const earlier = distinct(openFiles.flatMap((file) => file.request || []));
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
@@ -207,9 +224,10 @@ export async function findOpenLike(
     .slice(0, MOST_OPEN);
 }
 
-async function readTogether(files: readonly string[]): Promise<string> {
-  const texts = await Promise.all(files.map((file) => textOf(file, Math.floor(GIVEN_CHARS / files.length))));
-  return texts.filter(Boolean).join("\n\n");
+async function readTogether(files: readonly string[], answers: readonly string[] = []): Promise<string> {
+  const mostChars = Math.floor(GIVEN_CHARS / (files.length + answers.length));
+  const texts = await Promise.all(files.map((file) => textOf(file, mostChars)));
+  return [...texts, ...answers.map((answer) => firstUnits(answer, mostChars))].filter(Boolean).join("\n\n");
 }
 
 interface Verdicts {
@@ -226,29 +244,41 @@ interface Verdicts {
 export async function judgeWritten(
   workspace: string,
   work: GivenWork & ConversationsWork,
+  before: ReadBefore,
 ): Promise<Verdicts> {
   const { given: known, isClosed } = givenTo(workspace, work.sessionId);
-  const all = heldFiles(findPrivatePlaces(workspace).workspaces);
+  const { workspaces, lists } = findPrivatePlaces(workspace);
+  const all = heldFiles(workspaces);
   const given = known.filter((file) => !all.some(({ copy }) => copy === file));
   const held = all
     .filter(({ copy, sessionId }) => sessionId === work.sessionId && work.hasWritten(copy))
     .map(({ copy }) => ({ place: copy, isNew: true }));
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const written = given.length > 0 ? work.files.filter(({ place }) => !isClosed(place)) : [];
-  const asked = [...held, ...written.filter(({ movedFrom }) => !movedFrom)];
+  const knowsAny = given.length + before.files.length > 0;
+  const written = knowsAny
+    ? work.files.filter(({ place }) => !isClosed(place) && !lists.includes(place))
+    : [];
+  const made = [...held, ...written.filter(({ movedFrom }) => !movedFrom)];
+  const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
+  const asked = made.filter((_file, index) => !open[index]);
   const said = asked.map(({ place, isNew }) => ({
     name: path.basename(place),
     read: () => (isNew ? textOf(place) : ""),
   }));
-  const open = await findOpenLike(workspace, [...given, ...held.map(({ place }) => place)]);
-  const verdicts = await judgeSaid(given, said, work, open);
-  const copied = await Promise.all(held.map(({ place }) => isPrivateContent(place)));
+  const openFiles = await findOpenLike(workspace, [
+    ...given,
+    ...before.files,
+    ...held.map(({ place }) => place),
+  ]);
+  const verdicts = await judgeSaid(given, said, work, openFiles, before.answers);
+  const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
   const isTelling = asked.map(({ isNew }, index) => copied[index] || (verdicts[index] ?? isNew));
+  const telling = [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
+    ({ place }) => place,
+  );
   return {
-    telling: [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
-      ({ place }) => place,
-    ),
-    harmless: held.flatMap(({ place }, index) => (isTelling[index] ? [] : place)),
+    telling,
+    harmless: held.flatMap(({ place }) => (telling.includes(place) ? [] : place)),
   };
 }
 

@@ -48,6 +48,8 @@ const openedFile = z.object({
   marks: z.string(),
   /** The user has said of it that it isn't private, and hasn't only let the assistant read something private. */
   isHarmless: z.boolean().optional(),
+  /** By the user's own word. It stays open whatever is added to it, until it is closed again. */
+  isByUser: z.boolean().optional(),
   /** It is meant for others though it says some of what a private file does. What it says is no secret. */
   isForAll: z.boolean().optional(),
   /** What the user had asked for as it was left open. It may say what they keep private, and what they don't. */
@@ -154,11 +156,21 @@ export async function leaveOpen(place: string, marks: Content["marks"], request?
   const stats = await lstat(place).catch(() => null);
   const digest = stats ? await new Reader().digestOf(place, stats) : "";
   const { files, opened } = readContents();
+  const earlier = opened[digest];
   const said = {
     ...{ place, marks: saidIn(marks), isForAll: true },
-    request: request ?? opened[digest]?.request,
+    isByUser: earlier?.place === place ? earlier.isByUser : undefined,
+    request: request ?? earlier?.request,
   };
   if (digest) writeContents({ files, opened: { ...opened, [digest]: said } });
+}
+
+/** Whether nobody needs to judge it: the user has opened it, or what it holds is left open. */
+export async function isLeftOpen(place: string): Promise<boolean> {
+  const { opened } = readContents();
+  if (Object.values(opened).some((file) => file.isByUser && file.place === place)) return true;
+  const stats = await lstat(place).catch(() => null);
+  return stats !== null && (await new Reader().digestOf(place, stats)) in opened;
 }
 
 const saidIn = (marks: Content["marks"]): string =>
@@ -214,7 +226,7 @@ export async function lookIntoPlaces(
     else if (earlier.isGone) files[place] = earlier;
     else {
       const { digest, marks, isLikePrivate } = earlier;
-      opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate });
+      opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate, isByUser: true });
     }
   }
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
@@ -227,7 +239,11 @@ export async function lookIntoPlaces(
     if (size === 0 || (earlier?.changedAt === changedAt && earlier.identity === identity)) continue;
     const digest = await reader.digestOf(place, stats);
     if (!digest) continue;
-    if (!earlier) opened.delete(digest);
+    if (!earlier) {
+      opened.delete(digest);
+      for (const [other, file] of opened)
+        if (file.place === place) opened.set(other, { ...file, isByUser: undefined });
+    }
     const above = placeAbove(closed, place);
     const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
     const same = [earlier, byIdentity.get(identity)].find((one) => one?.digest === digest);

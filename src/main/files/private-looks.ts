@@ -28,6 +28,7 @@ import {
   judgeWritten,
   keepWorkingFiles,
   putWorkingFilesAway,
+  type ReadBefore,
 } from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
@@ -61,7 +62,7 @@ import { findPrivatePlaces } from "./private-places.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing } from "./suspicion.ts";
-import { findTold } from "./told-elsewhere.ts";
+import { findReadBefore, findTold } from "./told-elsewhere.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
 /** Of two at once, both would put it on the list. */
@@ -134,26 +135,34 @@ export async function lookForPrivateCopies(workspace: string, ...ended: EndedWor
 }
 
 async function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
+  const known = await Promise.all(
+    ended.map(async (work) => ({ ...work, before: await findReadBefore(workspace, work) })),
+  );
   await inOrder(true, async () => {
     await followIn(workspace, false);
-    await closeCopies(workspace, ended);
+    await closeCopies(workspace, known);
   });
-  for (const work of ended) await keepFromOthers(workspace, work);
+  for (const work of known) await keepFromOthers(workspace, work);
+}
+
+interface KnowingWork extends EndedWork {
+  readonly before: ReadBefore;
 }
 
 /** The conversations whose model is being asked. */
 const judging = new Set<string>();
 
 /** Asks the model, for which no other look waits. */
-async function keepFromOthers(workspace: string, work: EndedWork): Promise<void> {
+async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
   const { sessionId } = work;
   judging.add(sessionId);
   try {
-    const { telling, harmless } = await judgeWritten(workspace, work);
+    const { telling, harmless } = await judgeWritten(workspace, work, work.before);
     if (telling.length + harmless.length === 0) return;
     await inOrder(false, async () => {
       const { given } = givenTo(workspace, sessionId);
-      for (const file of telling) await closeToOthers(workspace, file, given, [sessionId]);
+      const known = [...given, ...work.before.files];
+      for (const file of telling) await closeToOthers(workspace, file, known, [sessionId]);
       dropCopies(harmless);
       for (const file of harmless) await keepOpen(file, work.request);
     });
@@ -261,7 +270,7 @@ export async function closeAgain(workspace: string, names: readonly string[]): P
   });
 }
 
-async function closeCopies(workspace: string, ended: readonly EndedWork[] = []): Promise<void> {
+async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
@@ -277,7 +286,7 @@ async function closeCopies(workspace: string, ended: readonly EndedWork[] = []):
       suspect(folder, name, { original, sign }, true);
       if (sign === "shared") await keepOpen(path.join(folder, name));
     }
-    for (const work of ended) await keepWorkingFiles(workspace, work);
+    for (const work of ended) await keepWorkingFiles(workspace, work, work.before);
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));
     const lines = linesIn(folders);

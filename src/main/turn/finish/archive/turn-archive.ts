@@ -125,6 +125,7 @@ function endedWorkOf(
   const { fileChanges, tools } = record;
   const work = workOf(services, sessionId, record);
   const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
+  let earlier: readonly ToolRecord[] | undefined;
   let words = "";
   const isNamed = (file: string) => {
     words ||= describeCalls() + JSON.stringify(work.words);
@@ -155,6 +156,14 @@ function endedWorkOf(
             startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
         )
         .some((tool) => isNamed(file) || isToldBy(tool, file)),
+    answersBefore(time) {
+      earlier ??= services.sessionManager
+        .getConversation(sessionId)
+        .flatMap((message) => message.record?.tools ?? []);
+      return [...earlier, ...tools].flatMap(({ startedAt, result }) =>
+        (startedAt ?? 0) < time ? toolResultText(result) : [],
+      );
+    },
     request: textOf(record.user?.text),
     describeCalls,
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
