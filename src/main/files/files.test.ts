@@ -1008,6 +1008,7 @@ it("closes what a conversation writes of wages that it had read before they beca
     files: names.map((name) => ({ place: realPathOf(at(name)), isNew })),
     hasLeft: (file) => file === realPathOf(at(".tovix-work/rise.json")),
     answersBefore: (time) => (answeredAt < time ? ["Diary.txt", answer] : []),
+    describeCalls: () => "Write the files",
     judge: async (question) => {
       asked.push(question);
       return question.statements.map((_statement, index) => index === 0);
