@@ -31,19 +31,26 @@ export class LaterCovers {
   #hasCommands = false;
   /** Whether a command may run for which the application's own folder is open. */
   #isDataOpen = false;
+  /** What was closed of it to all at once stays so, also once nothing is private any more. */
+  #closedData: FoundPrivatePlaces["data"] = null;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(surroundings: Covers) {
     this.#surroundings = surroundings;
   }
 
-  /** Call it before a command begins. The first one closes by itself what is there by then, and the later ones are not alone. */
-  followFor(workspace: string, found: FoundPrivatePlaces): void {
+  /**
+   * Call it before a command begins, and close to that what it answers. The first one closes by itself what is there by then, and the
+   * later ones are not alone.
+   */
+  followFor(workspace: string, found: FoundPrivatePlaces): FoundPrivatePlaces {
     this.#workspace = workspace;
     this.#close(found, !this.#hasCommands);
     this.#openOthers(found);
     this.#hasCommands = true;
-    this.#isDataOpen ||= found.data === null;
+    const data = found.data ?? this.#closedData;
+    this.#isDataOpen ||= data === null;
+    return { ...found, data };
   }
 
   /** For commands that run already, of which nobody knows what was closed to them. */
@@ -64,6 +71,7 @@ export class LaterCovers {
     if (data && this.#isDataOpen) {
       this.#surroundings.closeData(dataToClose(data));
       this.#isDataOpen = false;
+      this.#closedData = data;
     }
     const names = namesToClose(found);
     // First, so that nothing comes unseen between the two looks.

@@ -189,8 +189,8 @@ export async function openLaunches(): Promise<Launches> {
     const plain = { shell, keys, through: [], enterNetwork: [], variables };
     if (!support) return plain;
     const place = realPathOf(request.workspace);
-    const found = findPrivatePlaces(place, sessionId);
-    laterCovers?.followFor(place, found);
+    const known = findPrivatePlaces(place, sessionId);
+    const found = laterCovers?.followFor(place, known) ?? known;
     const closed = onlyMoves ? withoutFilesOf(place, found) : found;
     const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
