@@ -59,10 +59,11 @@ import {
   tellClosed,
 } from "./private-news.ts";
 import { findPrivatePlaces } from "./private-places.ts";
+import { findReadBefore } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing } from "./suspicion.ts";
-import { findReadBefore, findTold } from "./told-elsewhere.ts";
+import { findTold } from "./told-elsewhere.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
 /** Of two at once, both would put it on the list. */

@@ -6,23 +6,13 @@
  */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
+import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
-import { findWorkingFiles, type GivenWork, type ReadBefore } from "./given-work.ts";
+import { findWorkingFiles } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import {
-  cellsOfRows,
-  keptOf,
-  type Marks,
-  marksIn,
-  readText,
-  saysSameAs,
-  tellsFigures,
-  tellsOfRow,
-} from "./phrases.ts";
-import { closedPlaces, type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
-import { linesIn, noteFresh } from "./private-lists.ts";
+import { cellsOfRows, keptOf, type Marks, marksIn, readText, saysSameAs, tellsOfRow } from "./phrases.ts";
+import { type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
+import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 
@@ -59,55 +49,13 @@ export async function findTold(
   return open.map(([{ place }]) => path.relative(folder, place));
 }
 
-/** By what its tools had answered until then, in whatever form. */
-export async function findReadBefore(
-  workspace: string,
-  {
-    sessionId,
-    answersBefore,
-    describeCalls,
-  }: Pick<GivenWork, "sessionId" | "answersBefore" | "describeCalls">,
-): Promise<ReadBefore> {
-  const files: string[] = [];
-  const told = new Set<string>();
-  const marksOfAnswer = new Map<string, Marks>();
-  // A turn without calls has written nothing, and a long conversation has thousands of answers.
-  if (!describeCalls()) return { files, answers: [] };
-  try {
-    const lines = linesIn(findPrivatePlaces(workspace).workspaces).filter(({ isOwn }) => !isOwn);
-    for (const [place, since] of closedPlaces(lines)) {
-      const answers = distinct(answersBefore(since));
-      if (answers.length === 0) continue;
-      for (const file of await readAll(await filesIn([place], { skipped: SKIPPED_NAMES }))) {
-        const [secret, cells] = [marksIn(file.text), cellsOfRows(file.text)];
-        const telling: string[] = [];
-        for (const answer of answers) {
-          await nextRound();
-          const marks = marksOfAnswer.get(answer) ?? marksIn(answer);
-          marksOfAnswer.set(answer, marks);
-          const isTelling =
-            saysSameAs(secret, marks, new Set()) ||
-            tellsFigures(marks.figures, secret) ||
-            tellsOfRow(answer, cells);
-          if (isTelling) telling.push(answer);
-        }
-        if (telling.length > 0) files.push(file.place);
-        for (const answer of telling) told.add(answer);
-      }
-    }
-  } catch (error) {
-    getLogger("files").warn("what %s had read was not looked for: %s", sessionId, errorMessage(error));
-  }
-  return { files, answers: [...told] };
-}
-
-interface ReadFile {
+export interface ReadFile {
   readonly place: string;
   readonly text: string;
 }
 
 /** The newest. */
-async function readAll(files: readonly FoundFile[]): Promise<readonly ReadFile[]> {
+export async function readAll(files: readonly FoundFile[]): Promise<readonly ReadFile[]> {
   const newest = files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
   const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
   const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
