@@ -163,6 +163,32 @@ test("words written while no conversation is there go to the next one, beside wh
   expect(await written()).toBe("For anybody\n\nFor a");
 });
 
+test.each([
+  ["", "For a", ["For a"], ""],
+  ["Old words", "For a", [], "For a\n\nOld words"],
+])(
+  "an Enter from before the page knows its conversation waits for it (draft: %j)",
+  async (draft, words, goes, stays) => {
+    await type(draft);
+    await bench.load(BODY);
+    await inPage((base) => {
+      const isShown = new Promise<void>((resolve) => {
+        addEventListener("shown", () => resolve(), { once: true });
+      });
+      return base.startComposer({ untilStateIsShown: () => isShown }, null);
+    });
+    await type(words);
+    await press("Enter");
+    expect([await written(), await sent()]).toEqual([words, []]);
+    await inPage(({ show }) => {
+      show("a");
+      dispatchEvent(new Event("shown"));
+    });
+    await expect.poll(written).toBe(stays);
+    expect((await sent()).map(([text]) => text)).toEqual(goes);
+  },
+);
+
 test("while a turn runs the person chooses how the message goes, and to where it was written", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");

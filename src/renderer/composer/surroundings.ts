@@ -17,6 +17,8 @@ export interface ComposerPage {
   createSession(projectId: string): Promise<unknown>;
   /** Waits for the conversation that was just asked for. Undefined when it is on screen. */
   untilSessionIsShown?(): Promise<void> | undefined;
+  /** Waits until the page has read which conversation is on screen. */
+  untilStateIsShown?(): Promise<void>;
   /** The step that leads to where a model is set up. Without one, an empty conversation says what is missing. */
   modelSetup?(): (() => void) | undefined;
   /** Takes what is no attachment out of a drop, and hands the rest to `attach`. Without it all is attached. */

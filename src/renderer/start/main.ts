@@ -35,6 +35,10 @@ import { runSteps, type Step } from "./steps.ts";
 import "./texts/index.ts";
 
 const languageChanges = createLatest();
+let endFirstState = (): void => undefined;
+const isStateShown = new Promise<void>((resolve) => {
+  endFirstState = resolve;
+});
 const page: Page = {
   tree: null,
   composer: null,
@@ -42,6 +46,7 @@ const page: Page = {
   settings: null,
   tasks: null,
   findBar: null,
+  firstState: { isShown: isStateShown, end: endFirstState },
   afterLanguageChange: [{ name: "page texts", run: applyDomI18n }],
 };
 
@@ -93,7 +98,7 @@ const start: Step[] = [
   },
   { name: "shortcuts of buttons", run: addFrameShortcuts },
   { name: "printing", run: initPrinting },
-  { name: "first state", run: showFirstState },
+  { name: "first state", run: () => showFirstState(page) },
   {
     name: "unseen ends of tasks",
     run: () =>

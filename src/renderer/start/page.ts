@@ -15,6 +15,8 @@ export interface Page {
   characters: CharacterControl | null;
   settings: Settings | null;
   findBar: FindBar | null;
+  /** Ends once it is known which conversation is on screen. Whoever sends a message before that has to wait. */
+  readonly firstState: { readonly isShown: Promise<void>; end(): void };
   tasks: { readonly alerts: CompletionAlerts; renderLiveTaskStrip: PageParts["renderLiveTaskStrip"] } | null;
   /** What holds texts that no marked element shows is drawn again, in this order. */
   readonly afterLanguageChange: Step[];
@@ -39,8 +41,8 @@ export function joinPageParts(page: Page): void {
 }
 
 /** Reads everything and shows the active conversation. An empty one says itself what keeps messages from an answer. */
-export async function showFirstState(): Promise<void> {
-  const hint = (await refreshState())?.setupHint;
+export async function showFirstState({ firstState }: Page): Promise<void> {
+  const hint = (await refreshState().finally(firstState.end))?.setupHint;
   if (!hint || hint.code === "NO_MODEL" || document.querySelector(".is-active .setup-notice")) return;
   showToast(refusalSentence({ error: hint.code, params: hint.params }), "error", 0);
 }

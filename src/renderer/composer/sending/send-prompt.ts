@@ -42,6 +42,10 @@ export function createSendPrompt(parts: ComposerParts): () => Promise<void> {
     .catch(() => false);
 
   return async () => {
+    const { value } = parts.input;
+    await parts.page.untilStateIsShown?.();
+    // An earlier draft has come to these words: the person looks at both first.
+    if (parts.input.value !== value) return;
     const projectId = store.get("activeProjectId");
     if (isBeginning) return;
     // Whoever writes where no conversation is open begins one.

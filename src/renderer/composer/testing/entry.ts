@@ -49,8 +49,11 @@ const characters: CharacterAuthoring = {
   characterAuthoringOptions: async ({ mark }) => ({ characterWorldsAdjustmentHandle: mark }),
 };
 
-/** The composer beside two conversations, "a" on screen. */
-export async function startComposer(more: Partial<ComposerPage> = {}): Promise<void> {
+/** The composer beside two conversations, "a" on screen unless another one is named. */
+export async function startComposer(
+  more: Partial<ComposerPage> = {},
+  shown: string | null = "a",
+): Promise<void> {
   await initI18n();
   const composer = initComposer({
     hasPendingUserQuestion,
@@ -73,6 +76,6 @@ export async function startComposer(more: Partial<ComposerPage> = {}): Promise<v
     },
   ]);
   store.set("activeProjectId", "p");
-  show("a");
+  show(shown);
   await composer.refreshSessionPermissionSelect();
 }

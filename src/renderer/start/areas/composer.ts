@@ -22,6 +22,7 @@ export function wireComposer(page: Page): void {
     },
     refreshStateLight,
     characters: characterAuthoring,
+    untilStateIsShown: () => page.firstState.isShown,
     untilRoleHolds: () => page.characters?.untilRoleHolds(),
     modelSetup: () => (page.settings ? () => page.settings?.openSettingsPage("model") : undefined),
     touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
