@@ -3,7 +3,7 @@
  * grey fields of Word's older forms.
  */
 import type { Document, Element } from "@xmldom/xmldom";
-import { firstUnits } from "../../../shared/values/index.ts";
+import { escapeRegExp, firstUnits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import {
   entriesOf,
@@ -25,6 +25,14 @@ import {
   textOfParagraph,
   textOfPiece,
 } from "./paragraphs.ts";
+import {
+  beginsWithRoom,
+  hasPrintedWords,
+  hasSeveralRooms,
+  type PrintedLine,
+  printedLinesIn,
+} from "./printed-lines.ts";
+import { hasBoxes } from "./tick-boxes.ts";
 
 const MAX_NAME_CHARS = 60;
 /** Word makes one sign of three dots. */
@@ -39,6 +47,7 @@ const TYPED_LINE = new RegExp(
 );
 /** Shorter ones are pauses, or letters left out. */
 const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
+const hasTypedLine = (text: string) => text.match(TYPED_LINE)?.some(isLine) ?? false;
 /** Behind signs of three dots, one dot more may be typed along, or end a sentence. Then another one follows, and no label. */
 const STOP = /…\.$/;
 const SENTENCE = /^\s+[\p{Lu}\p{Lo}].*[.!?؟](?:\s|$)/su;
@@ -55,6 +64,8 @@ const CHANGES_OF_MARK = ["ins", "del", "moveFrom", "moveTo", "rPrChange"];
 export interface OpenedForm {
   /** The typed lines and the texts of fields whose places the names took, for those that stay empty. */
   readonly lines: ReadonlyMap<string, string>;
+  /** Those of these lines whose printed words an answer keeps. */
+  readonly printed: ReadonlySet<string>;
   /** The only answers that a field takes. */
   readonly lists: ReadonlyMap<string, readonly string[]>;
   /** How the form wants an answer to be. */
@@ -70,6 +81,18 @@ interface Cell {
   readonly text: string;
   readonly isFree: boolean;
   readonly hasFields: boolean;
+  /** Its words stand behind room for others. */
+  readonly beginsWithRoom: boolean;
+}
+
+/** Where a reader looks for what a cell is about. */
+interface Labels {
+  /** The words of the cell to its left. */
+  readonly beside: string;
+  /** With those above it. Empty for a cell that is a head itself. */
+  readonly all: string;
+  /** It stands where an answer does. A label that is widened by blanks has its answer beside or below it. */
+  readonly isAnswer: boolean;
 }
 
 /**
@@ -102,28 +125,48 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
     for (const one of [field, ...(repetitions.get(nameOfField(field)) ?? [])])
       writeInField(one, `{{${place}}}`);
   };
+  const printed = new Set<string>();
+  const labels = new Map<Element, Labels>();
+  const labelRow = (...row: Parameters<typeof labelsOfRow>) => {
+    for (const [cell, own] of labelsOfRow(...row)) labels.set(cell, own);
+  };
   const growing: { last: Element; next: Element; heads: Map<number, string> }[] = [];
   for (const table of parts.flatMap((part) => elementsIn(part, "tbl"))) {
     const heads = new Map([[0, elementsIn(table, "tc").length === 1 ? lineAbove(table) : ""]]);
     const rows = childrenOf(table, "tr");
-    const texts = rows.map((row) => cellsOf(row, new Map()).map(({ text }) => text));
+    const cells = rows.map((row) => cellsOf(row, new Map()));
+    const texts = cells.map((row) => row.map(({ text }) => text));
     for (const [index, row] of rows.entries()) {
       const isInList = followsInList(texts[index - 1], texts[index]);
       const next = isInList && !followsInList(texts[index], texts[index + 1]) && nextRow(row);
-      for (const place of placesOfRow(row, heads)) fillWith(place, placeFor(place.name));
+      labelRow(row, heads, cells[index + 1]);
+      for (const place of placesOfRow(row, heads, labels)) fillWith(place, placeFor(place.name));
       if (next) growing.push({ last: row, next, heads: new Map(heads) });
     }
   }
   for (const part of parts)
     for (const place of placesOfFields(part, null, "")) fillWith(place, placeFor(place.name));
   const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
-  for (const paragraph of parts.flatMap((part) => elementsIn(part, "p"))) {
-    const isTyped = textOfParagraph(paragraph).includes("_");
-    const spaces = typeDrawnLines(paragraph);
-    for (const [place, line] of openTypedLines(paragraph, placeFor, isMeant))
-      lines.set(place, isTyped ? line : line.replaceAll("_", " "));
-    for (const [piece, text] of spaces) piece.textContent = text;
-  }
+  const openLinesIn = (parent: Document | Element) => {
+    for (const paragraph of elementsIn(parent, "p")) {
+      const isTyped = textOfParagraph(paragraph).includes("_");
+      const spaces = typeDrawnLines(paragraph);
+      const cell = nearest(paragraph, ["tc"]);
+      for (const [place, { line, hasWords }] of openLines(
+        paragraph,
+        (cell && labels.get(cell)) || undefined,
+        placeFor,
+        isMeant,
+      )) {
+        lines.set(place, isTyped ? line : line.replaceAll("_", " "));
+        if (!hasWords) continue;
+        printed.add(place);
+        formats.add(`${place}: ${lines.get(place)}`);
+      }
+      for (const [piece, text] of spaces) piece.textContent = text;
+    }
+  };
+  for (const part of parts) openLinesIn(part);
   for (const part of parts) {
     let name = "";
     for (const paragraph of elementsIn(part, "p").filter((one) => !nearest(one, ["tbl"]))) {
@@ -137,7 +180,8 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
   for (const list of growing.reverse())
     for (let { last, next } = list; ; ) {
-      const cells = placesOfRow(next, list.heads);
+      labelRow(next, list.heads);
+      const cells = placesOfRow(next, list.heads, labels);
       const numbered = ({ name }: { name: string }) => {
         const count = (counts.get(name) ?? 0) + 1;
         return count > 1 ? `${name} ${count}` : name;
@@ -150,8 +194,9 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
         const place = placeFor(cell.name);
         if (isWanted) fillWith(cell, place);
       }
+      openLinesIn(last);
     }
-  return { lines, lists, formats, left };
+  return { lines, printed, lists, formats, left };
 }
 
 /** Many draw a line to write on below spaces. It is typed for a while, to be found as others are. Answers the spaces. */
@@ -174,38 +219,70 @@ function typeDrawnLines(paragraph: Element): Map<Element, string> {
   return spaces;
 }
 
-/** Each becomes a place with the name of the words before it, or else behind it. */
-function openTypedLines(
+interface OpenedLine {
+  readonly line: string;
+  readonly hasWords: boolean;
+}
+
+/** Each becomes a place with the name of the words before it, or else that of its cell, or of the words behind it. */
+function openLines(
   paragraph: Element,
+  cell: Labels | undefined,
   placeFor: (name: string) => string,
   isMeant: (place: string) => boolean,
-): Map<string, string> {
-  const lines = new Map<string, string>();
+): Map<string, OpenedLine> {
+  const lines = new Map<string, OpenedLine>();
   const pieces = piecesAndBreaksOf(paragraph);
   const text = pieces.map(textOfPiece).join("");
-  const found = [...text.matchAll(TYPED_LINE)];
-  if (!found.some(([line]) => isLine(line))) return lines;
+  const printed = hasBoxes(text) ? [] : printedLinesIn(text).filter((line) => isPlace(line, cell));
+  const typed = Array.from(text.matchAll(TYPED_LINE), ({ 0: line, index }) => ({ text: line, start: index }));
+  const others = typed.filter(({ start }) =>
+    printed.every((one) => start < one.start || start >= one.start + one.text.length),
+  );
+  const found = [...printed, ...(others.some((one) => isLine(one.text)) ? others : [])];
+  found.sort((one, other) => one.start - other.start);
+  if (!found.length) return lines;
   const tabs = tabsIn(paragraph, pieces);
+  const answers = new Map<number, string>();
   let behind = 0;
-  const answers = found.map(({ 0: whole, index }, which) => {
-    if (!isLine(whole)) return null;
-    const end = index + whole.length;
-    const label =
-      labelIn(text.slice(behind, index)) || (behind ? "" : labelIn(text.slice(end, found[which + 1]?.index)));
+  for (const [which, one] of found.entries()) {
+    const { text: whole, start } = one;
+    const isPrinted = "label" in one;
+    if (!isPrinted && !isLine(whole)) continue;
+    const end = start + whole.length;
+    const next = found[which + 1]?.start;
+    const own = isPrinted ? labelIn(one.label) : labelIn(text.slice(behind, start));
+    const label = own ? nameWithin(cell, own) : behind ? "" : cell?.all || labelIn(text.slice(end, next));
     const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     behind = end;
-    if (!place || !isMeant(place)) return null;
-    const hasStop = STOP.test(whole) && SENTENCE.test(text.slice(end, found[which + 1]?.index));
+    if (!place || !isMeant(place)) continue;
+    const hasStop = STOP.test(whole) && SENTENCE.test(text.slice(end, next));
     // What stands behind a tab is another line.
-    const line = text.slice(index, tabs.find((tab) => tab > index && tab < end) ?? (hasStop ? end - 1 : end));
-    lines.set(place, line);
-    const before = !tabs.includes(index) && WORD_BEFORE.test(text.slice(0, index)) ? " " : "";
+    const tab = isPrinted ? undefined : tabs.find((one) => one > start && one < end);
+    const line = text.slice(start, tab ?? (hasStop ? end - 1 : end));
+    lines.set(place, { line, hasWords: isPrinted && hasPrintedWords(line) });
+    const before = !tabs.includes(start) && WORD_BEFORE.test(text.slice(0, start)) ? " " : "";
     const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
-    return `${before}{{${place}}}${whole.slice(line.length)}${after}`;
-  });
-  // The last one comes first.
-  if (lines.size) replaceInParagraph(paragraph, TYPED_LINE, () => answers.pop() ?? null);
+    answers.set(start, `${before}{{${place}}}${whole.slice(line.length)}${after}`);
+  }
+  const anyLine = [...printed.map((one) => escapeRegExp(one.text)), TYPED_LINE.source].join("|");
+  if (lines.size)
+    replaceInParagraph(paragraph, new RegExp(anyLine, "gu"), ({ index = 0 }) => answers.get(index) ?? null);
   return lines;
+}
+
+/** A line to write on behind words of its own is a place by itself, and so is a form field. */
+function isPlace({ label, text }: PrintedLine, cell: Labels | undefined): boolean {
+  if (text.includes("{{")) return false;
+  const isTyped = hasTypedLine(text);
+  if (label) return !isTyped && beginsWithRoom(text) && hasSeveralRooms(text);
+  return Boolean(cell?.all) && (beginsWithRoom(text) || (!isTyped && cell?.isAnswer === true));
+}
+
+/** Several cells may ask "from" and "to". */
+function nameWithin(cell: Labels | undefined, own: string): string {
+  const whole = `${cell?.beside ?? ""} ${own}`.trim();
+  return whole.length > MAX_NAME_CHARS ? own : whole;
 }
 
 /** How many letters stand before each. */
@@ -253,12 +330,19 @@ function placesOfFields(parent: Document | Element, cell: Element | null, above:
 }
 
 /** In its empty cells, and below the words of others. Then its texts are the heads of what stands below. */
-function placesOfRow(row: Element, heads: Map<number, string>): Place[] {
+function placesOfRow(
+  row: Element,
+  heads: Map<number, string>,
+  labels: ReadonlyMap<Element, Labels>,
+): Place[] {
   const cells = cellsOf(row, heads);
+  const isAnswer = (cell: Cell | undefined) =>
+    cell?.beginsWithRoom === true && labels.get(cell.element)?.isAnswer === true;
   const places = cells.flatMap(({ element, column, isFree, hasFields }, index) => {
     if (!isFree && !hasFields) return roomsIn(cells, index);
     const label = labelOf(cells, index);
-    const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
+    const next = cells[index + 1];
+    const isAlone = cells[index - 1]?.text && !next?.isFree && !isAnswer(next);
     const head = isAlone ? "" : (heads.get(column) ?? "");
     const name = [label, head].filter(Boolean).join(" ");
     if (hasFields) return placesOfFields(element, element, name);
@@ -266,10 +350,36 @@ function placesOfRow(row: Element, heads: Map<number, string>): Place[] {
       .slice(0, 1)
       .map((paragraph) => ({ paragraph, name }));
   });
-  for (const { column, text } of cells) if (text) heads.set(column, text);
+  for (const cell of cells) if (cell.text && !isAnswer(cell)) heads.set(cell.column, cell.text);
   return places
     .map((place) => ({ ...place, name: firstUnits(place.name, MAX_NAME_CHARS).trim() }))
     .filter(({ name }) => name);
+}
+
+/** The names of what is to stand among the words of its cells. */
+function labelsOfRow(
+  row: Element,
+  heads: ReadonlyMap<number, string>,
+  below: readonly Cell[] = [],
+): [cell: Element, labels: Labels][] {
+  const cells = cellsOf(row, heads);
+  const isOpen = (one: Cell | undefined) => one !== undefined && (one.isFree || one.beginsWithRoom);
+  return cells.map((cell, index) => {
+    const [before, next] = [cells[index - 1], cells[index + 1]];
+    const label = cells.slice(0, index).findLast((one) => one.text && !one.beginsWithRoom)?.text ?? "";
+    const beside = hasTypedLine(label) ? "" : label;
+    const isBesideLabel = Boolean(before?.text) && !isOpen(before);
+    const above = isBesideLabel && !isOpen(next) ? "" : (heads.get(cell.column) ?? "");
+    // A list has rooms side by side, and the next row of one has the same words.
+    const isHead =
+      isOpen(below[index]) &&
+      (isOpen(below[index - 1]) || isOpen(below[index + 1])) &&
+      below[index]?.text !== cell.text;
+    const all = isHead ? "" : [beside, above].filter(Boolean).join(" ");
+    const isAnswer =
+      Boolean(all) && !next?.isFree && (cell.beginsWithRoom || (isBesideLabel && !isOpen(next)));
+    return [cell.element, { beside, all, isAnswer }];
+  });
 }
 
 const labelOf = (cells: readonly Cell[], index: number): string =>
@@ -302,7 +412,7 @@ function roomsIn(cells: readonly Cell[], index: number): Place[] {
     blanks = [];
     const text = block?.localName === "p" ? textOfParagraph(block) : "";
     // A typed line is the place of the words before it.
-    words = text.match(TYPED_LINE)?.some(isLine) ? "" : text && plainName(`${words} ${text}`);
+    words = hasTypedLine(text) ? "" : text && plainName(`${words} ${text}`);
   }
   return rooms;
 }
@@ -361,7 +471,7 @@ function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
     const isOther = (name: string) =>
       elementsIn(element, name).length > 0 && !(hasFields && name === "fldChar");
     const isFree = !text && !reachesDown && !OTHER_CONTENT.some(isOther);
-    const cell = { element, column, text, isFree, hasFields };
+    const cell = { element, column, text, isFree, hasFields, beginsWithRoom: beginsWithRoom(own.join("")) };
     column += Number(elementsIn(element, "gridSpan")[0]?.getAttribute("w:val")) || 1;
     return cell;
   });

@@ -30,6 +30,7 @@ import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { writeAsGiven } from "./phrases.ts";
+import { withPrintedWords } from "./printed-lines.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
@@ -145,13 +146,29 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
 });
 
 /** Where nothing is to stand, the line stays for somebody's pen. */
-function answersIn(data: Values, { lines, lists }: OpenedForm): Values {
+function answersIn(data: Values, { lines, printed, lists }: OpenedForm): Values {
   for (const [name, list] of lists)
     if (data[name] && !list.includes(String(data[name])))
       throw refusal("NOT_IN_LIST", `Nothing was written. The form has a list of answers for "${name}".`, {
         list,
       });
-  return { ...data, ...Object.fromEntries([...lines].filter(([name]) => data[name] === "")) };
+  const answers = { ...data };
+  const unclear: Record<string, string> = {};
+  for (const [name, line] of lines) {
+    if (data[name] === "") answers[name] = line;
+    else if (printed.has(name) && data[name] !== undefined) {
+      const answer = withPrintedWords(line, String(data[name]));
+      if (answer === null) unclear[name] = line;
+      else answers[name] = answer;
+    }
+  }
+  if (Object.keys(unclear).length)
+    throw refusal(
+      "PRINTED_WORDS",
+      "Nothing was written. These lines have printed words that stay. Write each answer as the whole line, with all of them. To have other words there, name the line itself in place of its label.",
+      { lines: unclear },
+    );
+  return answers;
 }
 
 interface Filling {

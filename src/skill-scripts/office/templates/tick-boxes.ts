@@ -19,12 +19,14 @@ const BOXES_OF_FONTS: Readonly<Record<string, Readonly<Record<string, string>>>>
 
 const textOf = (piece: Element) => piece.textContent ?? "";
 
+export const hasBoxes = (text: string): boolean => /[☐□☑☒]/.test(text);
+
 /** The lines that hold any. Whether a box belongs to the words before or behind it, only a reader can tell. */
 export const linesWithBoxes = (parts: readonly Document[]): string[] =>
   distinct(
     parts
       .flatMap(paragraphsIn)
-      .filter((paragraph) => /[☐□☑☒]/.test(textOfParagraph(paragraph)))
+      .filter((paragraph) => hasBoxes(textOfParagraph(paragraph)))
       .map(lineOf),
   );
 

@@ -1,0 +1,152 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { fillTemplate } from "./fill-template.ts";
+
+/** A line with "|" is a row of a table, any other one a paragraph below that. */
+async function deskWith(...form: string[]) {
+  const cwd = scratchFolder();
+  const rows = form
+    .filter((line) => line.includes("|"))
+    .map((line) => line.split("|").map((text) => new TableCell({ children: [new Paragraph(text)] })))
+    .map((children) => new TableRow({ children }));
+  const below = form.filter((line) => !line.includes("|")).map((line) => new Paragraph(line));
+  const children = [...(rows.length ? [new Table({ rows })] : []), ...below];
+  writeFileSync(path.join(cwd, "t.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  const run = async (...args: string[]) => JSON.parse((await runCommand(fillTemplate, { cwd, args })).stdout);
+  return {
+    list: () => run("t.docx"),
+    fill: async (data: unknown) => {
+      writeFileSync(path.join(cwd, "d.json"), JSON.stringify(data));
+      const answer = await run("t.docx", "d.json", "o.docx");
+      if (!answer.ok) return answer;
+      const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, "o.docx")));
+      const xml = (await zip.file("word/document.xml")?.async("string")) ?? "";
+      return xml
+        .replace(/<\/w:tr>|<\/w:p>(?!<\/w:tc>)/g, "\n")
+        .replace(/<\/w:tc>(?!\n)/g, "|")
+        .replace(/<[^>]*>/g, "")
+        .trimEnd()
+        .split("\n");
+    },
+  };
+}
+
+test.each([
+  {
+    form: [
+      "姓名||性　　别|",
+      "请假类别|□事假  □病假|请假天数|　　天",
+      "起止时间|　　年　月　日　午　至　　年　月　日　午",
+      "出生日期|____年__月__日|工龄|____年__个月",
+      "填表日期|年   月   日|人数|第　　批，共　　人",
+      "审核日期：　　年　月　日",
+    ],
+    answers: {
+      ...{ 姓名: "宋丽华", "性 别": "女", 请假天数: "2", 出生日期: "1980年5月6日", 工龄: "12年3个月" },
+      ...{ 起止时间: "2027年1月5日下午至2027年1月7日上午", 填表日期: "", 人数: "第2批，共3人" },
+      审核日期: "2027年1月4日",
+    },
+    filled: [
+      "姓名|宋丽华|性　　别|女",
+      "请假类别|□事假  □病假|请假天数|2天",
+      "起止时间|2027年1月5日下午至2027年1月7日上午",
+      "出生日期|1980年5月6日|工龄|12年3个月",
+      "填表日期|年   月   日|人数|第2批，共3人",
+      "审核日期：2027年1月4日",
+    ],
+  },
+  {
+    form: [
+      "Name|",
+      "Urlaub|vom ______ bis ______",
+      "Krank|vom ______ bis ______",
+      "Reise|von         bis         ",
+      "Umfang|      Stunden",
+      "Geboren|__/__/20__",
+      "Preis|______ €",
+      "Ort: ________|Datum: ________",
+      "From:   /  /      To:   /  /  ",
+    ],
+    answers: {
+      ...{ Name: "Ann", "Urlaub vom": "1.5.", "Urlaub bis": "3.5.", "Krank vom": "", "Krank bis": "" },
+      ...{ Reise: "von Bonn bis Ulm", Umfang: "7", Geboren: "01/02/2003", Preis: "12 €" },
+      ...{ Ort: "Ulm", Datum: "4.5.", From: "1/5/27", To: "3/5/27" },
+    },
+    filled: [
+      "Name|Ann",
+      "Urlaub|vom 1.5. bis 3.5.",
+      "Krank|vom ______ bis ______",
+      "Reise|von Bonn bis Ulm",
+      "Umfang|7 Stunden",
+      "Geboren|01/02/2003",
+      "Preis|12 €",
+      "Ort: Ulm|Datum: 4.5.",
+      "From: 1/5/27      To: 3/5/27",
+    ],
+  },
+  {
+    form: ["الاسم|", "المدة|من        إلى        ", "التاريخ: / / ٢٠"],
+    answers: { الاسم: "ليلى", المدة: "من الأحد إلى الخميس", التاريخ: "٥/١/٢٠٢٧" },
+    filled: ["الاسم|ليلى", "المدة|من الأحد إلى الخميس", "التاريخ: \u200e٥/١/٢٠٢٧"],
+  },
+  {
+    form: ["序号|姓　　名|日　期|天数", "1||　年　月　日|　　天", "2||　年　月　日|　　天"],
+    answers: {
+      ...{ "1 姓 名": "王一", "1 日 期": "2027年5月1日", "1 天数": "1" },
+      ...{ "2 姓 名": "李二", "2 日 期": "", "2 天数": "2天" },
+      ...{ "3 姓 名": "张三", "3 日 期": "2027年5月3日", "3 天数": 3 },
+    },
+    filled: [
+      "序号|姓　　名|日　期|天数",
+      "1|王一|2027年5月1日|1天",
+      "2|李二|　年　月　日|2天",
+      "3|张三|2027年5月3日|3天",
+    ],
+  },
+])(
+  "room among printed words is a place with the label that a reader sees: $form.0",
+  async ({ form, answers, filled }) => {
+    const { list, fill } = await deskWith(...form);
+    const listed = (await list()).places;
+    expect(Object.keys(answers)).toEqual(expect.arrayContaining(listed));
+    expect(await fill(answers)).toEqual(filled);
+  },
+);
+
+test("an answer that leaves out printed words of a line is refused, with the line", async () => {
+  const line = "　　年　月　日至　　年　月　日";
+  const { list, fill } = await deskWith("姓名|", `起止时间|${line}`, "周次|第　　周");
+  expect(await list()).toMatchObject({ formats: [`起止时间: ${line}`, "周次: 第　　周"] });
+  expect(await fill({ 姓名: "王一", 起止时间: "1月5日", 周次: "3周" })).toMatchObject({
+    message: expect.stringContaining("Nothing was written"),
+    lines: { 起止时间: line, 周次: "第　　周" },
+  });
+  // Other words may take their place, when they are named themselves.
+  expect(await fill({ 姓名: "王一", [line]: "长期" })).toEqual([
+    "姓名|王一",
+    "起止时间|长期",
+    "周次|第　　周",
+  ]);
+});
+
+test("texts with wide blanks are no places", async () => {
+  const { list } = await deskWith(
+    "序号|姓　　名|性　　别|备　　注",
+    "1|||",
+    "说明|　　请如实填写以上各项内容，并附有关证明。",
+    "联　系　人||电　　话|",
+    "Note:  The rent is due.  Pay soon.",
+    "Dear Sir:  ",
+    "Name:   Ann",
+    "Total:   12 €",
+    "Name  Date",
+  );
+  expect(await list()).toEqual({
+    ok: true,
+    places: ["1 姓 名", "1 性 别", "1 备 注", "联 系 人", "电 话"],
+  });
+});
