@@ -44,3 +44,14 @@ export const withoutSmallSigns = (text: string): string =>
     const at = Math.max(SMALL.sup.indexOf(sign), SMALL.sub.indexOf(sign));
     return at < 0 ? sign : NORMAL.charAt(at);
   });
+
+/** As the text of a file that knows the place of its letters is given to one that makes it. */
+export const withSmallTags = (text: string): string =>
+  Object.entries(SMALL).reduce(
+    (all, [place, signs]) =>
+      all.replace(
+        new RegExp(`[${signs.replaceAll(" ", "")}]+`, "g"),
+        (small) => `<${place}>${withoutSmallSigns(small)}</${place}>`,
+      ),
+    text,
+  );

@@ -117,7 +117,8 @@ export async function looksOf(file: OfficePackage, parts: readonly Document[]) {
 /** Of `<w:b/>` that it is on. */
 export function settingOf(one: Element): string {
   const settings = [one, ...elementsIn(one, "*")].flatMap(({ attributes }) => [...attributes]);
-  const given = (name: string) => settings.find(({ localName }) => localName === name)?.value;
+  // One that was set here has no local name yet.
+  const given = (name: string) => settings.find((own) => own.name.split(":").at(-1) === name)?.value;
   const value = given("fill") ?? given("val") ?? colorOfCell(one) ?? "on";
   return /^(?:1|true)$/.test(value) ? "on" : value;
 }

@@ -58,7 +58,7 @@ import {
   watchBetween,
 } from "./clauses.ts";
 import { DecidedChanges } from "./decided-changes.ts";
-import { plainChanges } from "./differences.ts";
+import { plainChanges, SIGNS } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { watchOwners } from "./left-in-place.ts";
@@ -82,6 +82,7 @@ import {
 } from "./paragraphs.ts";
 import { asRead, phrasePattern, SIGNS_OF_ORDER, withGapsAsFound, writeAsGiven } from "./phrases.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
+import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { strikeFigures } from "./struck-figures.ts";
@@ -136,11 +137,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     : null;
   openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
-  const given = asked && canHaveNotes ? withoutMarksOfNotes(asked, allText) : asked;
+  const given =
+    asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
   asGiven(allText);
   const looks = await numberLooks(file, await textPartsOf(file));
   if (!given) return { marked: looks.all() };
+  const nameInLine = canHaveNotes ? watchSmallLetters(allText) : null;
   const formulas = new NewFormulas(canHaveNotes);
   const worded = formulas.partFromAll(given);
   const { changes: wordings, notes } = canHaveNotes ? partNotes(worded) : { changes: worded, notes: [] };
@@ -293,7 +296,12 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   await dropUnmarkedNotes(file);
   await dropPreview(file);
   if (struck.size && !author) await forgetOldText(file, await file.part(MAIN));
-  const gone = Object.fromEntries(Object.entries(changes).filter(([phrase]) => !moved.includes(phrase)));
+  // Words that only got another look are not gone.
+  const gone = Object.fromEntries(
+    Object.entries(changes)
+      .filter(([phrase]) => !moved.includes(phrase))
+      .map(([phrase, text]) => [phrase, text.replace(SIGNS, "")]),
+  );
   const added = parts.flatMap(paragraphsIn).filter((one) => !before.has(one));
   const stillIn = await findLeft(file, gone, [...all.filter(isInFile), ...added], {
     ...{ isThorough: everywhere, isTracked: author !== undefined },
@@ -328,6 +336,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(leftInOldPlace.length > 0 && { leftInOldPlace }),
     ...looksToCheck,
+    ...nameInLine?.(),
     ...(unclear.size > 0 && { newLinesLookLike: Object.fromEntries(unclear) }),
     ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
     ...(isTranslated && isWorkbook && { sheetsNotRenamed: [...(await sheetParts(file)).keys()] }),
@@ -439,7 +448,7 @@ const isRoman = (word: string) =>
   romanOf(word) > 0 || (word === word.toLowerCase() && romanOf(word.toUpperCase()) > 0);
 
 const SMALL_SIGNS =
-  ' Write small raised and lowered signs as plain ones, "x2" for "x²": the file has them so, and they keep their place.';
+  ' The file has plain letters for small raised and lowered signs: write "x2" for "x²", and name more of the words around it where "x2" also stands in line.';
 
 const WHOLE_ROWS =
   " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of changes.";

@@ -231,7 +231,7 @@ test("a new word looks like the one that it replaces, and the words behind that 
 
 test.each([
   ["The flat has 25 m2.", "The flat has 25 m^2^.", undefined],
-  ["The flat has 25 m².", "The flat has 25 m².", undefined],
+  ["The flat has 25 m².", "The flat has 25 m^2^.", undefined],
   ["The flat has 25 sq m.", "The flat has 25 sq m.", { words: ["25 m<1>2</1>."] }],
 ])("a raised letter stays so, or is named: %s", async (english, seen, looksLost) => {
   const { change, at } = await desk([run("Die Wohnung hat 25 m") + run("2", RAISED) + run(".")]);
