@@ -3,7 +3,6 @@
  * against what it held when the model was last shown it.
  */
 
-import path from "node:path";
 import JSZip from "jszip";
 import {
   haveCellInCommon,
@@ -12,8 +11,8 @@ import {
   type UnseenWorkbook,
 } from "../../shared/engine-plugins/index.ts";
 import {
-  attributeOf,
   columnLetters,
+  partsOfSheets,
   scanSheet,
   sharedTexts,
   textOfCell,
@@ -185,21 +184,7 @@ async function sheetsOf(content: string): Promise<Map<string, Lines> | null> {
 async function readSheets(bytes: Buffer): Promise<Map<string, Lines>> {
   const zip = await JSZip.loadAsync(bytes);
   const read = async (part: string) => new TextDecoder().decode(await zip.file(part)?.async("uint8array"));
-  const parts = new Map<string | undefined, string>();
-  scanSheet(await read("xl/_rels/workbook.xml.rels"), {
-    other: (_, link) =>
-      parts.set(
-        attributeOf(link, "Id"),
-        path.posix.resolve("/xl", attributeOf(link, "Target") ?? "").slice(1),
-      ),
-  });
-  const names = new Map<string, string>();
-  scanSheet(await read("xl/workbook.xml"), {
-    other: (kind, sheet) => {
-      const part = kind === "sheet" && parts.get(attributeOf(sheet, "r:id"));
-      if (part) names.set(attributeOf(sheet, "name") ?? "", part);
-    },
-  });
+  const names = partsOfSheets(await read("xl/workbook.xml"), await read("xl/_rels/workbook.xml.rels"));
   const shared = [...sharedTexts(await read("xl/sharedStrings.xml"))];
   const sheets = new Map<string, Lines>();
   for (const [name, part] of names) sheets.set(name, rowsOf(await read(part), shared));

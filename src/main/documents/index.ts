@@ -1,4 +1,5 @@
 export { readCalendarFile } from "./calendar-file.ts";
+export { type CutNumbers, findCutNumbers } from "./cut-numbers.ts";
 export { documentFormatOf } from "./document-format.ts";
 export { createDocumentTranslator } from "./document-translator.ts";
 export {

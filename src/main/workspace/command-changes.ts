@@ -7,6 +7,7 @@ import { errorMessage, getLogger, isInsideFolder, isOnlyWhileOpen } from "../bas
 import type { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
+import { describeCutNumbers, isWorkbook } from "./cut-numbers.ts";
 import { factsOf, isEditedMove, NO_FILE } from "./file-change.ts";
 import { digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
@@ -86,6 +87,7 @@ export class CommandChanges {
       // What starts a job names its files too.
       beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
     });
+    const workbooksBefore = new Map(this.#workbooksOf(starting).map((file) => [file, standsSince(file)]));
     return async (ended) => {
       const told = letGo(ended);
       command.endedAt = Date.now();
@@ -116,10 +118,21 @@ export class CommandChanges {
         if (stoodSince && stoodSince !== standsSince(location))
           void this.#parts.beforeJobs.follow(folder, location, stoodSince);
       }
+      const changed = this.#workbooksOf(starting).filter(
+        (file) => workbooksBefore.get(file) !== standsSince(file),
+      );
+      const made = this.#parts.makers.madeSince(turnId, command.startedAt).filter(isWorkbook);
+      const cut = await describeCutNumbers(folder, distinct([...changed, ...made]));
       end();
-      const news = [await told, describeUnclear(folder, unclear), this.#tellTakenBack(folder, starting)];
+      const news = [await told, describeUnclear(folder, unclear), cut, this.#tellTakenBack(folder, starting)];
       return news.filter(Boolean).join("\n");
     };
+  }
+
+  /** That the turn has changed. */
+  #workbooksOf({ sessionId, turnId }: StartingCommand): string[] {
+    const changes = this.#parts.records.ofTurn(sessionId, turnId);
+    return changes.map(({ location }) => location).filter(isWorkbook);
   }
 
   /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */

@@ -133,8 +133,12 @@ export class Makers {
 
   /** Where the user has taken changes back since then. */
   takenBackSince(time: number): string[] {
-    return [...this.#makers].flatMap(([location, { turnId, at }]) =>
-      turnId === null && at >= time ? location : [],
+    return this.madeSince(null, time);
+  }
+
+  madeSince(turnId: string | null, time: number): string[] {
+    return [...this.#makers].flatMap(([location, maker]) =>
+      maker.turnId === turnId && maker.at >= time ? location : [],
     );
   }
 

@@ -114,3 +114,22 @@ export const textOfCell = (cell: SheetCell, xml: string, shared: readonly string
   attributeOf(cell, "t") === "s"
     ? (shared[Number(cell.value)] ?? "")
     : cell.value || wordsOf(xml.slice(cell.contentStart, cell.end));
+
+/** The part of the package that each sheet stands in, by its name. `links` are the workbook's relations. */
+export function partsOfSheets(workbook: string, links: string): Map<string, string> {
+  const parts = new Map<string | undefined, string>();
+  scanSheet(links, {
+    other: (_, link) => {
+      const target = attributeOf(link, "Target") ?? "";
+      parts.set(attributeOf(link, "Id"), target.startsWith("/") ? target.slice(1) : `xl/${target}`);
+    },
+  });
+  const sheets = new Map<string, string>();
+  scanSheet(workbook, {
+    other: (kind, sheet) => {
+      const part = kind === "sheet" && parts.get(attributeOf(sheet, "r:id"));
+      if (part) sheets.set(attributeOf(sheet, "name") ?? "", part);
+    },
+  });
+  return sheets;
+}
