@@ -1,3 +1,5 @@
+export { readTable } from "./tables.ts";
+
 const setOf = (extensions: string): ReadonlySet<string> =>
   new Set(extensions.split(" ").map((extension) => `.${extension}`));
 

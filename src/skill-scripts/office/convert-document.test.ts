@@ -261,3 +261,59 @@ test("whoever wants to change a PDF's text is told to write it anew, and what th
   expect(await run(convertDocument, "a.pdf a.docx")).toMatchObject(refused);
   expect(await run(replaceText, "a.pdf")).toMatchObject(refused);
 });
+
+test("a workbook made of a CSV file shows what that says, whatever its encoding, and sums count with its figures", async () => {
+  const { at, run } = desk();
+  /** Each column as it is written, and what its cells then hold. */
+  const columns: [
+    header: string,
+    ...cells: (readonly [written: string, value: unknown, format?: string])[],
+  ][] = [
+    ["订单号", ["202701001234567890", "202701001234567890", "@"], ["12", "12", "@"]],
+    ["邮编", ["007", "007", "@"], ['="0815"', "0815", "@"]],
+    ["电话", ["+4930123456", "+4930123456", "@"], ["138", "138", "@"]],
+    ["姓名", ["欧阳娜娜", "欧阳娜娜"], ["=1+2", "=1+2"]],
+    ["型号", ["2E10", "2E10"], ["3F2", "3F2"]],
+    ["金额", ["1,200.50", 1200.5, "#,##0.00"], ["-0.50", -0.5, "0.00"]],
+    ["Preis", ["1.234,5", 1234.5, "#,##0.0"], ["7,25", 7.25, "0.00"]],
+    ["变化", ["+3", 3, "+0;-0;0"], ["12.5%", 0.125, "0.0%"]],
+    ["结果", ["1e-05", 0.00001, "0E+00"], ["0.30000000000000004", 0.30000000000000004, "General"]],
+    ["日期", ["2026/11/3", new Date("2026-11-03"), "yyyy/mm/d"], ["0000/00/00", "0000/00/00"]],
+    ["Datum", ["3.2.2026", new Date("2026-02-03"), "d.m.yyyy"], ["", null]],
+    ["US", ["12/25/2026", new Date("2026-12-25"), "mm/dd/yyyy"], ["01/02/2026", new Date("2026-01-02")]],
+    ["Konto", ["0012345678", "0012345678"], ["19.90", 19.9, "0.00"]],
+    ["Either", ["01/02/2026", "01/02/2026"], ["03/04/2026", "03/04/2026"]],
+  ];
+  const quoted = (text: string) => (/[,"]/.test(text) && !text.startsWith("=") ? `"${text}"` : text);
+  const rows = [0, 1, 2].map((row) =>
+    columns
+      .map((column) => quoted(row === 0 ? column[0] : String((column[row] as readonly unknown[])[0])))
+      .join(","),
+  );
+  const utf8 = Buffer.from(rows.join("\r\n"));
+  writeFileSync(at("utf8.csv"), utf8);
+  writeFileSync(at("marked.csv"), Buffer.concat([Buffer.from("\ufeff"), utf8]));
+  for (const name of ["utf8", "marked"]) {
+    // No other program is asked, so it works without one.
+    const answer = await run(convertDocument, `${name}.csv ${name}.xlsx`);
+    expect(answer).toMatchObject({ ok: true, datesAsText: { columns: ["N"] } });
+    const sheet = (await new ExcelJS.Workbook().xlsx.readFile(at(`${name}.xlsx`))).getWorksheet(name);
+    for (const [index, [header, ...cells]] of columns.entries()) {
+      const column = sheet?.getColumn(index + 1);
+      expect(column?.values.slice(1), header).toEqual([header, ...cells.flatMap(([, value]) => value ?? [])]);
+      for (const [row, [written, , format]] of cells.entries())
+        if (format) expect(sheet?.getCell(row + 2, index + 1).numFmt ?? "General", written).toBe(format);
+    }
+    // A Chinese sign takes the room of two.
+    expect(sheet?.getColumn(4).width).toBeGreaterThan(9);
+  }
+  // As Excel writes it in China.
+  const gbk = "\xd0\xd5\xc3\xfb,\xd3\xca\xb1\xe0\n\xd5\xc5\xce\xb0\xc3\xf7,007";
+  writeFileSync(at("gbk.csv"), gbk, "latin1");
+  await run(convertDocument, "gbk.csv gbk.xlsx");
+  const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("gbk.xlsx"))).worksheets;
+  expect([1, 2].map((row) => sheet?.getRow(row).values)).toEqual([
+    [undefined, "姓名", "邮编"],
+    [undefined, "张伟明", "007"],
+  ]);
+});

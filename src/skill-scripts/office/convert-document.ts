@@ -9,12 +9,13 @@ import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
+import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
-import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { shortList } from "./short-list.ts";
 import { COMMENTS, textOfComment } from "./templates/final-text.ts";
+import { numbersInText } from "./templates/numbers-turned.ts";
 import { textPartsOf } from "./templates/paragraphs.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
@@ -35,6 +36,8 @@ interface Conversion {
   from: string;
   content: Uint8Array;
   readonly output: string;
+  /** By us, as the workbook that it is to be. */
+  readonly isMade?: boolean;
   /** What the agent must know of it. */
   toCheck: object;
   /** Of a text that becomes a PDF. */
@@ -75,15 +78,27 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
     const from = extensionOf(source);
     if ([".eml", ".msg"].includes(from)) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
-    const print = await forPrint(await readDocument(source), { from, to: extensionOf(output) });
-    all.push({ source, from, output, ...print });
+    const content = await readDocument(source);
+    const print = isDelimitedTable(from, content)
+      ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
+      : await forPrint(content, { from, to: extensionOf(output) });
+    const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
+    const toCheck = { ...print.toCheck, ...(isShown && (await numbersInText(content, source))) };
+    all.push({ source, from, output, ...print, toCheck });
   } while (call.wordsLeft > 0);
   const outputs = all.map(({ output }) => output);
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
   if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
   const endsAt = Date.now() + timeLimitMs(call.env);
   if (to === ".pdf") await printWholeRows(all, call.env);
-  const { made, toCheck: heads, why } = await convertTogether(all, { to, endsAt }, call.env);
+  const isMade = to === ".xlsx" && all.every((one) => one.isMade);
+  const {
+    made,
+    toCheck: heads,
+    why,
+  } = isMade
+    ? { made: all.map(({ content }) => Buffer.from(content)), toCheck: [], why: "" }
+    : await convertTogether(all, { to, endsAt }, call.env);
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
   for (const [index, one] of all.entries()) {
@@ -93,7 +108,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
       failed.push(one.source);
       continue;
     }
-    written.push(await write(converted, { ...one, toCheck: { ...one.toCheck, ...head } }));
+    written.push(await write(converted, { ...one, isMade, toCheck: { ...one.toCheck, ...head } }));
     noteSources(one.output, [one.source]);
   }
   if (failed.length > 0) {
@@ -107,7 +122,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
 
 async function write(
   converted: Buffer,
-  { from, output, toCheck, texts = [], showsBrokenFormulas }: Conversion,
+  { from, output, isMade, toCheck, texts = [], showsBrokenFormulas }: Conversion,
 ) {
   if (extensionOf(output) !== ".xlsx") {
     const isPdf = extensionOf(output) === ".pdf";
@@ -134,19 +149,19 @@ async function write(
       ...pageEndsToCheck(pages),
     };
   }
+  if (isMade) return { ...(await writeOutput(output, converted)), ...toCheck };
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
-  if ([".csv", ".tsv"].includes(from)) await momentsAsDates(workbook);
   // Excel's own files have none.
   const early = from.startsWith(".xl") ? [] : await earlyDatesAsText(workbook);
-  return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };
+  return { ...(await writeOutput(output, await workbook.save())), ...toCheck, ...datesTooEarly(early) };
 }
 
-const OTHER_TABLES = [".csv", ".tsv", ".xls", ".ods"];
+const OTHER_TABLES = [".xls", ".ods"];
 
 const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
 
-/** Older workbooks and plain tables become .xlsx files on the way, where that is needed. */
+/** Older workbooks become .xlsx files on the way, where that is needed. */
 async function printWholeRows(all: readonly Conversion[], env: Environment): Promise<void> {
   const others = all.filter(({ from }) => OTHER_TABLES.includes(from));
   const target = { to: ".xlsx", endsAt: Date.now() + DRAFT_LIMIT_MS };

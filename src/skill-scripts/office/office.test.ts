@@ -1094,11 +1094,11 @@ test("the second row of a table looks like the first, and a day like the others 
   expect(made?.getCell("E9")).toMatchObject({ value: new Date("2027-02-01"), numFmt: "dd.mm.yyyy" });
 });
 
-test.skipIf(lacksPrograms("soffice"))("so is one from a CSV file (needs LibreOffice)", async () => {
+test("so is one from a CSV file", async () => {
   const { run, sheet } = desk({
     "a.csv": "In,Note\n2026-04-16 22:07,at 2026-04-16 22:07\n2026-04-16 22:07:30,\n",
   });
-  await run(convertDocument, "a.csv a.xlsx", process.env);
+  await run(convertDocument, "a.csv a.xlsx");
   const made = await sheet("a.xlsx");
   expect(made?.getColumn(1).values.slice(2)).toEqual(
     ["22:07:00", "22:07:30"].map((time) => new Date(`2026-04-16T${time}Z`)),

@@ -6,6 +6,7 @@ import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
+import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
 
 const PIXELS_PER_POINT = 1.5;
@@ -19,8 +20,11 @@ const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
 export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
   const source = call.input();
-  const from = extensionOf(source);
-  const content = await (from === ".pdf" ? readPdf(source, call.env) : readDocument(source));
+  const extension = extensionOf(source);
+  const read = await (extension === ".pdf" ? readPdf(source, call.env) : readDocument(source));
+  const isTable = isDelimitedTable(extension, read);
+  const from = isTable ? ".xlsx" : extension;
+  const content = isTable ? Buffer.from((await workbookOfTable(source, read)).content) : read;
   const wanted = call.options.pages;
   // How many there are is then unknown.
   const sheetPages = from.startsWith(".xls") ? sheetPagesOf(content, wanted) : undefined;

@@ -1,5 +1,4 @@
 import path from "node:path";
-import { Writable } from "node:stream";
 import ExcelJS from "exceljs";
 import * as z from "zod";
 import {
@@ -19,6 +18,7 @@ import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
+import { streamed } from "./streamed-workbook.ts";
 import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
 import {
   DAY_MS,
@@ -139,25 +139,6 @@ async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8A
   workbook.calcProperties.fullCalcOnLoad = true;
   fill(workbook);
   return new Uint8Array(await workbook.xlsx.writeBuffer());
-}
-
-/** Keeps no row once it is written. */
-async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
-  const pieces: Buffer[] = [];
-  const stream = new Writable({
-    write(piece: Buffer, _encoding, done) {
-      pieces.push(piece);
-      done();
-    },
-  });
-  const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({
-    stream,
-    useStyles: true,
-    useSharedStrings: true,
-  });
-  fill(workbook);
-  await workbook.commit();
-  return Buffer.concat(pieces);
 }
 
 /** Answers the cells whose dates are texts: as they were written, or since one of their column is too early for Excel. */

@@ -1,0 +1,233 @@
+/*
+ * A CSV file says how each cell reads, and not what it is. One that Excel would show otherwise as a number or a date stays
+ * the text that it is: an order's number would lose its last digits, and a postcode its zeros.
+ */
+import path from "node:path";
+import type ExcelJS from "exceljs";
+import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
+import { columnLetters } from "../../../shared/sheet-cells/index.ts";
+import { directionOf } from "../../../shared/text-direction/index.ts";
+import { readTable } from "../../../shared/text-files/index.ts";
+import { withPlainDigits } from "../../../shared/values/index.ts";
+import { CJK_FONT, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
+import { refusal } from "../office-call.ts";
+import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
+import { columnWidth } from "./row-heights.ts";
+import { streamed } from "./streamed-workbook.ts";
+import { DAY_MS, FIRST_DAY, momentIn, timeNumber } from "./times.ts";
+
+const MAX_ROWS = 2 ** 20;
+const SAMPLE_BYTES = 4096;
+const DAYS_BEFORE_1970 = 25_569;
+const DIGIT = /\p{Nd}/u;
+const WITH_MARK = /\p{Nd}[.,'’ ]\p{Nd}/u;
+/** Most are, and each of millions would be read in several ways. */
+const SHORT_NUMBER = /^(?:0|-?[1-9]\d{0,9})$/;
+/** Names an order, a card, a postcode or a telephone, and counts nothing. */
+const CODE = /^(?:0\d+|\d{16,}|\+\d{7,})$/;
+/** So that Excel leaves the text alone. */
+const KEPT_AS_TEXT = /^="([^"]*)"$/;
+/** Programs write these of very large and small results. Without its sign, as in 2E10, it may be a name. */
+const SCIENTIFIC = /^-?\d(?:\.(\d+))?e[+-]\d{2,3}$/i;
+const DATE = /^(\d{1,4})([./-])(\d{1,2})\2(\d{1,4})(?:([ T])((\d\d?):\d\d(:\d\d)?)(\.\d+)?)?$/;
+const ORDERS = ["ymd", "dmy", "mdy"] as const;
+
+type Order = (typeof ORDERS)[number];
+interface Cell {
+  readonly value: string | number;
+  /** As it was written. */
+  readonly format?: string;
+}
+
+const MAY_BE_EITHER =
+  "In these columns either the day or the month may stand first, so that their dates stay texts, and no formula counts with them. Where that matters, find out which it is, and write them as 2026-11-30 with set_cells.cjs.";
+const TOO_EARLY =
+  "Excel has no dates before March 1900, so those of these columns are texts, and no formula counts with them.";
+
+/** Some programs give a workbook that name. */
+export const isDelimitedTable = (extension: string, content: Uint8Array): boolean =>
+  [".csv", ".tsv"].includes(extension) && isPlainText(decodeText(content.subarray(0, SAMPLE_BYTES)));
+
+/** A workbook that shows what the file says, with what the agent must know of it. */
+export async function workbookOfTable(
+  file: string,
+  content: Uint8Array,
+): Promise<{ content: Uint8Array; toCheck: object }> {
+  const text = decodeText(content);
+  const { separator, rows: read } = readTable(text);
+  const rows = [...read];
+  if (rows.length > MAX_ROWS)
+    throw refusal(
+      "TOO_MANY_ROWS",
+      `${file} has ${rows.length} rows, and a sheet has room for ${MAX_ROWS}. Part it first.`,
+    );
+  const columns = Array.from(
+    { length: rows.reduce((most, row) => Math.max(most, row.length), 0) },
+    // Of hundreds of thousands of dates and amounts most are alike.
+    (_, index) => [...new Set(rows.map((row) => row[index] ?? ""))],
+  );
+  const marks = new Set(columns.map(marksOf).filter((mark) => mark !== undefined));
+  // A decimal comma would part the cells there.
+  const usualMark = marks.size === 1 ? marks.has(true) : separator === "," ? false : undefined;
+  const readers = columns.map((column) => readerOf(column, usualMark));
+  const named = (kind: Reader["datesLeft"]) =>
+    readers.flatMap(({ datesLeft }, index) => (datesLeft === kind ? columnLetters(index + 1) : []));
+  const [either, early] = [named("either"), named("early")];
+  const font = { name: hasChinese(text) ? CJK_FONT : LATIN_FONT, size: 10 };
+  const styles = new Map<string, Partial<ExcelJS.Style>>();
+  const styleFor = (format = "", isInLines = false) => {
+    const kind = `${format} ${isInLines}`;
+    const made = {
+      font,
+      ...(format && { numFmt: format }),
+      ...(isInLines && { alignment: { wrapText: true } }),
+    };
+    return styles.get(kind) ?? styles.set(kind, made).get(kind) ?? made;
+  };
+  const made = await streamed((workbook) => {
+    const sheet = workbook.addWorksheet(sheetName(file), {
+      views: [{ rightToLeft: directionOf(rows[0]?.join("\n") ?? "") === "rtl" }],
+    });
+    for (const [index, column] of columns.entries()) {
+      const lines = column.flatMap((one) => (one.includes("\n") ? one.split("\n") : one));
+      const widest = lines.reduce((most, line) => Math.max(most, textWidth(line)), 0);
+      sheet.getColumn(index + 1).width = columnWidth(widest);
+    }
+    for (const [number, row] of rows.entries()) {
+      const target = sheet.getRow(number + 1);
+      for (const [index, written] of row.entries()) {
+        const { value, format } = readers[index]?.read(written) ?? { value: written };
+        if (value === "") continue;
+        const cell = target.getCell(index + 1);
+        cell.value = value;
+        cell.style = styleFor(format, written.includes("\n"));
+      }
+      target.commit();
+    }
+  });
+  return {
+    content: made,
+    toCheck: {
+      ...(either.length > 0 && { datesAsText: { columns: either, note: MAY_BE_EITHER } }),
+      ...(early.length > 0 && { datesTooEarly: { columns: early, note: TOO_EARLY } }),
+    },
+  };
+}
+
+const sheetName = (file: string) =>
+  path
+    .basename(file, path.extname(file))
+    .replace(/[*?:\\/[\]]|^'|'$/g, " ")
+    .slice(0, 31)
+    .trim() || "Table";
+
+const marksOf = (column: readonly string[]) => areWithComma(column.filter((text) => WITH_MARK.test(text)));
+
+interface Reader {
+  readonly read: (text: string) => Cell;
+  /** Why a column's dates are texts. */
+  readonly datesLeft?: "either" | "early";
+}
+
+const isCode = (text: string) =>
+  DIGIT.test(text) && (CODE.test(withPlainDigits(text)) || KEPT_AS_TEXT.test(text));
+
+const wordsOf = (text: string) => KEPT_AS_TEXT.exec(text)?.[1] ?? text.replace(/^\t|\t$/g, "");
+
+function readerOf(column: readonly string[], usualMark: boolean | undefined): Reader {
+  const isWithComma = marksOf(column) ?? usualMark;
+  // Above the amounts of a bank's table may stand the account.
+  const isOfNames =
+    column.some((text) => !SHORT_NUMBER.test(text) && isCode(text)) &&
+    !column.some((text) => WITH_MARK.test(text) && numberIn(text, isWithComma));
+  if (isOfNames) return { read: (text) => ({ value: wordsOf(text), format: "@" }) };
+  const dates = column.filter((text) => DATE.test(text));
+  const fitting = ORDERS.map((order) => dates.filter((text) => dateIn(text, order)).length);
+  const most = Math.max(...fitting);
+  const [order, ...others] = ORDERS.filter((_, index) => most > 0 && fitting[index] === most);
+  const isEarly = order && dates.some((text) => Number(dateIn(text, order)?.value) < FIRST_NUMBER);
+  const datesLeft = others.length > 0 ? "either" : isEarly ? "early" : undefined;
+  const known = new Map<string, Cell>();
+  const look = (text: string): Cell => {
+    if (SHORT_NUMBER.test(text)) return { value: Number(text) };
+    if (!DIGIT.test(text)) return { value: text };
+    const date = order && !datesLeft ? dateIn(text, order) : null;
+    return date ?? timeIn(text) ?? numberIn(text, isWithComma) ?? { value: wordsOf(text) };
+  };
+  const read = (text: string): Cell => {
+    const cell = known.get(text) ?? look(text);
+    known.set(text, cell);
+    return cell;
+  };
+  return { read, ...(datesLeft && { datesLeft }) };
+}
+
+const numberOfDay = (day: string) => DAYS_BEFORE_1970 + Date.parse(day) / DAY_MS;
+const FIRST_NUMBER = DAYS_BEFORE_1970 + FIRST_DAY / DAY_MS;
+
+function dateIn(text: string, order: Order): Cell | null {
+  const [
+    ,
+    first = "",
+    mark = "",
+    second = "",
+    third = "",
+    between = "",
+    clock = "",
+    hour = "",
+    seconds,
+    fraction = "",
+  ] = DATE.exec(text) ?? [];
+  // Nobody writes the month first with points.
+  if (!first || (order === "mdy" && mark === ".")) return null;
+  const parts = [first, second, third];
+  const partOf = (letter: string) => parts[order.indexOf(letter)] ?? "";
+  if (partOf("y").length !== 4) return null;
+  const day = [partOf("y"), partOf("m").padStart(2, "0"), partOf("d").padStart(2, "0")].join("-");
+  const moment = momentIn(clock ? `${day} ${clock}${fraction}` : day);
+  if (!moment) return null;
+  const codes = [...order].map((letter) => letter.repeat(partOf(letter).length));
+  const time = clock && `${between === "T" ? '"T"' : " "}${clockCode(hour, seconds)}${fraction && ".000"}`;
+  // Excel would put the mark of its own language for a slash.
+  return {
+    value: numberOfDay(moment.day) + moment.time,
+    format: codes.join(mark === "/" ? "\\/" : mark) + time,
+  };
+}
+
+const clockCode = (hour: string, seconds: string | undefined) =>
+  `${"h".repeat(hour.length)}:mm${seconds ? ":ss" : ""}`;
+
+function timeIn(text: string): Cell | null {
+  const value = timeNumber(text);
+  if (value === null) return null;
+  const [hour = "", , seconds] = text.split(":");
+  return {
+    value,
+    format: value < 1 ? clockCode(hour, seconds) : clockCode("h", seconds).replace("h", "[h]"),
+  };
+}
+
+function numberIn(text: string, isWithComma: boolean | undefined): Cell | null {
+  const plain = withPlainDigits(text);
+  const [isScientific, places = ""] = SCIENTIFIC.exec(plain) ?? [];
+  if (isScientific)
+    return { value: Number(plain), format: `0${places && `.${"0".repeat(places.length)}`}E+00` };
+  if (isWithComma === undefined && isUnclear(text)) return null;
+  const value = figureIn(text, isWithComma);
+  return value === null ? null : { value, format: formatOf(plain, value) };
+}
+
+/** With as many decimals, and the same marks. */
+function formatOf(plain: string, value: number): string {
+  const [, sign = "", written = "", share = ""] = /^([+-]?)(.*?)(\s*[%٪])?$/.exec(plain) ?? [];
+  const [, before = written, decimals = ""] = /^(.*)[.,\u066b](\d+)$/.exec(written) ?? [];
+  const whole = before.replace(/\D/g, "");
+  const size = Number(`${whole}.${decimals}`) / (share ? 100 : 1);
+  const isDecimal = decimals !== "" && size === Math.abs(value);
+  // The last digits of a computed value are noise, and Excel has none of them.
+  if (isDecimal && whole.length + decimals.length > 15) return "General";
+  const isGrouped = /\d\D/.test(isDecimal ? before : written);
+  const code = `${isGrouped ? "#,##0" : "0"}${isDecimal ? `.${"0".repeat(decimals.length)}` : ""}${share.replace("٪", "%")}`;
+  return sign === "+" ? `+${code};-${code};${code}` : code;
+}
