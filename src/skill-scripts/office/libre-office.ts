@@ -21,6 +21,7 @@ import { withPagesCounted } from "./word/page-references.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
+import { keepRunsFromLeft } from "./word/printed-runs.ts";
 import { keepSums } from "./word/printed-sums.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
@@ -136,11 +137,12 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
+  const hasRunsFromLeft = await keepRunsFromLeft(file);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
-  if (marked === text && !fields.isChanged && !hasPlainLinks && !formulasLeft)
+  if (marked === text && !fields.isChanged && !hasPlainLinks && !hasRunsFromLeft && !formulasLeft)
     return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };

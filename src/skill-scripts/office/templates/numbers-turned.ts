@@ -4,6 +4,7 @@ import { partsInOrder, turnsNumbers, withDigitsInOrder } from "../../../shared/t
 import { distinct } from "../../../shared/values/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
+import { keepRunsFromLeft } from "../word/printed-runs.ts";
 import {
   formulaAround,
   linesOfParagraph,
@@ -24,6 +25,7 @@ const HOW_TO_MEND =
 /** What the agent is told of them in a letter or on slides. A workbook's cells may be data. */
 export async function numbersInText(content: Uint8Array, name: string) {
   const file = await OfficePackage.open(content, name);
+  await keepRunsFromLeft(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
   const texts = distinct(lines.filter(turnsNumbers));
