@@ -65,3 +65,18 @@ test("a shop's name stays whole beside a year's figures, and breaks where names 
   // Five digits need no room for fifteen.
   expect(made.getWorksheet("Whole")?.getColumn(2).width).toBeLessThan(13);
 });
+
+test("names stay whole beside figures as long as there is room for them", async () => {
+  const cwd = scratchFolder();
+  const figures = ["进价", "销售额", "上月销售额", "环比", "同比", "毛利", "毛利率", "库存金额", "周转天数"];
+  const columns = [
+    ...["条码", "商品名称"].map((header) => ({ header })),
+    ...figures.map((name) => ({ header: `${name}（元）`, format: "decimal", formula: "=LEN(B{row})" })),
+  ];
+  const rows = ["阿莫西林胶囊 0.25g×24粒", "板蓝根"].map((name) => ["6900000000012", name]);
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [{ name: "商品", columns, rows }] }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("商品");
+  expect(sheet?.getColumn(2).width).toBeGreaterThan(24);
+  expect(sheet?.getRow(2).height).toBe(sheet?.getRow(3).height);
+});

@@ -39,21 +39,48 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
     const broken = Math.max(widestOf(words), Math.ceil(name / 2));
     const leastWith = (text: number) => Math.max(least, text + BESIDE_TEXT);
     const withNames = leastWith(Math.max(broken, name));
-    return { width, text: widestOf(lines), withNames, least: leastWith(broken) };
+    return { width, text: widestOf(lines), lines, withNames, least: leastWith(broken) };
   });
   const whole = withMoreLines(needs.map((need) => ({ ...need, least: need.withNames })));
   const broken = withMoreLines(needs);
-  return sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
+  const narrower = sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
+  return withRoomLeft(
+    narrower,
+    widths,
+    needs.map(
+      ({ lines }, column) => lines.filter((line) => textWidth(line) + 2 > (narrower[column] ?? 0)).length,
+    ),
+  );
+}
+
+/** One more line for all may be more than it takes. Columns with the most texts in several lines become wide again first. */
+function withRoomLeft(
+  narrower: readonly number[],
+  widths: readonly number[],
+  broken: readonly number[],
+): number[] {
+  const filled = [...narrower];
+  const order = [...broken.keys()].sort((one, other) => (broken[other] ?? 0) - (broken[one] ?? 0));
+  for (const column of order) {
+    const more = (widths[column] ?? 0) - (filled[column] ?? 0);
+    if (broken[column] && sumOf(filled) + more <= LEGIBLE_WIDTH) filled[column] = widths[column] ?? 0;
+  }
+  return filled;
 }
 
 function withMoreLines(
   needs: readonly { readonly width: number; readonly least: number; readonly text: number }[],
 ): number[] {
-  for (let lines = 2; ; lines += 1) {
-    const narrower = needs.map(({ width, least, text }) =>
+  const inLines = (lines: number) =>
+    needs.map(({ width, least, text }) =>
       Math.min(width, Math.max(least, Math.ceil(text / lines) + BESIDE_TEXT)),
     );
-    if (sumOf(narrower) <= LEGIBLE_WIDTH || lines === MAX_LINES) return narrower;
+  const narrowest = sumOf(inLines(MAX_LINES));
+  // Figures alone may fill more than that. Then towers of letters beside them would hardly help.
+  const wanted = narrowest <= LEGIBLE_WIDTH ? LEGIBLE_WIDTH : narrowest / MUCH_NARROWER;
+  for (let lines = 1; ; lines += 1) {
+    const narrower = inLines(lines);
+    if (sumOf(narrower) <= wanted || lines === MAX_LINES) return narrower;
   }
 }
 
