@@ -28,12 +28,26 @@ export interface ConversationsWork {
   hasWritten(file: string): boolean;
   /** What was said in the turn, by the user and in the calls of its model. */
   readonly words: readonly string[];
+  /** What the tools had answered in this conversation until then. */
+  answersBefore(time: number): readonly string[];
 }
 
 let workAtHand: () => readonly ConversationsWork[] = () => [];
 /** Of the turns that run. Each look asks for it: a list is read, sorted and added to in the turn that has made it. */
 export function askForWork(work: () => readonly ConversationsWork[]): void {
   workAtHand = work;
+}
+
+export const findWorkOf = (sessionId: string): ConversationsWork | undefined =>
+  workAtHand().find((work) => work.sessionId === sessionId);
+
+/** Of turns that have ended, until their models have said what tells of something private. */
+export const unjudged = new Set<ConversationsWork>();
+
+/** Tells what a conversation has written that may know something private: it is open only until that is judged. */
+export function whetherUnjudged(): (file: string) => boolean {
+  const all = [...workAtHand(), ...unjudged];
+  return (file) => all.some((work) => work.hasWritten(file));
 }
 
 /** The conversations that need their files where they are, for themselves or for a job. */

@@ -705,7 +705,7 @@ it("leaves a list that a turn has made of given wages open to that conversation 
     ...{ ...NO_WORK, sessionId, words, hasWritten: isIn(names) },
     files: names.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
   });
-  askForWork(() => [{ sessionId: "here", hasWritten: isIn(files), words: [] }]);
+  askForWork(() => [{ ...NO_WORK, hasWritten: isIn(files) }]);
   onTestFinished(() => askForWork(() => []));
   await lookForPrivateCopies(folder);
   expect(isClosedTo("here", "payments.csv")).toBe(true);
@@ -962,6 +962,7 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
 
   // What is made later of the wages themselves is judged by what the user wants, and held until then.
   await pause(20);
+  writeFileSync(at("Drivers.csv"), table([0, 1, 2, 3], "Ann Lee,QQ333517A,0117 496 0055,1500\n"));
   const { copy } = await copyForConversation(folder, at("Drivers.csv"), "here");
   writeFileSync(at("Numbers.csv"), table([1, 3, 0]));
   askForWork(() => [ended(["Numbers.csv"], false)]);
@@ -1038,6 +1039,21 @@ it("closes what a conversation writes of wages that it had read before they beca
     writeFileSync(at(".ignore"), text);
     await look(folder);
     expect(closed("Rise.csv")).toEqual(text === list ? ["Rise.csv"] : []);
+  }
+
+  // A mail may tell of them too. Their names everybody may know, by what stands open and nobody is just writing to.
+  onTestFinished(() => askForWork(() => []));
+  for (const [answeredAt, written, known] of [
+    [Date.now(), "", []],
+    [readAt, "", [[answer, expect.stringContaining("Joe\t1450.24\tMonday")]]],
+    [readAt, realPathOf(at("Rise.csv")), [[answer, "Lucy\nJoe"]]],
+  ] as const) {
+    asked.length = 0;
+    const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };
+    askForWork(() => [{ ...mailing, hasWritten: (file) => file === written }]);
+    const told = await findMailedPrivate(folder, { ...mailing, files: [], words: "You get 1,675, Lucy." });
+    expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
+    expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
   }
 });
 

@@ -11,12 +11,21 @@ import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct, firstUnits } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
-import { dropCopies, noteCopies, userDataPath, writtenCopies } from "../config/index.ts";
-import { type ConversationsWork, findAtWork, GIVEN_FOLDER, marksIfThere } from "./conversations-work.ts";
+import { dropCopies, noteCopies, originalsOf, userDataPath, writtenCopies } from "../config/index.ts";
+import {
+  type ConversationsWork,
+  findAtWork,
+  GIVEN_FOLDER,
+  marksIfThere,
+  whetherUnjudged,
+} from "./conversations-work.ts";
+import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
-import { numbersIn, readText } from "./phrases.ts";
+import { readText } from "./phrases.ts";
 import { type FoundFile, filesIn, isLeftOpen, isPrivateContent, readContents } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
+import { SKIPPED_NAMES } from "./renamed-private-places.ts";
+import { marksOfNewest } from "./secret-marks.ts";
 
 export interface ChangedFile {
   readonly place: string;
@@ -32,8 +41,6 @@ export interface GivenWork {
   readonly files: readonly ChangedFile[];
   /** Whether it has written a working file, which is on no list of changes. */
   hasLeft(file: string, writtenAt: number): boolean;
-  /** What the tools had answered in this conversation until then. */
-  answersBefore(time: number): readonly string[];
   /** What the user has asked for. */
   readonly request: string;
   /** What its tools were called with. */
@@ -157,20 +164,30 @@ interface Said {
   read(): Promise<string> | string;
 }
 
-/** Which of these say something of what was `given`, by the conversation's model. Null for one without a verdict. */
+/** What a conversation knows of the user's private files. */
+interface KnownSecrets {
+  /** What it may read. */
+  readonly given: readonly string[];
+  readonly before: ReadBefore;
+  /** What it has written that has something in common with a private file, which it may know from its user's words. */
+  readonly held?: readonly string[];
+}
+
+/** Which of these say something of what it knows, by the conversation's model. Null for one without a verdict. */
 export async function judgeSaid(
-  given: readonly string[],
+  workspace: string,
+  { given, before, held = [] }: KnownSecrets,
   said: readonly Said[],
   { request, describeCalls, judge }: Pick<GivenWork, "request" | "describeCalls" | "judge">,
-  openFiles: readonly OpenFile[],
-  answers: readonly string[] = [],
 ): Promise<readonly (boolean | null)[]> {
   if (said.length === 0) return [];
+  const known = [...given, ...before.files, ...held];
   const [secret, open] = await Promise.all([
-    readTogether(given, answers),
-    readTogether(openFiles.map(({ place }) => place)),
+    readTogether(given, before.answers),
+    findOpenLike(workspace, known).then((files) => readTogether(files)),
   ]);
-  const earlier = distinct(openFiles.flatMap((file) => file.request || []));
+  const { files } = readContents();
+  const earlier = distinct([...known, ...originalsOf(known)].flatMap((file) => files[file]?.request ?? []));
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
@@ -197,31 +214,42 @@ export async function judgeSaid(
   return found;
 }
 
-interface OpenFile {
-  readonly place: string;
-  /** What the user had asked for as it was left open. */
-  readonly request?: string | undefined;
-}
-
-/** What the user has left open, or opened again, though it says some of what is private: the files that have most in common with these. */
-export async function findOpenLike(
-  workspace: string,
-  files: readonly string[],
-): Promise<readonly OpenFile[]> {
-  const { places } = findPrivatePlaces(workspace);
+/**
+ * Open files that say as much of what is private in these as all open ones do: everybody may know that already. An open copy has other
+ * columns, so each cell and sentence counts by itself.
+ */
+async function findOpenLike(workspace: string, secret: readonly string[]): Promise<readonly string[]> {
+  const { workspaces, places } = findPrivatePlaces(workspace);
   const late = untilLate();
-  const all = await Promise.all(files.map((file) => marksIfThere(file, late)));
-  const said = new Set(
-    all.flatMap((marks) => (marks ? [...marks.rows, ...marks.telling, ...marks.sentences] : [])),
-  );
-  return Object.values(readContents().opened)
-    .map(({ place, marks, request }) => ({
-      ...{ place, request },
-      shared: [...numbersIn(marks)].filter((mark) => said.has(mark)).length,
+  const marks = await Promise.all(secret.map((file) => marksIfThere(file, late)));
+  const unfound = new Set(marks.flatMap((one) => (one ? [...one.phrases] : [])));
+  const closed = new Set(places);
+  const isLeftOut = (place: string) => closed.has(place) || isAskedAbout(place);
+  const all = await filesIn(workspaces, { skipped: SKIPPED_NAMES, isLeftOut });
+  // Among thousands of files these may be old.
+  const opened = new Set(Object.values(readContents().opened).map(({ place }) => place));
+  const read = [
+    ...(await marksOfNewest(all.filter(({ place }) => opened.has(place)))),
+    ...(await marksOfNewest(all.filter(({ place }) => !opened.has(place)))),
+  ];
+  const isUnjudged = whetherUnjudged();
+  const countIn = ({ told }: { readonly told: readonly number[] }) =>
+    told.filter((phrase) => unfound.has(phrase)).length;
+  const open = read
+    .map(({ file, marks: { phrases } }) => ({
+      place: file.place,
+      told: [...phrases].filter((phrase) => unfound.has(phrase)),
     }))
-    .filter(({ place, shared }) => shared > 0 && !places.some((closed) => isPathIn(closed, place)))
-    .sort((one, other) => other.shared - one.shared)
-    .slice(0, MOST_OPEN);
+    .filter(({ place, told }) => told.length > 0 && !isUnjudged(place));
+  const found: string[] = [];
+  while (found.length < MOST_OPEN) {
+    const [next] = open.toSorted((one, other) => countIn(other) - countIn(one));
+    // One may be there by chance.
+    if (!next || countIn(next) < 2) break;
+    found.push(next.place);
+    for (const phrase of next.told) unfound.delete(phrase);
+  }
+  return found;
 }
 
 async function readTogether(files: readonly string[], answers: readonly string[] = []): Promise<string> {
@@ -246,15 +274,15 @@ export async function judgeWritten(
   work: GivenWork & ConversationsWork,
   before: ReadBefore,
 ): Promise<Verdicts> {
-  const { given: known, isClosed } = givenTo(workspace, work.sessionId);
+  const { given, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const all = heldFiles(workspaces);
-  const given = known.filter((file) => !all.some(({ copy }) => copy === file));
+  const readable = given.filter((file) => !all.some(({ copy }) => copy === file));
   const held = all
     .filter(({ copy, sessionId }) => sessionId === work.sessionId && work.hasWritten(copy))
     .map(({ copy }) => ({ place: copy, isNew: true }));
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const knowsAny = given.length + before.files.length > 0;
+  const knowsAny = readable.length + before.files.length > 0;
   const written = knowsAny
     ? work.files.filter(({ place }) => !isClosed(place) && !lists.includes(place))
     : [];
@@ -265,12 +293,8 @@ export async function judgeWritten(
     name: path.basename(place),
     read: () => (isNew ? textOf(place) : ""),
   }));
-  const openFiles = await findOpenLike(workspace, [
-    ...given,
-    ...before.files,
-    ...held.map(({ place }) => place),
-  ]);
-  const verdicts = await judgeSaid(given, said, work, openFiles, before.answers);
+  const known = { given: readable, before, held: held.map(({ place }) => place) };
+  const verdicts = await judgeSaid(workspace, known, said, work);
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
   const isTelling = asked.map(({ isNew }, index) => copied[index] || (verdicts[index] ?? isNew));
   const telling = [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(

@@ -19,6 +19,7 @@ import { isClosing, type Suspicion } from "./suspicion.ts";
 
 /** What the user has been asked about since the application began. */
 const asked = new Set<string>();
+export const isAskedAbout = (place: string): boolean => asked.has(place);
 
 /** Closes what holds words of a private file. About what merely resembles one the user is asked once. */
 export function suspect(folder: string, name: string, suspicion: Suspicion, isSure = false): void {

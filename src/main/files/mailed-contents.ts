@@ -4,8 +4,10 @@ import type { ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
-import { findOpenLike, type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
+import { findWorkOf } from "./conversations-work.ts";
+import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
 import { findPrivatePlaces } from "./private-places.ts";
+import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 
 interface MailedFile {
   readonly path: string;
@@ -19,30 +21,33 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
 }
 
 /**
- * What a conversation's mail tells of the private files that it was given. What it has made of them in an earlier turn is known; of all
- * else its model says whether it tells of them. Null where it tells nothing.
+ * What a conversation's mail tells of the private files that it was given, or had read before they became private. What it has made of
+ * them in an earlier turn is known; of all else its model says whether it tells of them. Null where it tells nothing.
  */
 export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<ToldPrivate | null> {
   const { given, isClosed } = givenTo(workspace, mailed.sessionId);
-  if (given.length === 0) return null;
+  const work = findWorkOf(mailed.sessionId);
+  const before = work ? await findReadBefore(workspace, work) : NOTHING_READ;
+  const secret = [...given, ...before.files];
+  if (secret.length === 0) return null;
   const files = mailed.files.map(placed);
   const known = files.filter(({ place }) => isClosed(place));
   const asked = files.filter((file) => !known.includes(file));
   const [inWords = null, ...verdicts] = await judgeSaid(
-    given,
+    workspace,
+    { given, before },
     [
       { name: "the mail", read: () => mailed.words },
       ...asked.map(({ place }) => ({ name: path.basename(place), read: () => textOf(place) })),
     ],
     mailed,
-    await findOpenLike(workspace, given),
   );
   const judged = asked.filter((_file, index) => verdicts[index]);
   const isKnownAlone = known.length > 0 && judged.length === 0 && !inWords;
   const found = files.filter((file) => known.includes(file) || judged.includes(file));
   if (found.length === 0 && !inWords && ![inWords, ...verdicts].includes(null)) return null;
   return {
-    of: namesOfPrivate(workspace, isKnownAlone ? known.map(({ place }) => place) : given),
+    of: namesOfPrivate(workspace, isKnownAlone ? known.map(({ place }) => place) : secret),
     files: found.map(({ name }) => name),
     inWords: inWords === true,
   };

@@ -41,6 +41,8 @@ const content = z.object({
   isLikePrivate: z.boolean().optional(),
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
   isGone: z.boolean().optional(),
+  /** What the user had asked for as it became private. It may say which part of it others may know. */
+  request: z.string().optional(),
 });
 const openedFile = z.object({
   place: z.string(),
@@ -52,8 +54,6 @@ const openedFile = z.object({
   isByUser: z.boolean().optional(),
   /** It is meant for others though it says some of what a private file does. What it says is no secret. */
   isForAll: z.boolean().optional(),
-  /** What the user had asked for as it was left open. It may say what they keep private, and what they don't. */
-  request: z.string().optional(),
 });
 /** Earlier versions of the application kept no place, and the first ones nothing but what it held. */
 const KNOWN_BY_CONTENT: z.output<typeof openedFile> = { place: "", marks: "" };
@@ -96,6 +96,10 @@ export const keepAsGone = (place: string): void =>
 /** Of what is on the list again. */
 export const keepAsBack = (place: string): void =>
   changeContents(place, (content) => [{ ...content, isGone: undefined }]);
+
+/** Of what the user has just made private. */
+export const keepRequest = (place: string, request: string): void =>
+  changeContents(place, (content) => [{ ...content, request }]);
 
 /** Of what leaves the list because it was nothing private. */
 export const forgetContents = (place: string): void => changeContents(place, () => []);
@@ -152,7 +156,7 @@ export const contentOf = (stats: FileStats, digest: string, since: number): Cont
 };
 
 /** For what is left open though it says some of what a private file does: whoever knew what the user keeps private has said so. */
-export async function leaveOpen(place: string, marks: Content["marks"], request?: string): Promise<void> {
+export async function leaveOpen(place: string, marks: Content["marks"]): Promise<void> {
   const stats = await lstat(place).catch(() => null);
   const digest = stats ? await new Reader().digestOf(place, stats) : "";
   const { files, opened } = readContents();
@@ -160,7 +164,6 @@ export async function leaveOpen(place: string, marks: Content["marks"], request?
   const said = {
     ...{ place, marks: saidIn(marks), isForAll: true },
     isByUser: earlier?.place === place ? earlier.isByUser : undefined,
-    request: request ?? earlier?.request,
   };
   if (digest) writeContents({ files, opened: { ...opened, [digest]: said } });
 }
@@ -246,9 +249,14 @@ export async function lookIntoPlaces(
     }
     const above = placeAbove(closed, place);
     const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
-    const same = [earlier, byIdentity.get(identity)].find((one) => one?.digest === digest);
+    const before = [earlier, byIdentity.get(identity)];
+    const same = before.find((one) => one?.digest === digest);
     const { marks = null, isLikePrivate } = same ?? {};
-    files[place] = { size, changedAt, digest, since: same?.since ?? since, identity, marks, isLikePrivate };
+    const request = before.find(Boolean)?.request;
+    files[place] = {
+      ...{ size, changedAt, digest, since: same?.since ?? since, identity },
+      ...{ marks, isLikePrivate, request },
+    };
   }
   return { files, opened, standing };
 }

@@ -20,6 +20,7 @@ import {
   findAtWork,
   leaveToConversations,
   marksIfThere,
+  unjudged,
 } from "./conversations-work.ts";
 import {
   type GivenWork,
@@ -59,7 +60,7 @@ import {
   tellClosed,
 } from "./private-news.ts";
 import { findPrivatePlaces } from "./private-places.ts";
-import { findReadBefore } from "./read-before.ts";
+import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing } from "./suspicion.ts";
@@ -136,27 +137,32 @@ export async function lookForPrivateCopies(workspace: string, ...ended: EndedWor
 }
 
 async function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
-  const known = await Promise.all(
-    ended.map(async (work) => ({ ...work, before: await findReadBefore(workspace, work) })),
-  );
-  await inOrder(true, async () => {
-    await followIn(workspace, false);
-    await closeCopies(workspace, known);
-  });
-  for (const work of known) await keepFromOthers(workspace, work);
+  for (const work of ended) unjudged.add(work);
+  try {
+    const known = await Promise.all(
+      ended.map(async (work) => {
+        // A turn without calls has written nothing.
+        const hasWorked = work.describeCalls() !== "";
+        return { ...work, before: hasWorked ? await findReadBefore(workspace, work) : NOTHING_READ };
+      }),
+    );
+    await inOrder(true, async () => {
+      await followIn(workspace, false);
+      await closeCopies(workspace, known);
+    });
+    for (const work of known) await keepFromOthers(workspace, work);
+  } finally {
+    for (const work of ended) unjudged.delete(work);
+  }
 }
 
 interface KnowingWork extends EndedWork {
   readonly before: ReadBefore;
 }
 
-/** The conversations whose model is being asked. */
-const judging = new Set<string>();
-
 /** Asks the model, for which no other look waits. */
 async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
   const { sessionId } = work;
-  judging.add(sessionId);
   try {
     const { telling, harmless } = await judgeWritten(workspace, work, work.before);
     if (telling.length + harmless.length === 0) return;
@@ -165,12 +171,10 @@ async function keepFromOthers(workspace: string, work: KnowingWork): Promise<voi
       const known = [...given, ...work.before.files];
       for (const file of telling) await closeToOthers(workspace, file, known, [sessionId]);
       dropCopies(harmless);
-      for (const file of harmless) await keepOpen(file, work.request);
+      for (const file of harmless) await keepOpen(file);
     });
   } catch (error) {
     getLogger("files").warn("what %s has written was not looked at: %s", sessionId, errorMessage(error));
-  } finally {
-    judging.delete(sessionId);
   }
 }
 
@@ -200,7 +204,7 @@ const keptOfFile = async (file: string) => {
   const marks = await marksIfThere(file);
   return marks && keptOf(marks);
 };
-const keepOpen = async (file: string, request?: string) => leaveOpen(file, await keptOfFile(file), request);
+const keepOpen = async (file: string) => leaveOpen(file, await keptOfFile(file));
 
 /** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
 async function settleHeld(workspace: string): Promise<void> {
@@ -208,7 +212,7 @@ async function settleHeld(workspace: string): Promise<void> {
   const closed = closedPlaces(linesIn(folders));
   const opened = writtenCopies().filter(({ copy, isListed }) => isListed && !placeAbove(closed, copy));
   if (opened.length > 0) dropCopies(opened.map(({ copy }) => copy));
-  const busy = [...findAtWork(), ...judging];
+  const busy = [...findAtWork(), ...[...unjudged].map(({ sessionId }) => sessionId)];
   const held = heldFiles(folders);
   for (const file of distinct(held.map(({ copy }) => copy))) {
     const writers = held.flatMap(({ copy, sessionId }) => (copy === file ? sessionId : []));

@@ -1,7 +1,8 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, sha256Hex } from "../base/index.ts";
-import type { GivenWork, ReadBefore } from "./given-work.ts";
+import type { ConversationsWork } from "./conversations-work.ts";
+import type { ReadBefore } from "./given-work.ts";
 import { cellsOfRows, type Marks, marksIn, saysSameAs, tellsFigures, tellsOfRow } from "./phrases.ts";
 import { closedPlaces, filesIn } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
@@ -13,19 +14,15 @@ import { type ReadFile, readAll } from "./told-elsewhere.ts";
 const known = new Map<string, boolean>();
 const MOST_KNOWN = 50_000;
 
+export const NOTHING_READ: ReadBefore = { files: [], answers: [] };
+
 /** By what its tools had answered until then, in whatever form. */
 export async function findReadBefore(
   workspace: string,
-  {
-    sessionId,
-    answersBefore,
-    describeCalls,
-  }: Pick<GivenWork, "sessionId" | "answersBefore" | "describeCalls">,
+  { sessionId, answersBefore }: Pick<ConversationsWork, "sessionId" | "answersBefore">,
 ): Promise<ReadBefore> {
   const files: string[] = [];
   const told = new Set<string>();
-  // A turn without calls has written nothing.
-  if (!describeCalls()) return { files, answers: [] };
   try {
     const lines = linesIn(findPrivatePlaces(workspace).workspaces).filter(({ isOwn }) => !isOwn);
     for (const [place, since] of closedPlaces(lines)) {

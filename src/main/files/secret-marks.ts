@@ -31,6 +31,21 @@ export async function marksOfFile(file: FoundFile, late?: Promise<void>): Promis
   return isPages(place) && late ? Promise.race([finding, late.then(() => marksIn(""))]) : finding;
 }
 
+/** There may be thousands. */
+export async function marksOfNewest(
+  files: readonly FoundFile[],
+): Promise<readonly { readonly file: FoundFile; readonly marks: Marks }[]> {
+  const newest = files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+  const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
+  const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
+  // All by one program.
+  textsOfPages(pages);
+  const late = untilLate();
+  return Promise.all(
+    [...pages, ...others].map(async (file) => ({ file, marks: await marksOfFile(file, late) })),
+  );
+}
+
 export interface Original {
   readonly place: string;
   /** As it was when it was private. Something else may stand there by now. */
@@ -254,16 +269,9 @@ export class SecretMarks {
   }
 
   async #readOpen(): Promise<readonly OpenMarks[]> {
-    const newest = this.#open.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
-    const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
-    const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
-    // All by one program.
-    textsOfPages(pages);
-    const late = untilLate();
     return Promise.all(
-      [...pages, ...others].map(async (file) => {
+      (await marksOfNewest(this.#open)).map(async ({ file, marks }) => {
         const isOpened = this.#marksByPlace.has(file.place) || (await this.#isAsOpened(file));
-        const marks = await marksOfFile(file, late);
         // Something else may have been written there by now.
         const now = await lstat(file.place).catch(() => null);
         return { marks: now?.mtimeMs === file.stats.mtimeMs ? marks : marksIn(""), isOpened };

@@ -11,7 +11,7 @@ import { noteCopies } from "../config/index.ts";
 import { findWorkingFiles } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import { cellsOfRows, keptOf, type Marks, marksIn, readText, saysSameAs, tellsOfRow } from "./phrases.ts";
-import { type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
+import { type FoundFile, filesIn, keepRequest, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -35,6 +35,7 @@ export async function findTold(
   if (listed.length === 0) return [];
   const folder = realPathOf(workspace);
   const places = listed.map((name) => realPathOf(path.join(folder, name)));
+  if (request) for (const place of places) keepRequest(place, request);
   const { places: closed } = findPrivatePlaces(folder);
   const isLeftOut = (place: string) => closed.includes(place);
   const secret = await readAll(await filesIn(places, { skipped: SKIPPED_NAMES }));
@@ -45,7 +46,7 @@ export async function findTold(
   noteCopies(drafts, places, ["", sessionId]);
   for (const draft of drafts) noteFresh(draft);
   const open = [...told].filter(([file]) => users.includes(file));
-  for (const [{ place }, marks] of open) await leaveOpen(place, keptOf(marks), request);
+  for (const [{ place }, marks] of open) await leaveOpen(place, keptOf(marks));
   return open.map(([{ place }]) => path.relative(folder, place));
 }
 

@@ -95,17 +95,24 @@ export const NEWLY_PRIVATE = "NEWLY_PRIVATE";
 type DoneWork = Pick<TurnRecord, "fileChanges" | "tools" | "user">;
 
 function workOf(
-  { workspace }: TurnServices,
+  { workspace, sessionManager }: TurnServices,
   sessionId: string,
   { fileChanges, tools, user }: DoneWork,
 ): ConversationsWork {
   const said = [user?.text, ...tools.flatMap(({ input }) => Object.values(input ?? {}))];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
+  let earlier: readonly ToolRecord[] | undefined;
   return {
     sessionId,
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     words: said.map(textOf),
+    answersBefore(time) {
+      earlier ??= sessionManager.getConversation(sessionId).flatMap((message) => message.record?.tools ?? []);
+      return [...earlier, ...tools].flatMap(({ startedAt, result }) =>
+        (startedAt ?? 0) < time ? toolResultText(result) : [],
+      );
+    },
   };
 }
 
@@ -125,7 +132,6 @@ function endedWorkOf(
   const { fileChanges, tools } = record;
   const work = workOf(services, sessionId, record);
   const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
-  let earlier: readonly ToolRecord[] | undefined;
   let words = "";
   const isNamed = (file: string) => {
     words ||= describeCalls() + JSON.stringify(work.words);
@@ -156,14 +162,6 @@ function endedWorkOf(
             startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
         )
         .some((tool) => isNamed(file) || isToldBy(tool, file)),
-    answersBefore(time) {
-      earlier ??= services.sessionManager
-        .getConversation(sessionId)
-        .flatMap((message) => message.record?.tools ?? []);
-      return [...earlier, ...tools].flatMap(({ startedAt, result }) =>
-        (startedAt ?? 0) < time ? toolResultText(result) : [],
-      );
-    },
     request: textOf(record.user?.text),
     describeCalls,
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
