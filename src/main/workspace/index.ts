@@ -13,3 +13,4 @@ export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
 export { type UnfinishedWork, VersionFailure, WorkspaceVersionService } from "./versions/index.ts";
+export { isNoWork } from "./work-places.ts";

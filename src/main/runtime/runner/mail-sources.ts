@@ -6,9 +6,9 @@ import path from "node:path";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, placesNamedIn } from "../../../shared/values/index.ts";
-import { isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
+import { isNoWork } from "../../workspace/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
@@ -60,11 +60,8 @@ async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
     ...(earlier ?? []).flatMap((place) => (known.has(place) ? [] : [[place, before.workedUntil] as const])),
     ...(own ?? []).map((place) => [place, now.workedUntil] as const),
   ]);
-  const { readableFolders: ownFolders = [] } = engine.spawnOptions ?? {};
-  const places = [...readUntil.keys()].filter(
-    (place) =>
-      !place.split(path.sep).includes(WORK_FOLDER) && !ownFolders.some((own) => isFolderOrInside(own, place)),
-  );
+  // A mail takes nothing from the list of what searches pass over, which we write as well.
+  const places = [...readUntil.keys()].filter((place) => !isNoWork(folder, place));
   const changes = new Map(
     await Promise.all(places.map(async (place) => [place, await changeOf(place)] as const)),
   );

@@ -803,8 +803,9 @@ describe("requests of the engine", () => {
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { keeper });
     const view = await begin("Remind who has not paid");
     const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);
-    for (const name of ["payments.csv", "prices.csv", "printed.csv", "lunch.csv"]) write(name, "old");
-    const command = "python3 -c \"print(open('payments.csv').read())\"; cat pri*.csv";
+    const all = [".ignore", "payments.csv", "prices.csv", "printed.csv", "lunch.csv"];
+    for (const name of all) write(name, "old");
+    const command = "python3 -c \"print(open('payments.csv').read())\"; cat pri*.csv .ignore";
     const state = { status: "completed", input: { command }, output: "old" };
     view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
     const metadata = { to: "li@example.test", text: "Please pay 400." };
@@ -818,7 +819,7 @@ describe("requests of the engine", () => {
     await told(undefined);
 
     // The press may have come before the user could see it.
-    for (const name of ["payments.csv", "printed.csv", "lunch.csv"]) write(name, "corrected");
+    for (const name of all.filter((one) => one !== "prices.csv")) write(name, "corrected");
     expect(runner.respondPermission("per_1", { allow: true })).toBe(true);
     // The page puts the card away first.
     expect(draftsOf("permission.requested")).toHaveLength(1);
