@@ -14,10 +14,17 @@ import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { countJobWrites, type JobAtWork } from "./job-losses.ts";
-import { type Command, isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
+import {
+  type Command,
+  type CommandsTurn,
+  isWorkOf,
+  type Makers,
+  type StartingCommand,
+  standsSince,
+} from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { ChangedOutside, EndOfCommand } from "./versions/index.ts";
+import type { ChangedOutside, EndOfCommand, PlannedPush, UnsentWork } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
@@ -133,6 +140,14 @@ export class CommandChanges {
   #workbooksOf({ sessionId, turnId }: StartingCommand): string[] {
     const changes = this.#parts.records.ofTurn(sessionId, turnId);
     return changes.map(({ location }) => location).filter(isWorkbook);
+  }
+
+  /** Before a command that pushes: what that sends of the user's work, also of what they have just saved. */
+  async findUnsent(turn: CommandsTurn, pushes: readonly PlannedPush[]): Promise<UnsentWork> {
+    const { versions, others } = this.#parts;
+    if (pushes.some(({ mayCommit }) => mayCommit))
+      await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
+    return versions.findUnsent(turn.folder, pushes, turn.turnId);
   }
 
   /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */

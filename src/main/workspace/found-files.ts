@@ -26,6 +26,7 @@ export type VersionFiles = Pick<
   | "readFiles"
   | "writtenTimes"
   | "holdUnkept"
+  | "findUnsent"
   | "baselineOf"
   | "takeOthersWork"
   | "committed"

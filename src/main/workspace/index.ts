@@ -12,5 +12,10 @@ export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
-export { type UnfinishedWork, VersionFailure, WorkspaceVersionService } from "./versions/index.ts";
+export {
+  type PlannedPush,
+  type UnfinishedWork,
+  VersionFailure,
+  WorkspaceVersionService,
+} from "./versions/index.ts";
 export { isNoWork } from "./work-places.ts";

@@ -123,23 +123,83 @@ it("takes what commands have staged back with the files, also after a restart, a
   ]);
 });
 
-it("tells what the user has staged from what commands have, before a commit takes it in", async () => {
-  put("mine.ts", "staged by the user\n");
-  put("both.ts", "staged by the user\n");
-  git("add", "mine.ts", "both.ts");
-  const found: unknown[] = [];
-  const look = async (turnId: string) =>
-    found.push((await versions.findStaged(folder, [at(".")], turnId)).files);
-  await turn("t1", () => {
-    put("price.ts", "14\n");
-    put("both.ts", "staged by the user\n14\n");
-    git("add", "price.ts", "both.ts");
+describe("a push", () => {
+  const look = async (turnId: string, mayCommit = false, revisions = ["HEAD"]) => {
+    const asked = { sessionId: "s1", turnId, turnStartedAt: Date.now(), folder };
+    const { committed, open } = await changes.findUnsent(asked, [{ place: at("."), revisions, mayCommit }]);
+    return { committed: committed.toSorted(), open: open.toSorted() };
+  };
+  const theirs = ["both.ts", "later.ts", "mine.ts", "notes.txt"];
+
+  beforeEach(() => {
+    const server = folderForTest();
+    execFileSync("git", ["init", "-q", "--bare", server]);
+    git("remote", "add", "origin", server);
+    git("push", "-q", "-u", "origin", "main");
+    put("mine.ts", "staged by the user\n");
+    put("both.ts", "staged by the user\n");
+    git("add", "mine.ts", "both.ts");
+    put("later.ts", "open\n");
+    put("notes.txt", "call Petr\n");
   });
-  await look("t1");
-  await turn("t1", () => git("commit", "-qam", "all"));
-  await look("t1");
-  expect(found).toEqual([["both.ts", "mine.ts"], []]);
-  expect(await versions.findStaged(folder, [path.dirname(folder)], "t1")).toEqual({ files: [], named: "" });
+
+  it("is known by the user's work that it takes along, whoever has committed it, and whatever became of the commit", async () => {
+    await turn("t1", () => {
+      put("price.ts", "14\n");
+      put("both.ts", "staged by the user\n14\n");
+      git("add", "price.ts", "both.ts");
+    });
+    expect(await look("t1", true)).toEqual({ committed: [], open: theirs });
+    await turn("t1", () => {
+      git("add", "-A");
+      git("commit", "-qm", "all");
+    });
+    expect(await look("t1", true)).toEqual({ committed: theirs, open: [] });
+    changes.close();
+    start();
+    await turn("t2", () => git("commit", "-q", "--amend", "-m", "again"));
+    expect(await look("t2")).toEqual({ committed: theirs, open: [] });
+    put("own.ts", "1\n");
+    git("add", "own.ts");
+    git("commit", "-qm", "by the user");
+    expect(await look("t2")).toEqual({ committed: [...theirs, "own.ts"], open: [] });
+    expect(await look("t2", false, ["main~", "$BRANCH"])).toEqual({
+      committed: [...theirs, "own.ts"],
+      open: [],
+    });
+    expect(await look("t2", false, ["main~"])).toEqual({ committed: theirs, open: [] });
+    git("push", "-q");
+    expect(await look("t2")).toEqual({ committed: [], open: [] });
+  });
+
+  it("names only the assistant's work to nobody, once the model has taken the user's out of the commit", async () => {
+    const told = await turn("t1", () => {
+      put("price.ts", "14\n");
+      git("add", "price.ts");
+      git("commit", "-qm", "price");
+    });
+    const [, wayBack = ""] = /run `([^`]+)`/.exec(told) ?? [];
+    await turn("t1", () => execFileSync("sh", ["-c", wayBack], { cwd: folder }));
+    expect(git("show", "--format=", "--name-only", "HEAD").trim()).toBe("price.ts");
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+  });
+
+  it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {
+    const release = () => {
+      put("price.ts", "14\n");
+      git("add", "-A");
+      git("commit", "-qm", "release");
+      git("push", "-q", "origin", "main");
+    };
+    const told = await turn("t1", release, () => git("fetch", "-q"));
+    expect(told).toMatch(
+      /^\[Tovix: commits that were pushed while this command ran have work of the user's own in [^[]+$/,
+    );
+    for (const file of theirs) expect(told).toContain(`"${file}"`);
+    expect(told).not.toContain("price.ts");
+    expect((await versions.takeSent(folder, "t1")).toSorted()).toEqual(theirs);
+    expect(await versions.takeSent(folder, "t1")).toEqual([]);
+  });
 });
 
 it("says of what the user has staged since that it stays, and of what git holds its lock over", async () => {
@@ -1278,6 +1338,77 @@ it("names the stash that holds the work, where there are several", async () => {
   expect(command).toBe("git stash pop --index 1 && git stash pop --index");
   execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" });
   expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
+});
+
+it.each(["saves a file", "commits other lines of one"])(
+  "names a way out of the stash that works once somebody %s, and stages again what was staged",
+  async (change) => {
+    const lines = (first: number | string, fifth: number | string, last: number | string) =>
+      `${first}\n2\n3\n4\n${fifth}\n6\n7\n8\n9\n${last}\n`;
+    for (const name of ["both.ts", "price.ts"]) put(name, lines(1, 5, 10));
+    git("commit", "-qam", "lines");
+    put("both.ts", lines(1, "mine", 10));
+    git("add", "both.ts");
+    put("price.ts", lines("mine", 5, 10));
+    const isSaved = change === "saves a file";
+    const told = await turn("t1", () => {
+      git("stash", "-q");
+      if (isSaved) put("price.ts", lines(1, 5, "saved"));
+      else {
+        put("both.ts", lines(1, 5, 10).replace("3", "three"));
+        git("commit", "-qam", "three");
+      }
+      expect(() => git("stash", "pop", "--index")).toThrow();
+    });
+    const run =
+      (command = "") =>
+      () =>
+        execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" });
+    const after = await turn("t1", run(/bring it back with `(.+?)` before/.exec(told)?.[1]));
+    expect(readFileSync(at("price.ts"), "utf8")).toBe(lines("mine", 5, isSaved ? "saved" : 10));
+    run(/you answer: `(.+?)` stages it again/.exec(after)?.[1])();
+    expect(git("status", "--porcelain")).toBe("M  both.ts\n M price.ts\n");
+    expect(git("stash", "list")).toBe("");
+  },
+);
+
+it("tells after a crash of the work in a project that stands between conflict marks", async () => {
+  git("clone", "-q", ".", "shop");
+  const inShop = (...words: string[]) => git("-C", "shop", ...words);
+  put("shop/price.ts", "mine\n");
+  const since = Date.now();
+  await turn("t1", () => {
+    inShop("stash", "-q");
+    put("shop/price.ts", "theirs\n");
+    inShop("commit", "-qam", "theirs");
+    expect(() => inShop("stash", "pop")).toThrow();
+  });
+  changes.close();
+  start();
+  expect(await versions.findStashed(folder, since)).toMatchObject({
+    aside: [],
+    inConflict: ["shop/price.ts"],
+  });
+});
+
+it("calls what the user had staged so, also once the assistant has settled a conflict in it", async () => {
+  put("price.ts", "mine\n");
+  git("add", "price.ts");
+  await turn("t1", () => {
+    git("stash", "-q");
+    put("price.ts", "theirs\n");
+    git("commit", "-qam", "theirs");
+    expect(() => git("stash", "pop")).toThrow();
+    put("price.ts", "theirs\nmine\n");
+    git("add", "price.ts");
+    git("stash", "drop", "-q");
+  });
+  const told = await turn("t2", () => {
+    put("new.ts", "1\n");
+    git("add", "new.ts");
+    git("commit", "-qm", "new");
+  });
+  expect(told).toContain('took in what the user had staged before: "price.ts". ');
 });
 
 it("tells the model beside the command which work a stash still holds", async () => {

@@ -106,6 +106,10 @@ export class TurnFileChanges {
     return this.#commands.hold(folder, places, starting);
   }
 
+  findUnsent(...command: Parameters<CommandChanges["findUnsent"]>): ReturnType<CommandChanges["findUnsent"]> {
+    return this.#commands.findUnsent(...command);
+  }
+
   describeLossSince(...command: Parameters<JobLosses["describeLossSince"]>): Promise<string> {
     return this.#jobLosses.describeLossSince(...command);
   }

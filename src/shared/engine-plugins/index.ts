@@ -144,7 +144,7 @@ export const USER_NOT_ASKED = "The user was not asked, since the system's form d
 /** Begins the refusal of a mail whose attached file is older than the one that it was made of. */
 export const FILE_OUTDATED = "Nothing was sent, and the user was not asked yet, since a file is out of date.";
 
-/** Begins the refusal of a command that may publish what the user has staged. */
+/** Begins the refusal of a command that may commit open work of the user and publish it at once. */
 export const PUSH_HELD =
   "Nothing has run, and the user was not asked yet, since this may commit and publish work of theirs.";
 

@@ -122,8 +122,8 @@ export type PermissionRequest = {
   withoutVersion?: boolean;
   /** The names of the files that this is about, when a version holds all others. */
   largeFiles?: string[];
-  /** What they had staged and a command may publish, by its places in the workspace. */
-  staged?: string[];
+  /** The files in which a push sends their own work, by their places in the workspace. */
+  publishes?: string[];
   keptSkill?: { name: string; description: string };
   /**
    * Of a command: all the files and folders that the question is about. A slash at the end stands for files in that folder

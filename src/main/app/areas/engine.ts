@@ -107,7 +107,8 @@ export function wireEngine(
       workspaceAccessCheck,
       keeper: {
         findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
-        findStaged: async (...command) => keeper?.findStaged(...command) ?? { files: [], named: "" },
+        findUnsent: async (...command) =>
+          keeper?.findUnsent(...command) ?? { committed: [], open: [], named: "" },
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",

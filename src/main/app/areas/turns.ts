@@ -159,7 +159,7 @@ export function wireTurns(app: Needs): TurnsArea {
         const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
         app.fileVerdicts.add({ kind: "left", sessionId, folder, files: distinct(files) });
       },
-      async tellLeftInGit(since, sessionId, folder) {
+      async tellLeftInGit({ startedAt: since = 0, turnId }, sessionId, folder) {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);
         for (const { aside, ...work } of unfinished)
           app.fileVerdicts.add({ kind: "unfinished", sessionId, folder, files: [...aside], ...work });
@@ -168,7 +168,8 @@ export function wireTurns(app: Needs): TurnsArea {
         const inStash = { files: [...stashed], bringBack, ...until };
         app.fileVerdicts.add({ kind: "in_stash", sessionId, folder, ...inStash });
         app.fileVerdicts.add({ kind: "in_conflict", sessionId, folder, files: [...inConflict] });
-        return { stashed, bringBack, inConflict, unfinished };
+        const published = await workspaceVersionService.takeSent(folder, turnId);
+        return { stashed, bringBack, inConflict, unfinished, published };
       },
     },
     hooks: app.hooks,
@@ -194,7 +195,7 @@ export function wireTurns(app: Needs): TurnsArea {
       const files = unkept && ownFiles.withoutOwn(folder, fileChanges.withoutMade(folder, unkept.files));
       return files && { ...unkept, files };
     },
-    findStaged: (...command) => workspaceVersionService.findStaged(...command),
+    findUnsent: (...command) => fileChanges.findUnsent(...command),
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
     hasTurnWritten: (...file) => fileChanges.hasTurnWritten(...file),

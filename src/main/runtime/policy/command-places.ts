@@ -5,6 +5,7 @@ import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { SKIPPED_NAMES } from "../../files/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
+import type { PlannedPush } from "../../workspace/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
@@ -13,7 +14,7 @@ import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
   movedBy,
-  placesPushedWithWork,
+  readPushes,
   removedPlaces,
   replacedBy,
   riskOf,
@@ -27,10 +28,10 @@ import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
-/** From where a command publishes what it may just have committed. */
-export const placesPushed = (input: Input, cwd: string): string[] =>
-  placesPushedWithWork(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
-    (place) => !place.includes(UNKNOWN),
+/** What a command pushes, where it is known from which folder. */
+export const pushesOf = (input: Input, cwd: string): PlannedPush[] =>
+  readPushes(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
+    ({ place }) => !place.includes(UNKNOWN),
   );
 
 /** Null when there is none to be read. */

@@ -10,8 +10,8 @@ export {
   filesToProtect,
   onlyMovesWithin,
   placesAskedAbout,
-  placesPushed,
   placesTakenAway,
+  pushesOf,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";

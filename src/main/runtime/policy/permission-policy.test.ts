@@ -16,6 +16,7 @@ import {
   onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
+  pushesOf,
   READS_PRIVATE,
 } from "./index.ts";
 
@@ -559,6 +560,19 @@ describe("where commands can be confined", () => {
   ])("%j: %s, %s", (command, verdict, reachOrReason) => {
     const { reach, reason, ...judgement } = judgeRequest("ask", "bash", { command }, context);
     expect([judgement.verdict, reason ?? reach]).toEqual([verdict, reachOrReason]);
+  });
+
+  it.each([
+    ["cat a.txt; git push", ["HEAD"], false],
+    ["git add a.txt && git push --tags", ["--tags"], true],
+    ["git push --all", ["--branches"], false],
+    ["git push -u origin +topic:main v1", ["topic", "v1"], false],
+    ["git push origin :old", [], false],
+    ["git push origin --delete old", [], false],
+    ["git push --dry-run", [], false],
+  ])("%j pushes %j", (command, revisions, mayCommit) => {
+    const pushes = revisions.length > 0 ? [{ revisions, mayCommit }] : [];
+    expect(pushesOf({ command }, "/users/me/app")).toMatchObject(pushes);
   });
 
   it("tries without the network what may find all it needs on this disk", () => {

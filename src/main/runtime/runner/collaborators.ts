@@ -22,11 +22,8 @@ export interface CompactionMemory {
 }
 
 /** What is known of the versions of a folder. */
-export type FolderKeeper = Pick<
-  WorkspaceVersionService,
-  "findUnkept" | "findStaged" | "copyHeld" | "describeLossSince"
-> &
-  Pick<TurnFileChanges, "holdUnkept" | "hasTurnWritten">;
+export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "copyHeld" | "describeLossSince"> &
+  Pick<TurnFileChanges, "findUnsent" | "holdUnkept" | "hasTurnWritten">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */
 export interface RuntimeIdentity {

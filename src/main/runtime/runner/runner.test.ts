@@ -10,6 +10,7 @@ import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
+import type { PlannedPush } from "../../workspace/index.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
@@ -22,7 +23,7 @@ const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
 const keeperOf = (files: string[] | null, held: string[] = []) => ({
   findUnkept: async () => files && { files, held: new Set(held) },
-  findStaged: async () => ({ files: [] as string[], named: "" }),
+  findUnsent: async () => ({ committed: [] as string[], open: [] as string[], named: "" }),
   copyHeld: async () => undefined,
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
@@ -656,38 +657,35 @@ describe("requests of the engine", () => {
     await later(() => expect(letGo).toHaveBeenCalledOnce());
   });
 
-  it("tell the model once, and then the card, what the user has staged and a push may publish", async () => {
-    const findStaged = vi.fn(async () => ({ files: ["own.txt"], named: '"own.txt"' }));
-    const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findStaged } });
-    const view = await begin("Add a line, commit and push");
-    const cards = () =>
-      draftsOf("permission.requested").map(({ payload }) => {
-        const { requestId, staged } = fieldsOf(payload);
-        return [requestId, staged];
-      });
-    for (const [id, command] of [
-      ["alone", "cd docs && timeout 60 git push"],
-      ["held", "git add a.txt && git commit -m Add && git push"],
-      ["again", "git add a.txt && git commit -m Add && git push"],
-      ["own", "git commit -m Add -- a.txt && git push"],
-    ] as const) {
-      permission(view, id, command);
-      if (id === "held") await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
-      else await later(() => expect(cards().at(-1)?.[0]).toBe(id));
-    }
-    expect(cards()).toEqual([
-      ["alone", undefined],
-      ["again", ["own.txt"]],
-      ["own", undefined],
-    ]);
-    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
-    expect(call?.[1].message).toMatch(/had staged "own\.txt".*-- FILES/);
-    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
-    expect(findStaged).toHaveBeenCalledWith(
-      WORKSPACE,
-      [expect.stringContaining(WORKSPACE)],
-      expect.any(String),
+  it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
+    const findUnsent = vi.fn(async (_turn: unknown, pushes: readonly PlannedPush[]) => {
+      const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
+      return { committed: ["own.txt"], open, named: open.map((file) => JSON.stringify(file)).join() };
+    });
+    const holdUnkept = vi.fn(async () => async () => "");
+    const { runner, begin, draftsOf, later } = makeRunner(
+      {},
+      { keeper: { ...keeperOf([]), findUnsent, holdUnkept } },
     );
+    const view = await begin("Add a line, commit and push");
+    permission(view, "held", "git add -A && git commit -m Add && git push");
+    await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    expect(call?.[1].message).toMatch(
+      /work of their own that is in no commit: "notes\.txt"\. Push in a call of its own/,
+    );
+    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
+    permission(view, "alone", "cd docs && timeout 60 git push");
+    const asked = { payload: { requestId: "alone", publishes: ["own.txt"] } };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
+    runner.respondPermission("alone", { allow: true, remember: true });
+    const toldOfPush = ["own.txt"];
+    await later(() =>
+      expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
+    );
+    // What was allowed for good takes something else along now.
+    permission(view, "later", "cd docs && timeout 60 git push");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
   });
 
   it("hold no command to account for what the model has moved by a patch", async () => {

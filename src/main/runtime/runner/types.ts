@@ -252,7 +252,7 @@ export interface SubagentRuntimeOptions {
     readonly judgement: Judgement;
   }): Promise<boolean>;
   /**
-   * Refuses what the sub-agent would do without knowing what the user has written or staged since. Null where nothing can be so.
+   * Refuses what the sub-agent would do without knowing what the user has written since. Null where nothing can be so.
    */
   refuseUnasked?(request: {
     readonly rawRequestId: string;
@@ -362,5 +362,5 @@ export type CardFacts = Pick<
   | "removedOutside"
   | "withoutVersion"
   | "largeFiles"
-  | "staged"
+  | "publishes"
 >;

@@ -154,6 +154,7 @@ export async function toldAfter(
   run: RunningTurn,
   subject: PermissionSubject,
   { openFolders = [] }: Pick<PermissionReply, "openFolders">,
+  toldOfPush?: readonly string[],
 ): Promise<Pick<PermissionReply, "tellAfter">> {
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
@@ -179,7 +180,13 @@ export async function toldAfter(
   const { callId: id = "", input, toolName } = subject;
   const { turnStartedAt, payload } = turn;
   const started = { id, input, startsJob: COMMAND_TOOLS.includes(toolName.toLowerCase()) };
-  const command = { sessionId: run.sessionId, turnId: payload.turnId ?? "", turnStartedAt, ...started };
+  const command = {
+    sessionId: run.sessionId,
+    turnId: payload.turnId ?? "",
+    turnStartedAt,
+    toldOfPush,
+    ...started,
+  };
   const holding = keeper.holdUnkept(cwd, distinct(places), command);
   // The command runs all the same.
   const end = await holding.catch((error) => {

@@ -34,8 +34,8 @@ import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampFiles } from "./file-stamps.ts";
 import { doubtsAboutRecipients, lookAtContents, lookForMisplaced, mailFactsOf } from "./mail-looks.ts";
 import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
+import { lookAtPush } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { holdStagedPush } from "./staged-push.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 import {
@@ -157,7 +157,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
-  const staged = run.turn.stagedInPushes.get(markOf(subject)) ?? [];
+  const publishes = run.turn.workPushed.get(markOf(subject)) ?? [];
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -165,7 +165,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
-    ...(staged.length > 0 && { staged: [...staged] }),
+    ...(publishes.length > 0 && { publishes: [...publishes] }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
@@ -319,7 +319,13 @@ export async function answerUnasked(
   const isAgreedTo =
     judgement.verdict === "allow" && !areAllRead && judge(run, request.subject).verdict === "ask";
   if (isAgreedTo && (await refuseOutdated(run, request))) return true;
-  if (judgement.verdict === "allow" && (await refuseStagedPush(run, request))) return true;
+  if (judgement.verdict === "allow" && (await refuseMixedPush(run, request))) return true;
+  const { nonInteractiveTurn, workPushed } = run.turn;
+  const mark = markOf(request.subject);
+  // Whoever has allowed such a push before didn't know what of their work this one takes along.
+  const isNews = (workPushed.get(mark) ?? []).length > 0 && judge(run, request.subject).verdict === "ask";
+  if (judgement.verdict === "allow" && isNews && !nonInteractiveTurn) return false;
+  workPushed.delete(mark);
   return answerForTurn(run, request, automaticAnswer(run, judgement));
 }
 
@@ -327,12 +333,12 @@ export async function answerUnasked(
 export function refuseUnasked(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
   const outdated = refuseOutdated(run, request);
   return outdated
-    ? outdated.then(async (isRefused) => isRefused || ((await refuseStagedPush(run, request)) ?? false))
-    : refuseStagedPush(run, request);
+    ? outdated.then(async (isRefused) => isRefused || ((await refuseMixedPush(run, request)) ?? false))
+    : refuseMixedPush(run, request);
 }
 
-function refuseStagedPush(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
-  const held = holdStagedPush(run, request.subject, markOf(request.subject));
+function refuseMixedPush(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+  const held = lookAtPush(run, request.subject, markOf(request.subject));
   return (
     held?.then((message) => message !== null && answerForTurn(run, request, { reply: "reject", message })) ??
     null
@@ -474,7 +480,7 @@ export async function answerForTurn(
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
   const largeFiles = protectedPlaces(run, subject);
-  const told = await toldAfter(run, subject, decision);
+  const told = await toldAfter(run, subject, decision, run.turn.workPushed.get(markOf(subject)));
   const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),

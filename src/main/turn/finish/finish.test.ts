@@ -215,6 +215,7 @@ describe("the end of a turn", () => {
         bringBack: "git stash pop --index 1",
         inConflict: ["fare.ts"],
         unfinished,
+        published: ["own.txt"],
       });
       run("a");
       state.tools.set("1", {
@@ -226,7 +227,7 @@ describe("the end of a turn", () => {
       const interrupted = type === "turn.interrupted";
       await core._finalize(sessionId, type, { interrupted, assistant: "I'll test it." });
       const told =
-        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index 1`.+\n\n.+fare\.ts.+conflict/;
+        /^I'll test it\.\n\n.+git rebase --abort.+\n\n.+plan\.md.+\n\n.+fees\.py.+above first.+stash pop --index 1`.+\n\n.+pushed has your own work in own\.txt.+\n\n.+fare\.ts.+conflict/;
       await expect.poll(answers).toEqual([expect.stringMatching(told)]);
     },
   );

@@ -187,7 +187,13 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: async () => "",
-      tellLeftInGit: async () => ({ stashed: [], bringBack: "", inConflict: [], unfinished: [] }),
+      tellLeftInGit: async () => ({
+        stashed: [],
+        bringBack: "",
+        inConflict: [],
+        unfinished: [],
+        published: [],
+      }),
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {

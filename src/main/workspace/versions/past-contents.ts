@@ -21,9 +21,10 @@ export interface PastContent {
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
  * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
- * what commands and jobs have cost, and no version of the history has.
+ * what commands and jobs have cost, and no version of the history has. "commits": those that commands have made, by their ids, each
+ * with the files in which it has the user's work, or with none.
  */
-type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost";
+type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -69,6 +70,16 @@ export async function readLost(store: Place): Promise<ReadonlyMap<string, readon
       lost.set(version, distinct([...(lost.get(version) ?? []), words.join(" ")]));
   }
   return lost;
+}
+
+/** By the commits that commands have made, the files in which these have the user's work. */
+export async function readCommits(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
+  const commits = new Map<string, string[]>();
+  for (const record of await readPast(store, "commits")) {
+    const [, id = "", ...words] = record.split(" ");
+    commits.set(id, [...(commits.get(id) ?? []), ...(words.join(" ") ? [words.join(" ")] : [])]);
+  }
+  return commits;
 }
 
 /** Adds them to the end, since a user may accept a thousand files one by one. Never throws: a loss is told all the same. */

@@ -48,6 +48,10 @@ const COMPARED_STATES = 50;
 const MOST_MADE = 10;
 /** One command may switch branches a few times. */
 const LATEST_TIPS = 10;
+/** So many commits of a push are looked at. */
+const MOST_SENT = 1000;
+/** What a push may be told to send instead of single branches. */
+const ALL_OF = ["--branches", "--tags"];
 /** Each names a commit with the user's changes, which is in no stash yet. */
 const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
 
@@ -136,6 +140,17 @@ export interface ReturnedStash extends Stash {
   readonly files: readonly string[];
   /** What was staged in it. */
   readonly staged: ReadonlyMap<string, Made>;
+}
+
+/** What has gone to a server, as git notes it beside its copy of the branch there. */
+export interface Push {
+  /** As in "origin/main". */
+  readonly branch: string;
+  /** What the server had before and has now, by the commits; zeros for nothing. */
+  readonly from: string;
+  readonly to: string;
+  /** In seconds. */
+  readonly at: number;
 }
 
 /** A file as it is now. */
@@ -590,6 +605,69 @@ export class RepositoryCopies {
     return changed.flat();
   }
 
+  /** What has been pushed from here since then. */
+  async pushedSince(since: number): Promise<readonly Push[]> {
+    const logs = path.join(this.#live, "logs", "refs", "remotes");
+    const names = (await unlessMissing(readdir(logs, { recursive: true }))) ?? [];
+    const pushes = await mapFew(names, async (name): Promise<Push[]> => {
+      const log = path.join(logs, name);
+      const stats = await examine(log);
+      if (!stats?.isFile() || stats.mtimeMs < since - CLOCK_STEP_MS) return [];
+      const entries = `${await contentOf(log)}`.matchAll(/^(\w+) (\w+) .*> (\d+) \S+\tupdate by push$/gm);
+      const branch = name.split(path.sep).join("/");
+      return [...entries].map(([, from = "", to = "", at]) => ({ branch, from, to, at: Number(at) }));
+    });
+    return pushes.flat().filter(({ at }) => at >= Math.floor(since / 1000));
+  }
+
+  /** The commits that these pushes have sent. */
+  sentBy(pushes: readonly Push[]): Promise<readonly string[]> {
+    const former = pushes.flatMap(({ from }) => (/^0+$/.test(from) ? [] : from));
+    const others = pushes.map(({ branch }) => `--exclude=${branch}`);
+    return this.#missingFrom(distinct(pushes.map(({ to }) => to)), [...former, ...others, "--remotes"]);
+  }
+
+  /** The commits that a push of these would send: as far as git knows, no server has them. What it can't tell is the last commit. */
+  async unsent(pushed: readonly string[]): Promise<readonly string[]> {
+    const tips = await mapFew(pushed, async (name) => {
+      if (ALL_OF.includes(name)) return name;
+      const asked = ["rev-parse", "--quiet", "--verify", "--end-of-options", `${name}^{commit}`];
+      return (await this.#run(this.#live, asked).catch(() => "")).trim() || "HEAD";
+    });
+    return this.#missingFrom(distinct(tips), ["--remotes"]);
+  }
+
+  /** Those that only this one led to, and no branch or server has. */
+  dropped(former: string): Promise<readonly string[]> {
+    return this.#missingFrom([former], ["HEAD", "--branches", "--remotes"]);
+  }
+
+  async #missingFrom(tips: readonly string[], known: readonly string[]): Promise<readonly string[]> {
+    const listed = [
+      "rev-list",
+      `--max-count=${MOST_SENT}`,
+      "--ignore-missing",
+      ...tips,
+      "--not",
+      ...known,
+      "--",
+    ];
+    return (await this.#run(this.#live, listed)).split("\n").filter(Boolean);
+  }
+
+  /** The files that these commits have changed. */
+  async changedBy(commits: readonly string[]): Promise<readonly string[]> {
+    return [...(await this.#touchedBy(commits))].filter(Boolean);
+  }
+
+  /** The ids of all files of the last commit, by their names. None before the first one. */
+  async lastCommitted(): Promise<ReadonlyMap<string, string>> {
+    const listed = await this.#run(this.#live, ["ls-tree", "-r", "-z", "HEAD"]).catch(() => "");
+    return new Map(
+      [...listed.matchAll(/\w+ \w+ (\w+)\t([^\0]+)\0/g)].map(([, id = "", name = ""]) => [name, id]),
+    );
+  }
+
   /** The ids of contents by their names, as in "HEAD:notes.md"; empty for one that is not there. */
   idsAt(names: readonly string[]): Promise<string[]> {
     return this.#contentsIn(this.#live, names);
@@ -655,10 +733,10 @@ export class RepositoryCopies {
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
     const stashes = (await this.#run(repository, listed)).trim().split("\n");
     return stashes.flatMap((stash, index) => {
-      const [seconds, id, base, , untracked] = stash.split(" ");
+      const [seconds, id = "", base = "", staged = "", untracked] = stash.split(" ");
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       // What git does not follow yet is in a commit of its own.
-      return { place: index, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
+      return { place: index, base, staged, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
     });
   }
 
@@ -666,14 +744,41 @@ export class RepositoryCopies {
   async bringingBack(files: readonly string[], since: number): Promise<readonly string[]> {
     const missing = new Set(files);
     const commands: string[] = [];
-    for (const { place, commits } of await this.#stashesSince(since, this.#live)) {
+    // As the files will stand then, git may have no trouble with them.
+    const isLater = files.length > 0 && (await this.openBeforeStash(since)) !== null;
+    for (const { place, commits, base, staged } of await this.#stashesSince(since, this.#live)) {
       if (missing.size === 0) break;
       const held = [...(await this.#changesOf(commits, { renames: "--no-renames" })).keys()];
       if (!held.some((file) => missing.has(file))) continue;
       for (const file of held) missing.delete(file);
-      commands.unshift(`stash pop --index${place ? ` ${place}` : ""}`);
+      const pop = (option: string) => `stash pop${option}${place ? ` ${place}` : ""}`;
+      const open = (isLater ? [] : await this.#findChanged(held)).map(wordInShell).join(" ");
+      // Git takes nothing out into a file with open changes, unless these are staged for that moment.
+      if (open) commands.unshift(`add -- ${open}`, pop(""), `restore --staged -- ${open}`);
+      else commands.unshift(pop(isLater || (await this.#canStage(base, staged)) ? " --index" : ""));
     }
     return commands;
+  }
+
+  /** Those of the files that git follows and that differ from what is staged. */
+  async #findChanged(files: readonly string[]): Promise<string[]> {
+    const ids = await this.idsAt(files.map((file) => `:${file}`));
+    const changed = await mapFew([...files.entries()], async ([index, file]) => {
+      const id = ids[index];
+      if (!id) return [];
+      return (await idsOf(await contentOf(path.join(this.#root, file)))).includes(id) ? [] : file;
+    });
+    return changed.flat();
+  }
+
+  /** Whether git can stage again what a stash has taken out of the index, whatever was committed since. */
+  async #canStage(base: string, staged: string): Promise<boolean> {
+    const patch = await this.#run(this.#live, ["diff-tree", "-p", "--binary", base, staged]);
+    if (!patch) return true;
+    return this.#run(this.#live, ["apply", "--cached", "--check"], patch).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */

@@ -92,6 +92,8 @@ export interface Committed {
   readonly open: OpenMerge | null;
   /** What others had staged, by its place in the workspace. */
   readonly staged: ReadonlyMap<string, Made>;
+  /** The ids of all that was staged as the turn began. */
+  readonly stagedThen: ReadonlyMap<string, string>;
 }
 
 /** What others had staged in a file before a command. */
@@ -147,14 +149,19 @@ export class StagedFiles {
 
   /** Before a command. The workspace may be a repository or stand in one, or hold some: `deeper` are further ones. */
   async look(deeper: Iterable<string> = []): Promise<Indexes> {
+    const folders = ["", ...(await this.findProjects(deeper))];
+    return new Map(await mapFew(folders, async (folder) => [folder, await this.#indexOf(folder)] as const));
+  }
+
+  /** The folders with a repository of their own, as far as these are known or stand right in the workspace. */
+  async findProjects(deeper: Iterable<string> = []): Promise<readonly string[]> {
     const entries = await readdir(this.#root, { withFileTypes: true });
     const inside = entries.flatMap((entry) => (entry.isDirectory() ? entry.name : []));
-    const folders = distinct(["", ...inside, ...(await this.#submodules()), ...deeper]);
-    const found = await mapFew(folders, async (folder): Promise<[string, Index | null][]> => {
-      const isOwn = !folder || (await examine(path.join(this.#root, folder, ".git")));
-      return isOwn ? [[folder, await this.#indexOf(folder)]] : [];
-    });
-    return new Map(found.flat());
+    const folders = distinct([...inside, ...(await this.#submodules()), ...deeper]);
+    const found = await mapFew(folders, async (folder) =>
+      (await examine(path.join(this.#root, folder, ".git"))) ? folder : [],
+    );
+    return found.flat();
   }
 
   /** They may stand deeper. */
@@ -227,7 +234,11 @@ export class StagedFiles {
         const theirs = stagedByOthers(all, file, [state, begun.get(folder)?.staged.get(file)]);
         return theirs ? [[file, [idIn(theirs.head), idIn(theirs.index)]]] : [];
       });
-      return { folder, former: known.commit, open: known.open, staged: new Map(staged) };
+      const then = [...(begun.get(folder)?.staged ?? [])].map(
+        ([file, { index }]) => [file, idIn(index)] as const,
+      );
+      const found = { staged: new Map(staged), stagedThen: new Map(then) };
+      return { folder, former: known.commit, open: known.open, ...found };
     });
     return found.flat();
   }
@@ -237,7 +248,7 @@ export class StagedFiles {
    * needs all of it.
    */
   async findOthers(folder: string, begun: Indexes | undefined): Promise<readonly string[]> {
-    const place = this.#repositoryOf(path.posix.join(folder, "any"));
+    const place = this.repositoryOf(folder);
     const [all, now] = [await this.#recall(), await this.#indexOf(place)];
     if (!now || now.open) return [];
     const found = begun?.get(place);
@@ -534,6 +545,11 @@ export class StagedFiles {
     for (const until = Date.now() + LOCK_WAIT_MS; existsSync(lock); await pause(LOCK_STEP_MS))
       if (Date.now() > until) return false;
     return true;
+  }
+
+  /** The place of the repository in which a folder lies. */
+  repositoryOf(folder: string): string {
+    return this.#repositoryOf(path.posix.join(folder, "any"));
   }
 
   #repositoryOf(file: string): string {

@@ -109,7 +109,7 @@ interface Changed {
 export async function findTakenIn(
   found: Found | null,
   repository: RepositoryCopies,
-  { folder, former, begun, parent, open: merge, files, last, staged }: Commit,
+  { folder, former, begun, parent, open: merge, files, last, staged, stagedThen }: Commit,
 ): Promise<TakenIn[]> {
   const { stored = new Map(), inHistory = "" } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
@@ -175,11 +175,29 @@ export async function findTakenIn(
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
     taken.push({
       file,
-      wasStaged: indexed !== undefined,
+      // The assistant may have settled a conflict in what they had staged.
+      wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
       without: isNew ? null : Buffer.isBuffer(without) ? without : undefined,
     });
   }
   return taken;
+}
+
+/** Those of the files that stood with work of the user's as the turn began which no commit has, whether they had staged it or not. */
+export async function findOpen(
+  { store, files: { stored, inHistory } }: Pick<Found, "store" | "files">,
+  committed: ReadonlyMap<string, string>,
+  isAsked: (file: string) => boolean,
+): Promise<string[]> {
+  const changed = [...stored].flatMap(([file, { digest }]) => {
+    const last = committed.get(file) ?? "";
+    return last !== digest && isAsked(file) ? { file, digest, last } : [];
+  });
+  if (changed.length === 0) return [];
+  const past = await store.pastContents(new Set(changed.map(({ file }) => file)), inHistory);
+  return changed.flatMap(({ file, digest, last }) =>
+    openSteps(past.get(file) ?? [], digest, last).length > 0 ? file : [],
+  );
 }
 
 /**

@@ -93,6 +93,7 @@ import {
   type HeldContent,
   idsOf,
   type PresentContent,
+  type Push,
   RepositoryCopies,
   type ReturnedStash,
   type Stash,
@@ -106,6 +107,7 @@ import {
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { SavedMeanwhile } from "./saved-meanwhile.ts";
+import { describeSent, findUsersWork, noteCommits, type PlannedPush, type UnsentWork } from "./sent-work.ts";
 import {
   type FileGoingBack,
   type Indexes,
@@ -119,10 +121,12 @@ import { StoreChoice } from "./store-choice.ts";
 import {
   type Displaced,
   describeDisplaced,
+  findOpen,
   findTakenIn,
   findUnstaged,
   type PoppedStash,
   type SavedBeside,
+  type TakenIn,
   type Unstaged,
 } from "./taken-in.ts";
 import { gitIn, type OpenBeforeStash, type UnfinishedWork } from "./unfinished.ts";
@@ -171,6 +175,10 @@ interface Workspace {
   listings: readonly VersionListing[];
   /** What all repositories had stashed as the latest turn began. */
   stashes: readonly Stash[];
+  /** The pushes that were looked at, each once. */
+  readonly pushes: Set<string>;
+  /** By the turns: what their commands have sent of the user's work, of which no card has told. */
+  readonly sent: Map<string, Promise<SentWork>[]>;
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
@@ -185,6 +193,13 @@ export type EndOfCommand = (end?: { readonly isStopped?: boolean }) => Promise<s
 export interface TurnOfCommand {
   readonly turnId: string;
   readonly turnStartedAt: number;
+  /** What the user has read on its card that it sends of their work. */
+  readonly toldOfPush?: readonly string[] | undefined;
+}
+
+interface SentWork {
+  readonly commits: readonly string[];
+  readonly files: readonly string[];
 }
 
 interface FoundAt {
@@ -279,6 +294,7 @@ const COPY_WAIT_MS = 6000;
 const REQUEST_MAX = 120;
 const NO_STASHES: ReadonlyMap<string, readonly Stash[]> = new Map();
 const NONE_STASHED: Stashed = { aside: [], inConflict: [], bringBack: "" };
+const NOTHING_SENT: SentWork = { commits: [], files: [] };
 const NOTHING: Awaited<ReturnType<VersionStore["pastContents"]>> = new Map();
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 
@@ -670,45 +686,113 @@ export class WorkspaceVersionService {
         const returned = await this.#findReturned(workspace.root, stashes, begun);
         await workspace.staged.note(turnId, before, returned);
         const command = { earlier: before, begun };
-        if (isStopped) {
+        if (isStopped)
           await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
-          return unknown;
-        }
         const asked = { before, begun: baseline?.begun ?? before, revision, saved };
         const commits = await this.#findCommitted(workspace, asked);
+        if (isStopped) return unknown;
         const unstaged = await this.#findUnstaged(workspace, command, returned);
         workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
         await workspace.staged.keepUntold([]);
         return { commits, unstaged, popped: await this.#findPopped(workspace, before, returned) };
       };
-      const [told, inGit, stashed] = await Promise.all([
+      const finding = staged ? findInGit(staged).catch(without(unknown)) : Promise.resolve(unknown);
+      const sending = finding.then(() => this.#findSent(workspace, begun, turn)).catch(without(NOTHING_SENT));
+      workspace.sent.set(turnId, [...(workspace.sent.get(turnId) ?? []), sending]);
+      const [told, inGit, sent, stashed] = await Promise.all([
         letGo(),
-        staged ? findInGit(staged).catch(without(unknown)) : unknown,
+        finding,
+        sending,
         staged?.size
           ? this.#findStashed(workspace, begun - CLOCK_STEP_MS).catch(without(NONE_STASHED))
           : NONE_STASHED,
       ]);
-      return [told, describeDisplaced(workspace.root, { ...inGit, stashed })].filter(Boolean).join("\n");
+      // The way out of a commit is none once others may have it.
+      const commits = inGit.commits.filter(({ last }) => !sent.commits.includes(last));
+      const displaced = describeDisplaced(workspace.root, { ...inGit, commits, stashed });
+      return [told, displaced, describeSent(workspace.root, sent.files)].filter(Boolean).join("\n");
     };
   }
 
-  /**
-   * What the user has staged in the repositories of these folders, and a commit there takes in, `named` for the model. Nothing where
-   * that is not known. Never throws.
-   */
-  async findStaged(
-    folder: string,
-    places: readonly string[],
-    turnId: string,
-  ): Promise<{ readonly files: readonly string[]; readonly named: string }> {
-    const { root, staged, turns } = this.#workspace(folder);
-    const inside = places.filter((place) => isFolderOrInside(root, place));
-    const finding = mapFew(inside, (place) => {
-      const relative = path.relative(root, place).split(path.sep).join("/");
-      return staged.findOthers(relative, turns.get(turnId)?.begun);
+  /** What pushes would send of the user's work. Nothing where that is not known. Never throws. */
+  async findUnsent(folder: string, pushes: readonly PlannedPush[], turnId: string): Promise<UnsentWork> {
+    const workspace = this.#workspace(folder);
+    const { root, staged, turns } = workspace;
+    const inside = pushes.flatMap((push) => {
+      if (!isFolderOrInside(root, push.place)) return [];
+      const project = staged.repositoryOf(path.relative(root, push.place).split(path.sep).join("/"));
+      return { ...push, project, file: path.posix.join(project, REPOSITORY) };
     });
-    const files = distinct((await finding.catch(without([]))).flat());
-    return { files, named: nameSome(withoutPrivate(root, findPrivatePlaces(root).places, files)) };
+    const [committed, open]: [string[], string[]] = [[], []];
+    const finding = this.#askRepositories(root, inside, async (repository, own) => {
+      for (const { project, revisions, mayCommit } of own) {
+        const commits = await repository.unsent(revisions);
+        committed.push(
+          ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
+        );
+        if (!mayCommit) continue;
+        open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
+        open.push(...(await this.#findOpen(workspace, repository, { project, turnId })));
+      }
+      return [];
+    });
+    await finding.catch(without(undefined));
+    const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
+    return { committed: distinct(committed), open: distinct(open), named };
+  }
+
+  /** The user's files that a commit in a project may take in, staged or not. */
+  async #findOpen(
+    workspace: Workspace,
+    repository: RepositoryCopies,
+    { project, turnId }: { readonly project: string; readonly turnId: string },
+  ): Promise<readonly string[]> {
+    const { root, turns, baselines, listings, staged } = workspace;
+    const revision = (turns.get(turnId)?.found ?? baselines.at(-1))?.revisionId;
+    if (!revision) return [];
+    const last = new Map(
+      [...(await repository.lastCommitted())].map(([name, id]) => [path.posix.join(project, name), id]),
+    );
+    const projects = await staged.findProjects(listings.at(-1)?.projects);
+    const deeper = projects.filter((one) => one !== project && isFolderOrInside(project || ".", one));
+    const isAsked = (file: string) =>
+      isFolderOrInside(project || ".", file) && !deeper.some((one) => isFolderOrInside(one, file));
+    const open = await this.#read(root, async (store) =>
+      findOpen({ store, files: await filesIn(workspace, store, revision) }, last, isAsked),
+    );
+    const standing = await mapFew(open, async (file) => {
+      const ids = await idsOf(await contentOf(path.join(root, file)));
+      return ids.includes(last.get(file) ?? "") ? [] : file;
+    });
+    return standing.flat();
+  }
+
+  /** What has gone to servers since a command began. */
+  async #findSent(
+    { root, pushes }: Workspace,
+    begun: number,
+    { toldOfPush }: TurnOfCommand,
+  ): Promise<SentWork> {
+    const sent: { commits: string[]; files: string[] } = { commits: [], files: [] };
+    await this.#askEach(root, async (repository, project) => {
+      const markOf = ({ branch, from, to, at }: Push) => [project, branch, from, to, at].join(" ");
+      const fresh = (await repository.pushedSince(begun)).filter((push) => !pushes.has(markOf(push)));
+      if (fresh.length === 0) return;
+      for (const push of fresh) pushes.add(markOf(push));
+      const commits = await repository.sentBy(fresh);
+      const files = await this.#read(root, (store) => findUsersWork(store, repository, project, commits));
+      sent.commits.push(...commits);
+      sent.files.push(...files.filter((file) => !toldOfPush?.includes(file)));
+    });
+    return sent;
+  }
+
+  /** Once, at a turn's end: what its commands have sent of the user's work, of which no card has told. */
+  async takeSent(folder: string, turnId: string): Promise<readonly string[]> {
+    const { sent } = this.#workspace(folder);
+    const all = await Promise.all(sent.get(turnId) ?? []);
+    sent.delete(turnId);
+    return distinct(all.flatMap(({ files }) => files));
   }
 
   /** By the places of their repositories. */
@@ -792,6 +876,12 @@ export class WorkspaceVersionService {
           });
         };
         const files = await findIn(asked);
+        const keep = (ids: Iterable<string>, users: readonly TakenIn[]) =>
+          this.#read(root, (store) => {
+            const taken = users.map(({ file }) => file);
+            return noteCommits(store, repository, { ...commit, made: [...ids] }, taken);
+          });
+        await keep(made.keys(), files);
         if (files.length === 0) continue;
         const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
@@ -807,6 +897,11 @@ export class WorkspaceVersionService {
         );
         const instead =
           isOnly && contents.length > 0 ? await staged.commitWith(folder, last, new Map(contents)) : "";
+        if (instead)
+          await keep(
+            [instead],
+            files.filter((one) => one.without === undefined),
+          );
         const isWayBack = !instead && (await repository.hasOnly(made, { from: last, to: parent }));
         found.push({ folder, files, last, instead, parent: isWayBack ? parent : "", parts });
       }
@@ -1273,7 +1368,9 @@ export class WorkspaceVersionService {
     root: string,
     ask: (repository: RepositoryCopies, project: string) => Promise<void>,
   ): Promise<void> {
-    const projects = this.#workspace(root).listings.at(-1)?.projects ?? [];
+    const { listings, staged } = this.#workspace(root);
+    // Whoever asks after a crash has no version in hand yet.
+    const projects = listings.at(-1)?.projects ?? (await staged.findProjects());
     const repositories = ["", ...projects].map((project) => ({
       file: path.posix.join(project, REPOSITORY),
       project,
@@ -1678,6 +1775,8 @@ export class WorkspaceVersionService {
       newest: undefined,
       listings: [],
       stashes: [],
+      pushes: new Set(),
+      sent: new Map(),
       commandEndedAt: Number.POSITIVE_INFINITY,
       read: [],
       dates: null,

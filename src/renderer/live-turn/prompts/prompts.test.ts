@@ -385,7 +385,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       (path) => ({ path }),
     );
     base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
-    const deletes = { decisionReason: "deletes", removedOutside: 23 };
+    const deletes = { decisionReason: "deletes", removedOutside: 23, publishes: ["own.txt"] };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
   });
   const files = card(/Send/).locator("pre").nth(1);
@@ -403,6 +403,9 @@ test("a card says what an attached file holds, and how many files a deletion cos
   await card(/Run a command/)
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))
+    .waitFor();
+  await card(/Run a command/)
+    .getByText("also publishes your own work in own.txt")
     .waitFor();
 });
 

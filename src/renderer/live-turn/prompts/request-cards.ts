@@ -125,7 +125,7 @@ export function permissionCard(
     isAskedAgain,
     filesRenewed,
     opened = [],
-    staged = [],
+    publishes = [],
     removedOutside,
   } = request;
   const card = promptCard(
@@ -143,7 +143,7 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
-  if (staged.length > 0) warn(t("permission.staged", { names: tellNames(staged) }), true);
+  if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
   if (withoutVersion)
     warn(
       largeFiles

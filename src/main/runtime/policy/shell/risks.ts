@@ -2,11 +2,12 @@ import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../../base/index.ts";
 import { isReader } from "../../../tools/index.ts";
+import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { forcesBranch, keepsCommits } from "./forced-branches.ts";
-import { hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
+import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
 import { foldersSearched, TARGET_FOLDER } from "./written-files.ts";
@@ -33,27 +34,38 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
-/**
- * The folders from which a command pushes once something else has run that may have made a commit. Only readers are known to make
- * none.
- */
-export function placesPushedWithWork({ calls }: Pick<CommandReading, "calls">): string[] {
+/** What a command pushes. Of whatever runs before that, only readers are known to make no commit. */
+export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
   const mayHaveCommitted = (index: number) => {
     const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
     return calls.slice(0, begun).some(({ program }) => !isReader(program));
   };
   return calls.flatMap((call, index) => {
-    const { action, folders } = readGitCall(call.words);
-    const isPush = call.program === "git" && action === "push" && mayHaveCommitted(index);
-    return isPush ? [folders[0] ?? "."].flatMap(call.pathsOf) : [];
+    const { action, folders, words } = readGitCall(call.words);
+    if (call.program !== "git" || action !== "push") return [];
+    const revisions = revisionsPushed(readArguments(words, PUSH_VALUES));
+    if (revisions.length === 0) return [];
+    const mayCommit = mayHaveCommitted(index);
+    return [folders[0] ?? "."].flatMap(call.pathsOf).map((place) => ({ place, revisions, mayCommit }));
   });
 }
+
+/** None where it only takes something away on the server. */
+function revisionsPushed(push: Arguments): string[] {
+  if (hasOption(push, "-n", "--dry-run", "-d", "--delete")) return [];
+  if (hasOption(push, "--all", "--branches", "--mirror")) return ["--branches"];
+  const [, ...branches] = push.operands;
+  if (branches.length === 0) return hasOption(push, "--tags") ? ["--tags"] : ["HEAD"];
+  return branches.map((branch) => branch.replace(/^\+/, "").split(":")[0] ?? "").filter(Boolean);
+}
+
+const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
 function pushRiskOf({ program, words }: ProgramCall): RiskReason | null {
   const { action, words: given } = readGitCall(words);
   if (program !== "git" || action !== "push") return null;
-  const push = readArguments(given, ["-o", "--push-option", "--repo", "--receive-pack", "--exec"]);
+  const push = readArguments(given, PUSH_VALUES);
   if (hasOption(push, "-n", "--dry-run")) return null;
   const isBlind =
     hasOption(push, "-f", "--force", "-d", "--delete", "--mirror", "--prune") ||

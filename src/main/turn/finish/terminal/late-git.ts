@@ -9,7 +9,8 @@ type BrokenOff = Pick<TurnRecord, "turnId" | "assistantText" | "meta" | "tools" 
 /**
  * A command may have been stopped between putting the user's open work aside and bringing it back, or in the middle of a merge.
  * They would see the old files and take their work for lost, or commit half of the other branch. A turn that ends by itself may
- * have forgotten either as well. Where they have asked for a stash, they read how to have it back.
+ * have forgotten either as well. Where they have asked for a stash, they read how to have it back. What a script has pushed of
+ * their work, no card could tell them before.
  */
 export async function noteLeftInGit(
   { core, sessionId }: Pick<Ending, "core" | "sessionId">,
@@ -18,8 +19,8 @@ export async function noteLeftInGit(
   const { services } = core;
   const folder = workspaceFolderOf(services, sessionId);
   if (!folder || record.tools.length === 0) return;
-  const { stashed, bringBack, inConflict, unfinished } = await services.workspace.tellLeftInGit(
-    record.startedAt ?? 0,
+  const { stashed, bringBack, inConflict, unfinished, published } = await services.workspace.tellLeftInGit(
+    record,
     sessionId,
     folder,
   );
@@ -37,6 +38,7 @@ export async function noteLeftInGit(
           }),
         ]
       : []),
+    ...(published.length > 0 ? [tell("WORK_PUBLISHED", { names: firstNames(published) })] : []),
     ...(inConflict.length > 0 ? [tell("WORK_IN_CONFLICT", { names: firstNames(inConflict) })] : []),
   ];
   if (told.length === 0 || core.isClosed) return;

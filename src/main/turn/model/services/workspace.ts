@@ -25,11 +25,12 @@ export interface WorkspaceServices {
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
   noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
   /**
-   * The files that lack work which a stash from then on holds, or have it back with conflicts, and what git is in the middle of
-   * since then. The model learns of all that with the next message.
+   * The files that lack work which a stash of the turn holds, or have it back with conflicts, and what git is in the middle of
+   * since the turn began. The model learns of that with the next message. Also what its commands have published of the user's work,
+   * of which no card has told.
    */
   tellLeftInGit(
-    since: number,
+    turn: Pick<TurnRecord, "turnId" | "startedAt">,
     sessionId: string,
     folder: string,
   ): Promise<{
@@ -38,6 +39,7 @@ export interface WorkspaceServices {
     readonly bringBack: string;
     readonly inConflict: readonly string[];
     readonly unfinished: readonly UnfinishedWork[];
+    readonly published: readonly string[];
   }>;
   readonly versions: Pick<
     WorkspaceVersionService,

@@ -1,0 +1,79 @@
+/* What a push sends of the user's own work. Others may have seen it by the time somebody takes it back. */
+import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
+import { mapFew } from "./disk.ts";
+import { nameSome, withoutPrivate } from "./lost-files.ts";
+import { notePast, readCommits } from "./past-contents.ts";
+import type { RepositoryCopies } from "./repository.ts";
+import type { VersionStore } from "./store.ts";
+
+/** One that a command is about to make. */
+export interface PlannedPush {
+  /** The absolute folder. */
+  readonly place: string;
+  /** What it sends, as in "HEAD". */
+  readonly revisions: readonly string[];
+  /** Something runs before it that may make a commit. */
+  readonly mayCommit: boolean;
+}
+
+/** All by their places in the workspace. */
+export interface UnsentWork {
+  /** What the push takes along of the user's work. */
+  readonly committed: readonly string[];
+  /** What a commit before it may take in. */
+  readonly open: readonly string[];
+  /** The open files, for the model. */
+  readonly named: string;
+}
+
+/** The commits of a repository that a command has made. */
+interface MadeCommits {
+  /** The place of the repository in the workspace. */
+  readonly folder: string;
+  /** The last commit before that; empty where it was the first. */
+  readonly former: string;
+  readonly made: readonly string[];
+}
+
+/** The files in which these commits have the user's work: whatever no command has committed is theirs. */
+export async function findUsersWork(
+  store: VersionStore,
+  repository: RepositoryCopies,
+  folder: string,
+  commits: readonly string[],
+): Promise<readonly string[]> {
+  if (commits.length === 0) return [];
+  const known = await readCommits(store);
+  const own = await repository.changedBy(commits.filter((id) => !known.has(id)));
+  const files = own.map((name) => path.posix.join(folder, name));
+  return distinct([...files, ...commits.flatMap((id) => known.get(id) ?? [])]);
+}
+
+/** Keeps what commits have of the user's work: what these have `taken` in, and what stood in those that they replace. */
+export async function noteCommits(
+  store: VersionStore,
+  repository: RepositoryCopies,
+  { folder, former, made }: MadeCommits,
+  taken: readonly string[],
+): Promise<void> {
+  const replaced = former ? await repository.dropped(former) : [];
+  const users = new Set([...taken, ...(await findUsersWork(store, repository, folder, replaced))]);
+  const notes = await mapFew(made, async (id) => {
+    const changed = users.size > 0 ? await repository.changedBy([id]) : [];
+    const files = changed.map((name) => path.posix.join(folder, name)).filter((file) => users.has(file));
+    return (files.length > 0 ? files : [""]).map((file) => ({ file, before: id, version: "" }));
+  });
+  await notePast(store, "commits", notes.flat());
+}
+
+/** For the model. */
+export function describeSent(root: string, files: readonly string[]): string {
+  const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, files));
+  if (!named) return "";
+  return (
+    `[Tovix: commits that were pushed while this command ran have work of the user's own in ${named}, and nobody had told them ` +
+    "before. Unless they have asked for that, say it in your answer, and ask them before you change anything on the server.]"
+  );
+}
