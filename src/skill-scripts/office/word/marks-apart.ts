@@ -1,8 +1,8 @@
 /* Takes notes and comments out of a text, and puts them where a letter holds their place in a new wording. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
-import { wrapAsNew } from "../templates/moved-blocks.ts";
-import { nearest, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
+import { CHANGED, wrapAsNew } from "../templates/moved-blocks.ts";
+import { childrenOf, nearest, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
 import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
 
 export interface Waiting {
@@ -13,7 +13,10 @@ export interface Waiting {
 
 /** A reference such as "see note 4" leads to them. */
 export function withBookmarks(run: Element): Element[] {
-  const [before, after] = [run.previousSibling as Element | null, run.nextSibling as Element | null];
+  const around = run.parentNode as Element;
+  const isAlone = CHANGED.includes(around.localName ?? "") && childrenOf(around).length === 1;
+  const place = isAlone ? around : run;
+  const [before, after] = [place.previousSibling as Element | null, place.nextSibling as Element | null];
   const isAround =
     before?.localName === "bookmarkStart" &&
     after?.localName === "bookmarkEnd" &&

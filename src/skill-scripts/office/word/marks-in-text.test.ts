@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import {
+  Bookmark,
   CommentRangeEnd,
   CommentRangeStart,
   CommentReference,
@@ -9,6 +10,7 @@ import {
   Packer,
   Paragraph,
   type ParagraphChild,
+  SimpleField,
   TextRun,
 } from "docx";
 import JSZip from "jszip";
@@ -439,6 +441,39 @@ test("a copied phrase finds a note by its own line, and is refused where only it
       ...{ error: "TEXT_NOT_FOUND", missing: [phrase] },
       message: expect.stringContaining("To delete a note, name its own text."),
     });
+});
+
+test("a counted reference follows a note that moves in tracked changes, whatever becomes of these", async () => {
+  const cwd = scratchFolder();
+  const note = (words: string) => ({ children: [new Paragraph(words)] });
+  const children = [
+    new TextRun("It was 5 in May"),
+    new Bookmark({ id: "_RefMay", children: [new FootnoteReferenceRun(1)] }),
+    new TextRun(" and 3 in June"),
+    new FootnoteReferenceRun(2),
+    new TextRun("."),
+  ];
+  const reference = [new TextRun("For May see note "), new SimpleField("NOTEREF _RefMay \\h", "1")];
+  const made = new Document({
+    sections: [{ children: [new Paragraph({ children }), new Paragraph({ children: reference })] }],
+    footnotes: { 1: note("Ito"), 2: note("Kim") },
+  });
+  writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
+  const change = async (changes: Record<string, string>, ...args: string[]) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    const [from = "", to = "", ...options] = args;
+    const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
+    return JSON.parse(stdout);
+  };
+  const turned = { "It was 5 in May and 3 in June.": "It was 3 in June[^2] and 5 in May[^1]." };
+  expect(await change(turned, "a.docx", "b.docx", "--track", "Ann")).not.toHaveProperty("referencesToCheck");
+  for (const [decision, number] of [
+    ["--accept", 2],
+    ["--reject", 1],
+  ] as const) {
+    expect(await change({}, "b.docx", "c.docx", decision, "Ann")).not.toHaveProperty("referencesToCheck");
+    expect(await shown(path.join(cwd, "c.docx"))).toMatch(new RegExp(`For May see note .*${number}$`));
+  }
 });
 
 test("among endnotes a new note is one", async () => {
