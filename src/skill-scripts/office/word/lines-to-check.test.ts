@@ -26,6 +26,12 @@ const rowIn = ({ numberedLines = "" }: { numberedLines?: string }): string[] =>
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
   const cwd = scratchFolder();
   const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
+  const notes: Record<number, { children: Paragraph[] }> = {};
+  const noteMark = () => {
+    const id = Object.keys(notes).length + 1;
+    notes[id] = { children: [new Paragraph(footnote)] };
+    return new FootnoteReferenceRun(id);
+  };
   const children = lines.map((line) =>
     line.startsWith("#")
       ? new Table({ rows: [new TableRow({ children: line.slice(1).split("|").map(cell) })] })
@@ -35,14 +41,12 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
             .replace(/^[*=]/, "")
             .split(/(?=\^)/)
             .map((text) =>
-              text === "^"
-                ? new FootnoteReferenceRun(1)
-                : new TextRun({ text, bold: line.startsWith("*") || undefined }),
+              text === "^" ? noteMark() : new TextRun({ text, bold: line.startsWith("*") || undefined }),
             ),
         }),
   );
   const made = new Document({
-    footnotes: { 1: { children: [new Paragraph(footnote)] } },
+    footnotes: notes,
     sections: [{ children, headers: { default: new Header({ children: [new Paragraph(header)] }) } }],
   });
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
@@ -152,6 +156,50 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
 });
 
+test.each([
+  {
+    text: [
+      ...[
+        "Reefs grow in 9 years.^",
+        "They kept 3 boats.^",
+        "Rivers carry salt.^",
+        "It rose by 3.2 mm and by 2 %.",
+      ],
+      ...["See note 3.", "As note 2 says, 3 boats came back.", "On prices see the words at 3."],
+    ],
+    lines: ["See note 3.", "As note 2 says, 3 boats", "the words at 3."],
+    others: ["They kept 3"],
+  },
+  {
+    text: [...["礁石生长。^", "寺中有3座磨坊。^", "河水上涨。^", "参见注2。", "如脚注3所述,有2座桥。"]],
+    lines: ["参见注2。", "如脚注3所述,有2座桥。"],
+    others: ["寺中有3"],
+  },
+])("typed references to notes are shown in $text.0, and other numbers beside their words", async (one) => {
+  const { change } = await desk(one.text, { footnote: "Ito" });
+  const [first = ""] = one.text.map((line) => line.replace("^", ""));
+  for (const option of ["", " --track Ann"]) {
+    const came = await change(`a.docx b.docx${option}`, { [first]: `${first}[^9]\n[^9]: Kim` });
+    expect(came.linesToCheck).toEqual(one.lines);
+    expect(came.mayNameNotes.split(" | ")).toEqual(one.others);
+    expect(came.notesChanged).toEqual({ "footnote 1 – footnote 3": "footnote 2 – footnote 4" });
+    const went = await change(`a.docx b.docx${option}`, { [first]: "" });
+    expect(went).toMatchObject({ linesToCheck: one.lines, notesChanged: { "footnote 1": "taken out" } });
+  }
+  expect(await change("a.docx b.docx", { [first]: `${first}!` })).not.toHaveProperty("notesChanged");
+});
+
+test("of a paper with many numbers, each word before them is shown once", async () => {
+  const lines = Array.from(
+    { length: 30 },
+    (_, index) => `Reef ${index} grew ${index + 1} mm in ${index + 3} days.^`,
+  );
+  const { change } = await desk([...lines, "See note 12."], { footnote: "Ito" });
+  const answer = await change("a.docx b.docx", { "Reef 0": "Reef[^99] 0\n[^99]: Kim" });
+  expect(answer.linesToCheck).toEqual(["See note 12."]);
+  expect(answer.mayNameNotes).toBe("0 grew 1, 2, 3, 4, 5, … | mm in 3, 4, 5, 6, 7, …");
+});
+
 test("measures are no figures, and stand among few words beside what may name one", async () => {
   const { change } = await desk([
     ...["Figure 1 Soil", "#a", "Figure 2 Rain", "#b", "Figure 3 Wind", "#c", "It held 7.3 kg m−3 on 30 km2."],
@@ -205,6 +253,51 @@ test.each(ODD)(
   },
 );
 
+test.each<[string, string[], Record<string, string>, Record<string, unknown>]>([
+  [
+    "is about something else, by whatever word the text names it",
+    [
+      ...["1. Se entrega aceite.", "2. El precio es de 900 €.", "3. La entrega es en Vigo en una semana."],
+      ...[
+        "4. El Proveedor asegura la carga.",
+        "5. El retraso cuesta 50 €, según el punto 3, y no el punto 4.",
+        "6. Cesan los puntos 2 a 4.",
+      ],
+    ],
+    { "La entrega es en Vigo en una semana.": "La garantía dura un año." },
+    { otherNumbers: expect.stringMatching(/ \| el punto 3, y \| los puntos 2 a 4\.$/) },
+  ],
+  [
+    "has another sub-clause, also in a range around it",
+    [
+      ...[
+        "*第一条 标的",
+        "1.1 乙方供应大米。",
+        "*第二条 价款",
+        "2.1 总价为48,500元。",
+        "*第三条 交货",
+        "3.1 在上海交货。",
+      ],
+      ...[
+        "*第四条 保险",
+        "4.1 乙方负责投保。",
+        "*第五条 其他",
+        "5.1 第二条至第四条中止履行。",
+        "5.2 第三条不适用。",
+        "5.3 第四条除外。",
+      ],
+    ],
+    { "在上海交货。": "双方每年审计账目。" },
+    { linesToCheck: ["5.1 第二条至第四条中止履行。", "5.2 第三条不适用。"] },
+  ],
+])(
+  "what names a clause is shown when it %s, and what names others is not",
+  async (_, text, changes, told) => {
+    const { change } = await desk(text);
+    expect(await change("a.docx b.docx", changes)).toMatchObject(told);
+  },
+);
+
 test("of many numbers those in running text are shown first, and the others can be searched for", async () => {
   const rows = Array.from({ length: 90 }, (_, place) => `#Soil ${place} has 3`);
   const { change } = await desk([
@@ -240,9 +333,9 @@ test.each<[string, Record<string, string>, string[]]>([
       " La entrega es en mayo, en Cangas.": "",
       "5ª.- Fuero": "5ª.- Fuero\nLa entrega es en mayo, en Cangas.",
     },
-    NAMING_ONE,
+    NAMING_ONE.slice(0, 2),
   ],
-  ["gets another heading", { "Gastos de": "Seguro de" }, NAMING_ONE],
+  ["gets another heading", { "Gastos de": "Seguro de" }, NAMING_ONE.slice(2)],
   [
     "gets a new one behind it",
     { "en mayo, en Cangas.": "en mayo.\n3ª.- Aval\nNinguno." },
@@ -252,7 +345,7 @@ test.each<[string, Record<string, string>, string[]]>([
   ["costs more", { "5.000 €": "6.000 €", "10 €": "20 €" }, []],
   ["is filled", { "[Parte]": "Ana Rey Lago" }, []],
 ])(
-  "where a clause %s, each line that names one is shown, or none is concerned",
+  "where a clause %s, each line is shown that may lead elsewhere, and no other",
   async (_, changes, expected) => {
     const { change } = await desk(SALE);
     const { linesToCheck = [], newLinesToCheck = [] } = await change("a.docx b.docx", changes);

@@ -9,10 +9,12 @@ import { shortList } from "../short-list.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 import type { CountedInWords } from "./headings-in-words.ts";
+import { isOfNote, type NoteMatch, noteNumbersIn, wordsBeforeNumbers } from "./note-words.ts";
 import { type Columns, numbersNotFollowed } from "./numbered-lines.ts";
 import {
   NUMBER,
   nameOf,
+  numbersChanged,
   numbersOf,
   type Renumbered,
   type Row,
@@ -201,6 +203,10 @@ export interface LinesToCheck {
   readonly newLinesToCheck?: readonly string[];
   /** All that nothing says to be a reference, in few words. */
   readonly otherNumbers?: string;
+  /** The notes that have another number now, where one may be named. */
+  readonly notesChanged?: Record<string, string>;
+  /** The words before all other numbers that such a note has. */
+  readonly mayNameNotes?: string;
 }
 
 const valuesOf = (some: readonly { readonly value: string }[]) =>
@@ -242,11 +248,22 @@ function isRewritten(one: Renumbered): boolean {
   return [...rows.values()].some(({ isInOrder, isSame }) => isInOrder && !isSame);
 }
 
+/** With the article of each, as it stands around "(2)", or has the "3" of "3.2". */
+function withArticles(state: State, some: ReadonlySet<Element>): ReadonlySet<Element> {
+  const articles = articlesAround(state);
+  const numbersAt = (one: Element) => numbersOf(state.clauses.get(one)?.label ?? "");
+  const chapters = new Set([...some].flatMap((one) => numbersAt(one).slice(0, -1).join(".") || []));
+  const above = [...state.clauses.keys()].filter((one) => chapters.has(numbersAt(one).join(".")));
+  return new Set([...some, ...[...some].flatMap((one) => articles.get(one) ?? []), ...above]);
+}
+
 /**
- * All numbers of each list in which a clause has come, gone or moved, or is about something `other` now. What names one of them may
- * lead elsewhere whatever its number, as "clauses 4 to 7" does once the seventh has become two, and only a reader can tell.
+ * All numbers of each list in which a clause has come, gone or moved. What names one of them may lead elsewhere whatever its number,
+ * as "clauses 4 to 7" does once the seventh has become two, and only a reader can tell. Where all stay in their places, those that
+ * are about something `other` now.
  */
-function changedRows(before: State, now: State, other: ReadonlySet<Element>, areRewritten: boolean): Row[] {
+function changedRows(before: State, now: State, changed: ReadonlySet<Element>, areRewritten: boolean): Row[] {
+  const other = withArticles(before, changed);
   const lists = new Set(
     [before, now].flatMap(({ clauses }) => Array.from(clauses.values(), ({ list }) => list)),
   );
@@ -255,8 +272,10 @@ function changedRows(before: State, now: State, other: ReadonlySet<Element>, are
       new Map([...clauses].filter(([, { label, list }]) => list === id && numbersOf(label).length));
     const [old, present] = [clausesIn(before), clausesIn(now)];
     const standing = [...old.keys()];
-    if (!areRewritten && isSameRow(standing, [...present.keys()]) && !standing.some((one) => other.has(one)))
-      return [];
+    if (!areRewritten && isSameRow(standing, [...present.keys()])) {
+      const left = new Map([...old].filter(([one]) => !other.has(one)));
+      return rowsIn([{ before: old, now: left }]).map((row) => ({ ...row, isAboutOther: true }));
+    }
     const labels = new Set(Array.from(old.values(), ({ label }) => label));
     const added = new Map([...present].filter(([, { label }]) => !labels.has(label)));
     // As though all had lost their numbers.
@@ -286,8 +305,9 @@ function reader(
   const namesOfNew = new Set(
     [...now.captions].filter(isNewAsTyped).map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
   );
+  const noteNumbers = noteNumbersIn(before, now);
   const renamed = new Map(
-    thingsIn(captions).map((one) => {
+    thingsIn([...captions, { before: before.notes, now: now.notes }]).map((one) => {
       const [was, due] = [numbersOf(one.was), numbersOf(one.now)];
       return [nameOf(wordOf(one.was), was), { was, due }] as const;
     }),
@@ -295,9 +315,13 @@ function reader(
 
   const numbersIn = (paragraph: Element, line: Line, way: Search, labels: ReturnType<typeof labelsIn>) => {
     const own = labels(paragraph, line);
-    return matchesIn(line, paragraph, way).filter(
-      (match) => !own.some(({ start, end }) => start <= match.start && match.end <= end),
+    const found = matchesIn(line, paragraph, way);
+    const ofNotes = noteNumbers(line).filter(
+      (note) => !found.some(({ start, isNamed }) => start === note.start && (isNamed || !note.isNamed)),
     );
+    return [...found.filter(({ start }) => !ofNotes.some((note) => note.start === start)), ...ofNotes]
+      .filter((match) => !own.some(({ start, end }) => start <= match.start && match.end <= end))
+      .sort((one, other) => one.start - other.start);
   };
   /** "Under paragraph 1" goes along with its own paragraph, and would mean another one there. */
   const rowsLeft = (paragraph: Element): Row[] => {
@@ -404,23 +428,28 @@ export function linesToCheck(
   const clauseRows = [
     // Whoever made the changes that are accepted now got these lines then.
     ...(isSettled ? [] : changedRows(before, now, otherContent.clauses, ofClauses.some(isRewritten))),
-    ...[...rows, ...rowsOfOther].map((row) => ({ ...row, counts: row.all })),
+    ...rows.map((row) => ({ ...row, counts: row.all })),
+    ...rowsOfOther.map((row) => ({ ...row, isAboutOther: true })),
   ];
   const renewed = [...renumbered, ...rearranged, ...rows];
   const sought = [...renewed, ...clauseRows];
-  if (!sought.length) return uncounted;
+  const notesChanged = numbersChanged([{ before: before.notes, now: now.notes }]);
+  if (!sought.length && !notesChanged.length) return uncounted;
   const ofCaptions = all.filter((one) => !ofClauses.includes(one));
   const read = reader(ofCaptions, sought, { before, now, typed });
   const renumberedNames = new Set(
-    renewed.flatMap(({ word, chapter, counts }) =>
+    [...renewed, ...clauseRows.filter((row) => row.isAboutOther)].flatMap(({ word, chapter, counts }) =>
       Array.from(counts, (count) => nameOf(word, [...chapter, count])),
     ),
   );
   /** "The preceding clause" has no name. */
-  const isRenumbered = ({ names }: Match) => !names.length || names.some((name) => renumberedNames.has(name));
+  const isRenumbered = (match: Match) =>
+    !match.names.length || isOfNote(match) || match.names.some((name) => renumberedNames.has(name));
   const [likely, unlikely] = [new Set<string>(), new Set<string>()];
   const [fresh, short] = [new Set<string>(), new Set<string>()];
   const others: OtherNumber[] = [];
+  const ofNotes: NoteMatch[] = [];
+  let namesNotes = false;
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
     const { added = "" } = before.texts.get(paragraph) ?? {};
@@ -428,6 +457,7 @@ export function linesToCheck(
     const places: Label[] = [];
     const unsaid: Match[] = [];
     const seen: Label[] = [];
+    namesNotes ||= matches.some(isOfNote);
     for (const match of matches) {
       const { start, end, isNamed } = match;
       if (end <= (ends.get(paragraph) ?? 0)) continue;
@@ -452,7 +482,10 @@ export function linesToCheck(
       seen.push(own);
     }
     const isSeen = ({ start, end }: Label) => seen.some((one) => one.start <= start && end <= one.end);
-    for (const match of unsaid) if (!isSeen(match)) others.push({ ...match, paragraph, text: line.shown });
+    for (const match of unsaid)
+      if (isSeen(match)) continue;
+      else if (isOfNote(match)) ofNotes.push(match);
+      else others.push({ ...match, paragraph, text: line.shown });
   }
   const lines = [...likely, ...unlikely];
   const articles =
@@ -469,5 +502,7 @@ export function linesToCheck(
     ...(lines.length > MOST_LISTED && { moreLinesToCheck: `${lines.length - MOST_LISTED} ${MANY}` }),
     ...(fresh.size > 0 && { newLinesToCheck: shortList([...fresh], MOST_LISTED) }),
     ...(others.length > 0 && { otherNumbers: otherNumbers(others) }),
+    ...(namesNotes && { notesChanged: Object.fromEntries(notesChanged) }),
+    ...(ofNotes.length > 0 && { mayNameNotes: wordsBeforeNumbers(ofNotes) }),
   };
 }

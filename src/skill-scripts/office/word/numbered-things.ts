@@ -98,6 +98,8 @@ export interface Row {
   readonly article: Thing | undefined;
   /** One of them as it stands there, such as "图3-4" or "[5]". None in a row that is looked for in its article alone. */
   readonly written?: string;
+  /** Whether these clauses have their numbers still, and another text. */
+  readonly isAboutOther?: boolean;
 }
 
 export function rowsIn(all: readonly Renumbered[]): Row[] {

@@ -52,7 +52,7 @@ export const isInSquareBrackets = ({ written = "" }: Pick<Row, "written">): bool
 const WITHIN_SQUARE_BRACKETS = /[[［【〔][^\p{L}\]］】〕]*$/u;
 
 /** Whether a text says the word of a label, as "figs." and "Fig." do that of "Figure 3". */
-const isSaid = (word: string, text: string) =>
+export const isSaid = (word: string, text: string): boolean =>
   word !== "" && text.toLowerCase().includes(word.slice(0, 3).toLowerCase());
 
 /** So many words may stand between "preceding" and what that is. */
@@ -114,6 +114,8 @@ export interface State {
   readonly texts: Texts;
   readonly clauses: ClauseNumbers;
   readonly captions: ClauseNumbers;
+  /** By the marks of footnotes and endnotes. */
+  readonly notes: ClauseNumbers;
 }
 
 /** The article that each paragraph stands in. */
@@ -267,11 +269,31 @@ function wordsBefore({ shown, before, number }: Spot): string[] {
 /** "1.850,00" and "3/2024" are one number each. */
 const JOINED_DIGITS = String.raw`[\p{Nd}.,:/'’\p{Pd}]*`;
 
+/** Few letters and no mark, as in "clauses 2 to 4" and "第二条至第四条". */
+const UP_TO = new RegExp(String.raw`^[^\p{Po}\p{Ps}\p{Pe}\n]{1,${NEAR_HAN}}$`, "u");
+
+/** Whether it begins or ends a range around one in the row. */
+function isOfRange({ number, before, shown }: Spot, { counts }: Row): boolean {
+  // The "a" of "cláusulas 1 a 3" is no number.
+  const last = before.findLast(({ value }) => Number(value) > 0);
+  const rest = shown.slice(number.end, number.end + NEAR);
+  const next = [...rest.matchAll(NUMBER)].find(([text]) => Number(arabicText(text)) > 0);
+  const isAround = (from: string, to: string, between: string) =>
+    UP_TO.test(between) &&
+    [...counts].some((count) => Number(from) < Number(count) && Number(count) < Number(to));
+  return (
+    (last !== undefined && isAround(last.value, number.value, shown.slice(last.end, number.start))) ||
+    (next !== undefined && isAround(number.value, arabicText(next[0]), rest.slice(0, next.index)))
+  );
+}
+
 /** Whether the number is that of one in the row. A sub-clause may be called by its own alone, within its clause or beside it. */
-function isEqual(spot: Spot, { word, counts, chapter }: Row, search: Search): boolean {
+function isEqual(spot: Spot, row: Row, search: Search): boolean {
+  const { word, counts, chapter } = row;
   const { number, shown, before, paragraph } = spot;
   const [small, capital] = [number.value.toLowerCase(), number.value.toUpperCase()];
-  if (![number.value, small, capital, `${romanOf(capital)}`].some((one) => counts.has(one))) return false;
+  const isIn = [number.value, small, capital, `${romanOf(capital)}`].some((one) => counts.has(one));
+  if (!isIn && !(row.isAboutOther && isOfRange(spot, row))) return false;
   if (!chapter.length || isOfChapter(spot, chapter)) return true;
   if (search.captions.has(word)) return false;
   if (/\p{N}[.．]$/u.test(shown.slice(0, number.start)) || /^[.．]\p{N}/u.test(shown.slice(number.end)))
@@ -333,9 +355,11 @@ export function matchesIn(line: Line, paragraph: Element, search: Search): Match
     if (!equal.length) return [];
     const named = equal.filter((row) => isNamedIn(spot, row, search));
     if (!named.length && isPartOfHigher(spot, search.highest)) return [];
-    const names = (named.length ? named : equal).map(({ word, chapter }) =>
-      nameOf(word, [...chapter, value]),
-    );
+    const names = (named.length ? named : equal).map(({ word, chapter, counts, isAboutOther }) => {
+      // A range means the one that it is around.
+      const [meant = value] = isAboutOther && !counts.has(value) ? counts : [value];
+      return nameOf(word, [...chapter, meant]);
+    });
     const isLikely = wordsBefore(spot).some((word) => search.isNaming(word));
     return [{ start, end, value, names, isNamed: named.length > 0, isLikely }];
   });

@@ -36,6 +36,7 @@ import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./f
 import { clausesInWords, wordsInNoOrder } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
+import { notesNamed } from "./note-words.ts";
 import { columnsOf } from "./numbered-lines.ts";
 import { brokenRows, nameIn, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
@@ -335,6 +336,7 @@ export async function watchReferences(
       { order: paragraphs, clauses: new Map([...standing, ...typedCounted, ...inWords.counted]) },
     ))
       typedCounted.set(one, clause);
+    const notes = notesNamed(before.counted.notes);
     const lines = areBack
       ? {}
       : linesToCheck(
@@ -348,11 +350,14 @@ export async function watchReferences(
             texts: before.texts,
             captions: was,
             clauses: new Map([...clausesBefore, ...typedClauses, ...inWords.before]),
+            notes,
           },
           {
             texts: byFormer(texts),
             captions: byFormer(counted),
             clauses: new Map([...standing, ...typedNow, ...inWords.now]),
+            // Whoever turns changes down has the notes back that were counted before these.
+            notes: isRefusal ? notes : notesNamed(after.counted.notes, notes),
           },
           {
             written: byFormer(after.texts),
