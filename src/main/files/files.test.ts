@@ -473,6 +473,13 @@ it("closes what may be a private file that was saved anew and then got another n
   expect(await look(folder)).toEqual({ lost: ["old.csv"], closed: [], alike: [] });
 });
 
+function zipOf(parts: Readonly<Record<string, string>>) {
+  const zip = new ZipFile();
+  for (const [name, text] of Object.entries(parts)) zip.addBuffer(Buffer.from(text), name);
+  zip.end();
+  return buffer(zip.outputStream);
+}
+
 /** The same lines as two programs write them: one divides sentences and calculates, the other keeps formulas alone. */
 async function savedBy(program: "one" | "other", kind: "docx" | "xlsx", lines: readonly string[][]) {
   const zip = new ZipFile();
@@ -1055,6 +1062,61 @@ it("closes what a conversation writes of wages that it had read before they beca
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
   }
+});
+
+it("reads what cells calculate, in wages that were read before they became private and in what is written of them", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const workbook = (...pays: readonly string[]) => {
+    const name = (text: string) => `<c t="inlineStr"><is><t>${text}</t></is></c>`;
+    const rows = pays.map((pay, at) => `<row>${name(STAFF[at] ?? "")}<c><f>${pay}</c></row>`);
+    return zipOf({ "xl/worksheets/sheet1.xml": `<sheetData>${rows.join("")}</sheetData>` });
+  };
+  const cell = (name: string, shown: string) => `<table:table-cell ${name}${shown}`;
+  const table = [
+    cell("", "><text:p>Ann</text:p></table:table-cell>"),
+    cell('table:formula="of:=27400*1.03/52"', "/>"),
+    cell('table:formula="of:=[.B1]*12"', "><text:p>6512.77</text:p></table:table-cell>"),
+  ].join("");
+  const files = {
+    "by a script.xlsx": [workbook("27400*1.03/52</f><v></v>"), "陈小明\t=27400*1.03/52"],
+    "by another.xlsx": [workbook("27400*1.03/52</f><v>0</v>"), "陈小明\t=27400*1.03/52"],
+    "saved.xlsx": [workbook("A1*1.03/52</f><v>542.73</v>"), "陈小明\t542.73"],
+    "saved.ods": [
+      zipOf({
+        "content.xml": `<office:body><office:spreadsheet><table:table-row>${table}</table:table-row>`,
+      }),
+      "Ann\t=27400*1.03/52\t6512.77",
+    ],
+  } as const;
+  mkdirSync(folder, { recursive: true });
+  const wages = [
+    ...["27400/52</f><v>526.923076923077</v>", "31900/52</f><v>613.461538461538</v>"],
+    "VLOOKUP(A3,Staff!A:B,2)</f><v>QQ 12 83 40 A</v>",
+  ];
+  writeFileSync(at("Wages.xlsx"), await workbook(...wages));
+  await look(folder);
+  const readAt = Date.now();
+  await pause(20);
+  writeFileSync(at(".ignore"), "# private\nWages.xlsx\n");
+  await look(folder);
+  writeFileSync(at("pension.csv"), "王强,QQ128340A\n");
+  expect((await look(folder)).alike).toEqual(["pension.csv"]);
+  for (const [name, [content]] of Object.entries(files)) writeFileSync(at(name), await content);
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  await lookForPrivateCopies(folder, {
+    ...NO_WORK,
+    files: Object.keys(files).map((name) => ({ place: realPathOf(at(name)), isNew: true })),
+    answersBefore: (time) => (readAt < time ? ["| 陈小明 | 526.92 |\n| 李红 | 613.46 |"] : []),
+    describeCalls: () => "Write the files",
+    judge: async (question) => {
+      asked.push(question);
+      return question.statements.map(() => true);
+    },
+  });
+  const shown = Object.values(files).map(([_content, text], index) => [`file_${index + 1}`, text]);
+  expect(asked).toMatchObject([{ texts: Object.fromEntries(shown) }]);
+  expect((await look(folder)).alike).toEqual(Object.keys(files));
 });
 
 it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {

@@ -8,7 +8,7 @@ import path from "node:path";
 import { errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { areQuick, isAnswered, isPages, textsOfPages } from "./page-texts.ts";
-import { isCorrected, keptOf, type Marks, marksIn, marksOf, readText } from "./phrases.ts";
+import { isCorrected, keptOf, type Marks, marksIn, marksOf, readForMarks } from "./phrases.ts";
 import {
   bornAt,
   type Content,
@@ -168,7 +168,7 @@ async function readPhrasesOf(unread: readonly FoundFile[]): Promise<void> {
   const read = new Map<string, Content["marks"]>();
   for (const file of unread) {
     const { digest = "" } = readContents().files[file.place] ?? {};
-    const kept = keptOf(marksIn(await readText(file).catch(() => "")));
+    const kept = keptOf(marksIn(await readForMarks(file).catch(() => "")));
     if (!isAnswered(file)) continue;
     // Pages that were saved anew and then moved are known by their size.
     read.set(digest, isPages(file.place) ? { ...kept, phrases: "" } : kept);

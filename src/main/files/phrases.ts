@@ -27,9 +27,12 @@ const SHARED_TEXTS = "xl/sharedStrings.xml";
 
 /*
  * Each program divides a sentence in its own way, and writes numbers and quotation marks in its own way, so a text is compared as a
- * reader sees it. In what is read here a tab ends a cell, and this sign a row.
+ * reader sees it. In what is read here a tab ends a cell, and the first of these signs a row. The second one, which stands in no text, comes
+ * before what a cell calculates.
  */
 const ROW_END = "\f";
+const CALCULATED = "\ufdd0";
+const CALCULATED_CELLS = /\ufdd0[^\t\f]*/g;
 const BETWEEN_PHRASES = /[\r\n\t\f;|!?，。；！？、]+|,(?!\d{3}(?!\d))|\.(?!\d)/;
 const UNSEEN = /[\s"'“”‘’]+/g;
 /** Pages write numbers in their own way, as "2,750.00". */
@@ -61,6 +64,8 @@ export interface Marks {
   /** What was filled in on a form, each with the name of its line. */
   readonly entries: MarkedTexts;
   readonly figures: MarkedTexts;
+  /** Those of them that a workbook has worked out. */
+  readonly calculated: MarkedTexts;
 }
 /** By these it shows that a file says what another one does. */
 export type SaidMarks = Pick<Marks, "rows" | "telling" | "sentences">;
@@ -133,7 +138,13 @@ const WITHIN_SENTENCE = /(?<=[^\n\t\f]{30})\r?\n(?=\S)/g;
 
 export const marksOf = async (place: string): Promise<Marks> => marksIn(await textIn(place).catch(() => ""));
 
-export function marksIn(text: string): Marks {
+/** Some programs keep only the formula of a cell, and each writes that in its own way. */
+const typedIn = (text: string): string => text.replace(CALCULATED_CELLS, "");
+
+export function marksIn(all: string): Marks {
+  const text = typedIn(all);
+  const results = all.match(CALCULATED_CELLS) ?? [];
+  const calculated = figuresIn(results.join("\n"));
   const lines = text
     .split(ROW_END)
     .slice(0, -1)
@@ -158,15 +169,17 @@ export function marksIn(text: string): Marks {
   const sentences = phrasesOf(text.replace(WITHIN_SENTENCE, " ").replace(/:(?=\s)/g, "\n")).filter((one) =>
     LONG_SENTENCE.test(one),
   );
-  const { all, beside } = numbersOfAll(text);
+  const numbers = numbersOfAll(text);
   return {
     phrases: marked(phrasesOf(text)),
     rows: marked(filled.map((cells) => cells.join("\t"))),
-    telling: surelyMarked(all),
-    beside: surelyMarked(beside),
+    // A payslip may look them up.
+    telling: surelyMarked([...numbers.all, ...results.flatMap(numbersOfOneIn)]),
+    beside: surelyMarked(numbers.beside),
     sentences: surelyMarked(sentences),
     entries: new Set(entriesIn(text).slice(0, MOST_COMPARED)),
-    figures: marked(figuresIn(text)),
+    figures: marked([...figuresIn(text), ...calculated]),
+    calculated: marked(calculated),
   };
 }
 
@@ -194,9 +207,12 @@ function entriesIn(text: string): number[] {
 
 /** Small ones and years stand anywhere. */
 const LONG_FIGURE = /^(?!(?:19|20)\d\d$)(?=(?:\D*\d){4})\d+(?:\.\d+)?$/;
+/** As the results of formulas are mostly shown, which have many more digits. */
+const inCents = (figure: string): string =>
+  figure.includes(".") ? String(Number(Number(figure).toFixed(2))) : figure;
 const figuresIn = (text: string): string[] =>
   [...text.matchAll(/\d+(?:,\d{3}(?!\d))*(?:\.\d+)?/g)]
-    .map(([figure]) => asSeen(figure))
+    .map(([figure]) => inCents(asSeen(figure)))
     .filter((one) => LONG_FIGURE.test(one));
 
 const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
@@ -277,24 +293,32 @@ export function isSameForm(one: MarkedTexts, other: MarkedTexts): boolean {
   return same >= SEVERAL && same * 2 > Math.max(first.size, second.size);
 }
 
+type Figures = Pick<Marks, "figures" | "calculated">;
+
+/** Who copies a table may take what was typed into it, or only what it has worked out from that. */
+function mostOfAKind(figures: readonly number[], { calculated }: Figures): number {
+  const results = figures.filter((figure) => calculated.has(figure)).length;
+  return Math.max(results, figures.length - results);
+}
+
 /**
  * Whether a file was written from a private one: most figures that only that has stand in it. The number of a person may be misread on a
  * scan, and each writer divides the text in their own way. One figure may be there by chance, unless a job that could read the private
  * one has written the file.
  */
 export function isWrittenFrom(
-  secret: MarkedTexts,
+  secret: Figures,
   file: MarkedTexts,
   { known, isOfJob }: { readonly known: MarkedTexts; readonly isOfJob: boolean },
 ): boolean {
-  const own = [...secret].filter((figure) => !known.has(figure));
+  const own = [...secret.figures].filter((figure) => !known.has(figure));
   const same = own.filter((figure) => file.has(figure)).length;
-  return isOfJob ? same > 0 : same > 1 && same * 2 > own.length;
+  return isOfJob ? same > 0 : same > 1 && same * 2 > mostOfAKind(own, secret);
 }
 
 /** Whether most figures of a file stand in one that its writer had read. A ledger that got some of them is no list of wages. */
-export const tellsFigures = (read: MarkedTexts, { figures }: Marks): boolean =>
-  [...figures].filter((figure) => read.has(figure)).length * 2 > figures.size;
+export const tellsFigures = (read: MarkedTexts, file: Figures): boolean =>
+  [...file.figures].filter((figure) => read.has(figure)).length * 2 > mostOfAKind([...file.figures], file);
 
 /** By the first word of each. */
 type RowCells = ReadonlyMap<string, readonly { readonly row: number; readonly words: readonly string[] }[]>;
@@ -307,7 +331,7 @@ const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
 
 /** What only one row of a table has, as a name or an address. */
 export function cellsOfRows(text: string): RowCells {
-  const rows = text.split(ROW_END).slice(0, -1);
+  const rows = typedIn(text).split(ROW_END).slice(0, -1);
   // The names of the columns, which a form has too.
   const first = rows.findIndex((cells) => cells.split("\t").filter(asSeen).length > 1);
   if (first >= 0 && !/\d/.test(rows[first] ?? "")) rows.splice(first, 1);
@@ -343,8 +367,12 @@ export const numbersIn = (marks: string): Set<number> =>
 const lowest = (marks: Iterable<number>, most = MOST_MARKS): number[] =>
   [...marks].sort((one, other) => one - other).slice(0, most);
 
+/** As its reader sees it. */
+export const readText = async (file: FoundFile): Promise<string> =>
+  (await readForMarks(file)).replaceAll(CALCULATED, "");
+
 /** With the last lines of a long text, and with what takes a program to read. Empty for scans, unless they are small. */
-export async function readText(file: FoundFile): Promise<string> {
+export async function readForMarks(file: FoundFile): Promise<string> {
   const { place, stats } = file;
   if (isPages(place)) {
     if (!areQuick(file)) return "";
@@ -420,18 +448,25 @@ const sharedTextsIn = (xml: string): string[] =>
     writtenIn(text.replace(/<(?:\w+:)?rPh\b.*?<\/(?:\w+:)?rPh>/gs, "")),
   );
 
-/** Without what is calculated: some programs keep only the formula, and each writes that in its own way. */
 function textOfSheet(xml: string, shared: readonly string[]): string {
   const cells = xml.matchAll(/<(?:\w+:)?c(?:\s([^>]*?))?(?:\/>|>(.*?)<\/(?:\w+:)?c>)|<\/(?:\w+:)?row>/gs);
   return [...cells]
     .map(([all, attributes = "", content = ""]) => {
       if (all.startsWith("</")) return ROW_END;
-      if (/<(?:\w+:)?f[\s>/]/.test(content)) return "\t";
-      const value = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]*)</.exec(content)?.[1] ?? writtenIn(content);
-      return `${/\bt="s"/.test(attributes) ? (shared[Number(value)] ?? "") : value}\t`;
+      const stored = /<(?:\w+:)?v(?:\s[^>]*)?(?:\/>|>([^<]*)<)/.exec(content);
+      const value = stored?.[1] ?? writtenIn(content);
+      const formula = /<(?:\w+:)?f(?:[\s/][^>]*)?>([^<]*)/.exec(content)?.[1];
+      if (formula === undefined)
+        return `${/\bt="s"/.test(attributes) ? (shared[Number(value)] ?? "") : value}\t`;
+      // Programs that do not calculate store nothing or a zero. An empty text may be a result.
+      const isSolved = stored && (/\bt="str"/.test(attributes) || Number(value) !== 0);
+      return `${CALCULATED}${isSolved ? value : `=${formula}`}\t`;
     })
     .join("");
 }
+
+const CALCULATED_IN_TABLE =
+  /<table:table-cell\s[^>]*\btable:formula="(?:\w+:)?([^"]*)"[^>]*?(?:\/>|>(.*?)<\/table:table-cell>)/gs;
 
 function textOfPages(xml: string): string {
   const body = xml.indexOf("<office:body");
@@ -443,8 +478,12 @@ function textOfPages(xml: string): string {
   const isTable = text.includes("<office:spreadsheet");
   const cells = isTable
     ? text
-        .replace(/<table:table-cell [^>]*table:formula=.*?<\/table:table-cell>/gs, "")
-        .replace(/<\/table:table-cell>/g, "\t")
+        .replace(
+          CALCULATED_IN_TABLE,
+          (_cell, formula: string, shown = "") =>
+            `${CALCULATED}${shown.replace(/<[^>]*>/g, "").trim() || formula}\t`,
+        )
+        .replace(/(?:\n<\/text:p>)?<\/table:table-cell>/g, "\t")
         .replace(/<\/table:table-row>/g, ROW_END)
     : text;
   return cells.replace(/<[^>]*>/g, "");

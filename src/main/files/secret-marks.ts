@@ -6,7 +6,7 @@ import {
   type Marks,
   marksIn,
   numbersIn,
-  readText,
+  readForMarks,
   type SaidMarks,
   saysSameAs,
 } from "./phrases.ts";
@@ -25,7 +25,7 @@ const MOST_KEPT = 500;
 export async function marksOfFile(file: FoundFile, late?: Promise<void>): Promise<Marks> {
   const { place, stats } = file;
   const key = `${stats.size}:${stats.mtimeMs}:${place}`;
-  const finding = read.get(key) ?? readText(file).then(marksIn, () => marksIn(""));
+  const finding = read.get(key) ?? readForMarks(file).then(marksIn, () => marksIn(""));
   read.set(key, finding);
   for (const old of [...read.keys()].slice(0, -MOST_KEPT)) read.delete(old);
   return isPages(place) && late ? Promise.race([finding, late.then(() => marksIn(""))]) : finding;
@@ -178,8 +178,7 @@ export class SecretMarks {
       const source = stats?.size ? await Promise.race([marksOfFile({ place, stats }), late]) : null;
       if (!source) continue;
       const isHidden = isOfJob && source.phrases.size === 0;
-      const tells = (known: ReadonlySet<number>) =>
-        isWrittenFrom(source.figures, marks.figures, { known, isOfJob });
+      const tells = (known: ReadonlySet<number>) => isWrittenFrom(source, marks.figures, { known, isOfJob });
       if (!isHidden && !tells(new Set())) continue;
       this.#known ??= this.#readKnown();
       if (isHidden || tells(await this.#known))

@@ -10,7 +10,7 @@ import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
 import { findWorkingFiles } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { cellsOfRows, keptOf, type Marks, marksIn, readText, saysSameAs, tellsOfRow } from "./phrases.ts";
+import { cellsOfRows, keptOf, type Marks, marksIn, readForMarks, saysSameAs, tellsOfRow } from "./phrases.ts";
 import { type FoundFile, filesIn, keepRequest, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
@@ -65,7 +65,7 @@ export async function readAll(files: readonly FoundFile[]): Promise<readonly Rea
   const late = untilLate().then(() => "");
   return Promise.all(
     [...pages, ...others].map(async (file) => {
-      const reading = readText(file).catch(() => "");
+      const reading = readForMarks(file).catch(() => "");
       return {
         place: file.place,
         text: await (isPages(file.place) ? Promise.race([reading, late]) : reading),
