@@ -39,7 +39,7 @@ type Handlers = Record<string, (input: object, output?: object) => Promise<void>
 async function load(plugin: Plugin, directory = "") {
   const handlers = (await plugin({ directory } as never)) as Handlers;
   return async <Output extends object>(point: string, input: object, output?: Output) => {
-    await handlers[point]?.(input, output);
+    await handlers[point]?.({ cwd: directory, ...input }, output);
     return output;
   };
 }
@@ -374,8 +374,7 @@ test("the model learns once, beside what it reads next, that a file has changed 
     expect(note.includes("it or the user has"), what).toBe(isFromCommand);
     save("lamp,25");
     await run("glob", {});
-    const isTold = told.length > 0 && !isFromCommand;
-    expect(await ask(), what).toEqual(isTold ? told : [...told, 3]);
+    expect(await ask(), what).toEqual([...told, 3]);
   }
 
   const { run, told, parts } = conversation("looks again");
@@ -437,6 +436,96 @@ test("the model learns once, beside what it reads next, that a file has changed 
     state,
   });
   expect(await patched.told()).toEqual([]);
+});
+
+test("the model learns what others have changed among the files that its commands may have read, however these are spelled", async () => {
+  const folder = folderForTest();
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  let late = 0;
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + late);
+  onTestFinished(() => clock.mockRestore());
+  let saves = 0;
+  const save = (...names: string[]) => {
+    for (const name of names) writeFileSync(path.join(folder, name), "7".repeat(++saves));
+  };
+  const nothing = () => undefined;
+  const conversation = (sessionID: string) => {
+    const parts: { id: string; state: { output: string } }[] = [];
+    const add = (part: { tool: string; callID: string }, input: object) => {
+      const state = { status: "completed", input, output: "", time: { end: Date.now() } };
+      parts.push({ id: part.callID, ...{ type: "tool", ...part }, state });
+    };
+    return {
+      parts,
+      search: () => add({ tool: "glob", callID: `${sessionID} ${parts.length}` }, {}),
+      async run(command: string, meanwhile: () => unknown = nothing, seconds = 0) {
+        const ids = { tool: "bash", sessionID, callID: `${sessionID} ${parts.length}` };
+        const args = { command };
+        late = 0;
+        await call("tool.execute.before", ids, { args });
+        await call("shell.env", ids, { env: {} });
+        await meanwhile();
+        late = seconds * 1000;
+        await call("tool.execute.after", { ...ids, args }, { output: "" });
+        add(ids, args);
+      },
+      /** The notes beside the newest call, as the model gets them with its next request. */
+      async told() {
+        const sent = structuredClone(parts);
+        const messages = [{ info: { role: "assistant", sessionID, time: { created: 0 } }, parts: sent }];
+        await call("experimental.chat.messages.transform", {}, { messages });
+        return sent.at(-1)?.state.output.replace(/^\s*\[Tovix: (.*?)[.] .*$/s, "$1") ?? "";
+      },
+    };
+  };
+  const loop = 'for k in 3 4; do node print.mjs "marks $k.csv"; done';
+  const changed = (names: string) =>
+    `since you last looked, the user or something that ran has changed ${names}`;
+  const changedByEither = (names: string) => `while this ran, it or the user has changed ${names}`;
+  save("marks 3.csv", "marks 4.csv");
+  const [report, talk, marks] = ["report", "talk", "marks"].map(conversation);
+  if (!report || !talk || !marks) throw new Error("no conversations");
+  await report.run(loop);
+  expect(await report.told()).toBe("");
+  save("marks 4.csv", "new.csv");
+  await report.run("node make.mjs", () => save("report.csv", "marks 3.csv"));
+  expect(await report.told()).toBe(changed('"marks 4.csv"'));
+  // The second time, no command has looked since.
+  for (const told of [changed('"marks 4.csv"'), ""]) {
+    save("marks 4.csv");
+    report.search();
+    expect(await report.told()).toBe(told);
+  }
+  talk.search();
+  expect(await talk.told(), "without a command").toBe("");
+
+  const ids = { tool: "write", sessionID: "marks", callID: "write" };
+  const write = () =>
+    call("tool.execute.after", { ...ids, args: { filePath: "marks 3.csv" } }, { output: "" });
+  for (const addMarks of [write, () => marks.run("node add.mjs")]) {
+    await report.run(loop, async () => {
+      save("marks 3.csv");
+      await addMarks();
+    });
+    expect(await report.told()).toBe(changedByEither('"marks 3.csv"'));
+    await report.run(loop);
+  }
+  await report.run("node pages.mjs", () => save("new.csv"), 60);
+  expect(await report.told()).toBe(changedByEither('"new.csv"'));
+  await report.run("node pages.mjs", () => save("new.csv"), 60);
+  expect(await report.told()).toBe("");
+
+  // An engine that was started anew has only the times to go by.
+  const later = conversation("restarted");
+  later.parts.push(...report.parts.slice(0, 1).map((part) => ({ ...part, id: "later" })));
+  expect(await later.told()).toBe("");
+  const evenLater = conversation("restarted the next day");
+  const time = { end: now() - 60_000 };
+  evenLater.parts.push(
+    ...report.parts.slice(0, 1).map((part) => ({ ...part, state: { ...part.state, time } })),
+  );
+  expect(await evenLater.told()).toContain('"marks 4.csv"');
 });
 
 test("what the model knew of a file from messages that were taken back, it doesn't know any more", async () => {

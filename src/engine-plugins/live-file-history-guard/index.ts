@@ -11,16 +11,23 @@ import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { HistoryMap } from "./history-map.ts";
-import { callBegins, callEnds, forgetFrom, tellChanges, unseenWorkbooks } from "./known-files.ts";
+import {
+  COMMAND_TOOL,
+  callBegins,
+  callEnds,
+  forgetFrom,
+  tellChanges,
+  unseenWorkbooks,
+} from "./known-files.ts";
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
+import { commandBegins, commandEnds, forgetCommands, worksBeside } from "./reached-files.ts";
 import { type SeenTexts, wasSeen } from "./seen-text.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
 const READ_TOOLS = ["read", "read_file"];
-const COMMAND_TOOL = "bash";
 const MAX_SESSIONS = 128;
 
 interface SessionState {
@@ -76,10 +83,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     await failOpen(keepLineEnds)(fieldsOf(args), directory);
   },
 
-  "shell.env": failOpen(async ({ sessionID, callID }, { env }) => {
+  "shell.env": failOpen(async ({ sessionID, callID, cwd }, { env }) => {
     if (isOff(SWITCH) || !sessionID || !callID) return;
     const call = { tool: COMMAND_TOOL, sessionID, callID };
     const opened = await callBegins(call, directory);
+    await commandBegins(call, directory, cwd);
     await keepFiles(call, opened, directory);
     const unseen = await unseenWorkbooks(sessionID, opened);
     if (Object.keys(unseen).length > 0) env[UNSEEN_FILES_VARIABLE] = JSON.stringify(unseen);
@@ -88,6 +96,8 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {
     if (isOff(SWITCH)) return;
     const name = tool.toLowerCase();
+    await commandEnds(callID);
+    if (isFileWritingTool(name)) worksBeside(sessionID, directory);
     if (hasFailed(result)) return;
     const call = { tool, sessionID, callID };
     const changed = await callEnds(call, directory, args, resultText(result) ?? "");
@@ -104,6 +114,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   }),
 
   async event({ event }) {
+    if (event.type === "session.idle") forgetCommands(event.properties.sessionID);
     if (event.type !== "message.removed") return;
     const { sessionID, messageID } = event.properties;
     sessionState.use(sessionID).freshReads.takeBack(messageID);

@@ -11,15 +11,16 @@ import {
   withoutTokens,
 } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { distinct, firstNames } from "../../shared/values/index.ts";
+import { distinct, firstNames, textOf } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { HistoryMap } from "./history-map.ts";
-import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
+import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
+import { changedSince, takeChanged } from "./reached-files.ts";
 import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -31,13 +32,11 @@ export interface CallIdentity {
   readonly tool: string;
 }
 
-/**
- * A file that changes so shortly before a call on it ends was changed by that call, or by a program that goes on writing
- * to it. The clocks of file servers are mostly off by less.
- */
-const MOMENT_MS = 5000;
+export const COMMAND_TOOL = "bash";
 /** Workbooks of which a note says what has moved in them. */
 const MOST_MOVED = 5;
+/** Stands for the digest of a file that a command may have read, but nobody has looked at. */
+const NOT_LOOKED_AT = "not looked at";
 /** Of all that a command is told of them. With too much in its environment it would not start. */
 const MAX_TOLD_LETTERS = 50_000;
 
@@ -175,6 +174,7 @@ export const forgetFrom = (sessionID: string, message: string): void =>
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const { files, heard, notes } = memories.use(sessionID);
+  const commands = new Map<string, number>();
   for (const { info, parts } of messages) {
     files.newest = info.id;
     for (const part of parts) {
@@ -187,11 +187,18 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
+      if (part.tool === COMMAND_TOOL) commands.set(path.resolve(directory, textOf(input.workdir)), time.end);
     }
   }
   if (!newestPartAt(Date.now(), messages)) return;
+  const at = Math.max(...commands.values());
+  for (const folder of commands.keys())
+    for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
+      if (!files.has(file)) files.set(file, { at });
+  const duringCalls = await takeUpReached(sessionID);
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
-  const found = (await Promise.all(known.map(([file, one]) => newsOf(files, file, one, directory)))).flat();
+  const looks = await Promise.all(known.map(([file, one]) => newsOf(files, file, one, directory)));
+  const found = [...looks.flat(), ...duringCalls];
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
   const news = found.filter(({ file }) => !isPrivate(file));
@@ -204,6 +211,24 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     const note = notes.get(part.id);
     if (note) append(part, `\n\n${note}`);
   }
+}
+
+/**
+ * What others have changed that a command may have read, from now on as though the model knew it. Answers what the command may have
+ * changed itself: only the model knows that, and it needs no more than one note.
+ */
+async function takeUpReached(sessionID: string): Promise<News[]> {
+  const { files } = memories.use(sessionID);
+  const duringCalls: News[] = [];
+  for (const [file, isFromCall] of await takeChanged(sessionID)) {
+    const known = files.get(file);
+    // What is known of it tells more.
+    if (!isUsers(file) || (known && !known.isTold)) continue;
+    const at = Date.now();
+    if (isFromCall) duringCalls.push({ file, changedAt: at, isFromCall });
+    else files.set(file, { content: NOT_LOOKED_AT, ...known, at, hasChangedInCall: false, isTold: false });
+  }
+  return duringCalls;
 }
 
 interface News {
@@ -258,8 +283,6 @@ function newestPartAt(time: number, messages: Messages): Part | undefined {
   const latest = messages.at(next < 0 ? -1 : next - 1);
   return latest?.parts.findLast((part) => part.type === "text" || isEnded(part));
 }
-
-const hasJustChanged = ({ changedAt }: Pick<LiveFile, "changedAt">) => Date.now() - changedAt < MOMENT_MS;
 
 /** Of a file that is gone its folder tells. */
 async function hasJustGone(file: string): Promise<boolean> {

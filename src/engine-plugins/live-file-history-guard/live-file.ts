@@ -13,6 +13,15 @@ export interface LiveFile {
   readonly changedAt: number;
 }
 
+/**
+ * A file that changes so shortly before a call on it ends was changed by that call, or by a program that goes on writing
+ * to it. The clocks of file servers are mostly off by less.
+ */
+export const MOMENT_MS = 5000;
+
+export const hasJustChanged = ({ changedAt }: Pick<LiveFile, "changedAt">) =>
+  Date.now() - changedAt < MOMENT_MS;
+
 /** By path. Every model call looks at every file that the conversation has written. */
 const contents = new RecentlyUsed(5000, () => ({ stamp: "", content: "" }));
 
