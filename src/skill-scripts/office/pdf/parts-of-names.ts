@@ -52,7 +52,7 @@ export function partsIn(text: string, phrases: readonly string[]): Record<string
 export const longerWordsIn = (texts: readonly string[], phrases: readonly string[]): string[] => {
   const parts = phrases.flatMap((phrase) => partsOfNames(plain(phrase)));
   return [
-    ...placesOfParts(parts, texts, true),
+    ...placesOfParts(parts, texts),
     ...longerWords(wordsOfNames(phrases), texts),
     ...initialsOf(phrases, texts),
   ];

@@ -35,9 +35,19 @@ test.each([
   ],
   ["Das ist schön, und schon vorbei.", "schön", undefined],
   [
-    "周建国住院。周老滑倒，四周潮湿，家属周小军到场。护士说周老疼，建国笑了。一周后复查。",
-    "周建国",
-    { [PARTS]: ["建国笑了", "周老滑倒", "四周潮湿", "家属周小军到", "护士说周老疼", "一周后复查"] },
+    "Jan Katarzyna Wilk. Dla Katarzyny. Katarzynie dano list. Z Janem. Katalog i kasa.",
+    "Katarzyna Wilk",
+    { [PARTS]: ["Katarzyny", "Katarzynie"] },
+  ],
+  [
+    "Matti Virtanen ja Павел Чернов. Matin pöytä, Virtasen valitus, Павла нет. Maanantai, Парк.",
+    "Matti Virtanen ja Павел Чернов",
+    { [PARTS]: ["Matin", "Virtasen", "Павла"] },
+  ],
+  [
+    "李子涵在仓储部工作。子涵请假两天。小涵没有来。老李同意。",
+    "李子涵",
+    { [PARTS]: ["老李同意", "子涵请假两", "小涵没有来"] },
   ],
 ])(
   "of a name that was taken out, each writing is told, and the longer words behind that: %s",
@@ -53,6 +63,11 @@ test.each([
     "刘志强",
     ["志强睡了", "阿强要加强", "强要加强营养", "老刘今天好", "刘工说痛", "刘大夫来"],
   ],
+  [
+    "周建国住院。周老滑倒，四周潮湿，家属周小军到场。护士说周老疼，建国笑了。一周后复查。",
+    "周建国",
+    ["建国笑了", "周老滑倒", "四周潮湿", "家属周小军到", "护士说周老疼", "一周后复查"],
+  ],
   ["甲方为华信科技有限公司。华信付款，公司存档，付款有期限。", "华信科技有限公司", ["华信付款", "公司存档"]],
   [
     "Juan Hernández and J. H., J.H. or JH, with J. Hall, PDF, HJ and j h.",
@@ -60,6 +75,7 @@ test.each([
     ["J. H", "J.H", "JH"],
   ],
   ["Wei Li signs. Mr Li pays.", "Wei Li", [], ["Mr [Li] pays."]],
+  ["The witness Ann Lee came. Ann Lee left.", "witness Ann Lee", [], ["came. [Ann Lee] left."]],
 ])(
   "all that may tell of a name that is to be gone everywhere is shown once: %s",
   async (text, name, parts, words = []) => {
@@ -71,14 +87,21 @@ test.each([
   },
 );
 
-test("a changed word that only looks like a Chinese name is not told, unless it is to be gone everywhere", async () => {
-  const known = await replace("本合同一式两份，合作期满另签合同。", { 合同: "协议" });
-  expect(known).not.toHaveProperty("stillIn");
-  const things = [..."门窗床桌椅灯锅碗瓢盆杯盘刀"];
-  const text = `新合同到期。${things.map((thing) => `新${thing}到货`).join("，")}。`;
-  expect(await replace(text, { 新合同: "协议" })).not.toHaveProperty("stillIn");
-  expect((await replace(text, { 新合同: "协议" }, "--everywhere")).stillIn).toHaveProperty([PARTS]);
-});
+test.each([
+  ["高峰", "某甲", "高峰缺席。峰哥请假，小峰没来，老高同意。", ["峰哥请假", "老高同意", "小峰没来"]],
+  ["张伟", "某甲", "张伟缺席。老张同意。一张纸，纸张，主张，紧张，夸张，开张。", ["老张同意"]],
+  ["合同", "协议", "本合同一式两份，合作期满另签合同。双方共同协商，符合规定。", []],
+  ["本合同", "本协议", "本合同一式两份，合作期满另签合同。", []],
+  ["星期一", "星期二", "星期一开会，为期一年，一周后复查。", []],
+])(
+  "what shares signs with %s is told at once where it may be a name, the most telling first",
+  async (phrase, fresh, rest, told) => {
+    const others = "提高效率，高度重视，合理安排，同时付款。".repeat(9);
+    const { stillIn } = await replace(`${rest}${others}`, { [phrase]: fresh });
+    expect(stillIn?.[PARTS]?.slice(0, told.length || 1) ?? []).toEqual(told);
+    expect(stillIn?.[PARTS]?.length ?? 0).toBeLessThan(6);
+  },
+);
 
 test("a clause that goes leaves the other sections their name, and its title is told elsewhere", async () => {
   const text =

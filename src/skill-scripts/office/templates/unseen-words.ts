@@ -9,7 +9,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { amountsIn, amountsTakenOut, isInLongerNumber, isWholeFigure, meaningsOf } from "./amounts.ts";
 import { amountsInWordsTakenOut, finderOfPricesInWords, wordsBesideNewFigures } from "./amounts-in-words.ts";
 import { placeOf } from "./changed-places.ts";
-import { looksLikeName, partsOfNames, placesOfParts } from "./chinese-names.ts";
+import { partsOfNames, placesOfParts, placesOfPhrases } from "./chinese-names.ts";
 import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { patternsOfNumbers } from "./grouped-numbers.ts";
@@ -91,8 +91,11 @@ function takenOut(
         const words = removed.match(/\p{sc=Han}+|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu) ?? [];
         return SENTENCE_MARK.test(removed) ? words.filter((word) => !/^\p{sc=Han}{5}/u.test(word)) : words;
       })
+      // "Ann Lee keeps it safe" is a sentence, unless its words are to be gone everywhere, as of "witness Ann Lee".
       .filter(
-        (words) => words.length <= MOST_WORDS_OF_NAME && !words.some((word) => /^\p{Ll}{4}/u.test(word)),
+        (words) =>
+          words.length <= MOST_WORDS_OF_NAME &&
+          (isThorough || !words.some((word) => /^\p{Ll}{4}/u.test(word))),
       )
       .flat()
       .filter((word) => isPart(word) && !isWritten(word) && !numbering.has(word.toLowerCase()));
@@ -100,16 +103,13 @@ function takenOut(
   });
 }
 
-/** Of Chinese names. Outside of a thorough search it may as well be a plain word that was changed. */
-const partsTakenOut = (changes: Readonly<Record<string, string>>, isThorough: boolean): string[] =>
-  Object.entries(changes).flatMap(([old, fresh]) => {
-    const parts = isThorough
-      ? differences(old, fresh).flatMap(({ removed }) => partsOfNames(removed))
-      : looksLikeName(old)
-        ? partsOfNames(old)
-        : [];
-    return parts.filter((part) => !fresh.includes(part));
-  });
+/** Of Chinese names. */
+const partsTakenOut = (changes: Readonly<Record<string, string>>): string[] =>
+  Object.entries(changes).flatMap(([old, fresh]) =>
+    differences(old, fresh)
+      .flatMap(({ removed }) => partsOfNames(removed))
+      .filter((part) => !fresh.includes(part)),
+  );
 
 /** Finds the telephone and other long numbers that no new text has, in each grouping. */
 function finderOfNumbers(
@@ -236,7 +236,7 @@ export async function findLeft(
   const names = words.filter(isName);
   const isNew = (one: string) => Object.values(changes).some((text) => text.includes(one));
   const ofNames = [
-    ...placesOfParts(partsTakenOut(changes, isThorough), others, isThorough),
+    ...(isThorough ? placesOfParts(partsTakenOut(changes), others) : placesOfPhrases(changes, others)),
     ...longerWords(names, others, written),
     ...(isThorough ? initialsOf(names, others).filter((one) => !isNew(one)) : []),
   ];

@@ -124,8 +124,8 @@ function partsOf(word: string, hiding: Hiding, phrases: ReadonlyMap<string, stri
 }
 
 /**
- * The words in which a name stands with more letters, as in "Salwas", those with the fewest first. Whether "Annual" tells of
- * Ann, only a reader knows. Those `known`, in small letters, are left out.
+ * The words in which a name stands with more letters, as in "Salwas", or with another end, as in "Katarzyny", the closest first.
+ * Whether "Annual" tells of Ann, only a reader knows. Those `known`, in small letters, are left out.
  */
 export function longerWords(
   names: Iterable<string>,
@@ -138,13 +138,14 @@ export function longerWords(
     const letters = forFinding(wordsOf(name).join(""));
     if (letters.length >= LEAST_LETTERS_WITHIN) forms.set(behindPreposition(letters), 1).set(letters, 0);
   }
+  const closestName = finderOfNamesLike([...names].filter((name) => wordsOf(name).length === 1));
   const found = new Map<string, number>();
   const seen = new Set<string>();
   for (const text of forms.size ? texts : [])
     for (const word of withUsualLetters(text.normalize("NFKC")).match(WORD) ?? []) {
       if (seen.has(word) || known.has(word.toLowerCase())) continue;
       seen.add(word);
-      const more = lettersBeside(word, forms);
+      const more = lettersBeside(word, forms) || closestName(word);
       if (more) found.set(word, more);
     }
   const closest = [...found].sort(([, one], [, other]) => one - other).map(([word]) => word);
@@ -160,6 +161,40 @@ function lettersBeside(word: string, forms: ReadonlyMap<string, number>): number
       if (more !== undefined && canBegin(word, places[at] ?? 0)) return letters.length - length + more;
     }
   return 0;
+}
+
+/**
+ * Answers how many letters a word and the name most like it don't share; 0 where none is. They begin alike, and share at least
+ * as many as they don't. Where a script has no capitals, too many words begin alike.
+ */
+function finderOfNamesLike(names: Iterable<string>): (word: string) => number {
+  const byBeginning = new Map<string, string[]>();
+  for (const name of [...names].map(forFinding)) {
+    const beginning = name.slice(0, Math.floor(name.length / 2) + 1);
+    byBeginning.set(beginning, [...(byBeginning.get(beginning) ?? []), name]);
+  }
+  return (word) => {
+    if (!/^\p{Lu}/u.test(word)) return 0;
+    const letters = forFinding(word);
+    const different = Array.from(letters, (_, at) => byBeginning.get(letters.slice(0, at + 1)) ?? [])
+      .flat()
+      .map((name) => ({ shared: lettersShared(letters, name), all: letters.length + name.length }))
+      .filter(({ shared, all }) => 3 * shared >= all)
+      .map(({ shared, all }) => all - 2 * shared);
+    return different.length ? Math.min(...different) : 0;
+  };
+}
+
+/** How many letters stand in both, in the same order. */
+function lettersShared(one: string, other: string): number {
+  let counts: number[] = Array(other.length + 1).fill(0);
+  for (const letter of one) {
+    const next = [0];
+    for (const [at, same] of [...other].entries())
+      next.push(letter === same ? (counts[at] ?? 0) + 1 : Math.max(counts[at + 1] ?? 0, next[at] ?? 0));
+    counts = next;
+  }
+  return counts.at(-1) ?? 0;
 }
 
 /** With a capital, where its script has any: "planned" has no Ann. */
