@@ -7,8 +7,10 @@ import { asTyped } from "../../../shared/text-direction/index.ts";
 import { oneLine, shorten } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn } from "../office-package.ts";
+import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { bare } from "../word/pictures.ts";
-import { linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
+import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
+import type { Tracking } from "./tracked-changes.ts";
 
 /** Enough to know a row by. */
 const MAX_CELL_CHARS = 24;
@@ -88,12 +90,15 @@ export interface NamedRows {
   readonly paragraphs: ReadonlySet<Element>;
   /** The same price may become another one in each row, so these are replaced one after the other. */
   readonly rewordings: readonly { paragraphs: Element[]; changes: Record<string, string> }[];
+  /** Those of Word that are to go, with the phrase that names each. */
+  readonly leaving: ReadonlyMap<Element, string>;
 }
 
 export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<string, string>>): NamedRows {
   const places = new Map<string, string[]>();
   const paragraphs = new Set<Element>();
   const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
+  const leaving = new Map<Element, string>();
   const reword = (paragraph: Element, old: string, fresh: string) => {
     if (!old) return;
     const group = rewordings.find((one) => (one.changes[old] ?? fresh) === fresh);
@@ -115,8 +120,8 @@ export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<s
     for (const paragraph of paragraphsIn(row)) paragraphs.add(paragraph);
     const text = changes[phrase] ?? "";
     const fresh = cellsNamed(text);
-    // Word's rows go with their last words.
     if (row.nodeName === "w:tr" && !(fresh ?? [text]).some((cell) => cell.trim())) {
+      leaving.set(row, phrase);
       for (const paragraph of paragraphsIn(row)) reword(paragraph, linesOfParagraph(paragraph).trim(), "");
       continue;
     }
@@ -129,5 +134,39 @@ export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<s
       reword(change.paragraph, change.old, change.fresh);
     }
   }
-  return { places, paragraphs, rewordings };
+  return { places, paragraphs, rewordings, leaving };
 }
+
+/** To be called once their words have gone. Names those that stay. */
+export function takeOutRows(rows: NamedRows["leaving"], tracking: Tracking | null) {
+  const staying = [...rows].filter(([row]) => !takeOutRow(row, tracking)).map(([, phrase]) => phrase);
+  return staying.length ? { rowsNotTakenOut: { rows: staying, reason: HOLD_MORE } } : {};
+}
+
+const HOLD_MORE =
+  "Only their words have gone: such a row also holds a picture or a field, or a cell that goes on in the row below.";
+
+const MAX_ROWS_SHOWN = 5;
+
+/** To be called before a change. Its answer after that names the rows of Word's tables that have lost their words, and stay. */
+export function watchRowsLeftEmpty(parts: readonly Document[]): () => { rowsLeftEmpty?: string } {
+  const wordsOf = (row: Element) => columnsOf(row).map(textOfCell);
+  const before = parts
+    .flatMap((part) => elementsIn(part, "tr"))
+    .map((row) => ({ row, cells: wordsOf(row) }))
+    .filter(({ row, cells }) => row.nodeName === "w:tr" && cells.some(Boolean));
+  return () => {
+    const isLeaving = (row: Element) => Boolean(childOf(childOf(row, "trPr") ?? row, "del"));
+    const empty = before.filter(
+      ({ row }) => !wordsOf(row).some(Boolean) && !isLeaving(row) && !holdsMore(row),
+    );
+    if (!empty.length) return {};
+    const named = empty
+      .slice(0, MAX_ROWS_SHOWN)
+      .map(({ cells }) => [`| ${cells.map((text) => text.replaceAll("|", "\\|")).join(" | ")} |`, ""]);
+    return { rowsLeftEmpty: ROWS_LEFT_EMPTY(empty.length, JSON.stringify(Object.fromEntries(named))) };
+  };
+}
+
+const ROWS_LEFT_EMPTY = (count: number, changes: string) =>
+  `Rows of tables without any words now: ${count}. They stay, to be filled in. To take such a row out, run this again from the old file and name it whole: ${changes}`;

@@ -65,7 +65,7 @@ import { watchOwners } from "./left-in-place.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
-import { placeInRow, ROW, rowsNamed } from "./named-rows.ts";
+import { placeInRow, ROW, rowsNamed, takeOutRows, watchRowsLeftEmpty } from "./named-rows.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
@@ -185,6 +185,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   const rows = rowsNamed(parts, changes);
+  const nameRowsLeftEmpty = watchRowsLeftEmpty(parts);
   const inCells = rows.rewordings.flatMap((one) => Object.keys(one.changes));
   const lines = [...Object.keys(changes), ...inCells].flatMap((phrase) =>
     phrase.split(/[\t\n]/).filter(Boolean),
@@ -286,6 +287,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     settled?.commentsTakenOut,
     marksToCheck.commentsTakenOut,
   ].flatMap((texts) => texts ?? []);
+  const rowsToCheck = takeOutRows(rows.leaving, tracking);
   const toCheck = await renewReferences(tracking);
   await linkReferences?.(file);
   await keepPlaces();
@@ -345,6 +347,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...marksToCheck,
     ...nameFields?.(tracking),
     ...nameCaptions(),
+    ...rowsToCheck,
+    ...nameRowsLeftEmpty(),
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
     ...(settled?.leftOut.length && { leftOut: settled.leftOut }),
     ...(settled?.changesLeftOf.length && { changesLeftOf: settled.changesLeftOf }),

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
+import { Document, ImageRun, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -9,18 +9,24 @@ import { fillTemplate } from "../templates/fill-template.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { textIn } from "./clause-numbers.ts";
 
-/** Each line is a row, with "|" between its cells. */
+/** Each line is a row, with "|" between its cells, and "[]" for a picture. */
 async function desk(rows: readonly string[]) {
   const cwd = scratchFolder();
-  const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
+  const picture = new ImageRun({
+    ...{ type: "png", data: Buffer.from("PNG"), transformation: { width: 9, height: 9 } },
+  });
+  const cell = (text: string) =>
+    new TableCell({ children: [new Paragraph(text === "[]" ? { children: [picture] } : text)] });
   const table = new Table({ rows: rows.map((row) => new TableRow({ children: row.split("|").map(cell) })) });
   const made = new Document({ sections: [{ children: [table, new Paragraph("End.")] }] });
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
-  return async (line: string, changes: Record<string, string>, program: Command = replaceText) => {
+  let answer: Record<string, unknown> = {};
+  const change = async (line: string, changes: Record<string, string>, program: Command = replaceText) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const [from = "", to = "", ...options] = line.split(" ");
     const { stdout } = await runCommand(program, { cwd, args: [from, "c.json", to, ...options] });
-    expect(JSON.parse(stdout)).toHaveProperty("ok", true);
+    answer = JSON.parse(stdout);
+    expect(answer).toHaveProperty("ok", true);
     const file = await OfficePackage.open(readFileSync(path.join(cwd, to)), to);
     return elementsIn(await file.part("word/document.xml"), "tr").map((row) =>
       elementsIn(row, "p")
@@ -28,13 +34,14 @@ async function desk(rows: readonly string[]) {
         .join("|"),
     );
   };
+  return { change, lastAnswer: () => answer };
 }
 
 const LEASE = ["1. Renta|1. Rent", "Cien euros.|A hundred euros.", "|", "2. Ley|2. Law", "Ana Rey|"];
 const RENT = { "1. Renta": "", "1. Rent": "", "Cien euros.": "", "A hundred euros.": "" };
 
 test("a row goes when its last words do, also in tracked changes once they are accepted", async () => {
-  const change = await desk(LEASE);
+  const { change } = await desk(LEASE);
   const left = ["|", "2. Ley|2. Law", "Ana Rey|"];
   expect(await change("a.docx b.docx", RENT)).toEqual(left);
   const rows = { "| 1. Renta | 1. Rent |": "", "| Cien euros. | A hundred euros. |": "| | |" };
@@ -45,18 +52,38 @@ test("a row goes when its last words do, also in tracked changes once they are a
 });
 
 test("a number that was left alone in its row takes that along", async () => {
-  const change = await desk(["1.|Renta", "2.|Fianza", "3.|Ley"]);
+  const { change } = await desk(["1.|Renta", "2.|Fianza", "3.|Ley"]);
   expect(await change("a.docx b.docx", { Fianza: "" })).toEqual(["1.|Renta", "2.|", "3.|Ley"]);
   expect(await change("b.docx c.docx", { "2.": "", "3.": "2." })).toEqual(["1.|Renta", "2.|Ley"]);
 });
 
 test("a clause leaves no empty box in a table with one column", async () => {
-  const change = await desk(["1. Renta", "2. Fianza", "3. Ley"]);
+  const { change } = await desk(["1. Renta", "2. Fianza", "3. Ley"]);
   expect(await change("a.docx b.docx", { "2. Fianza": "" })).toEqual(["1. Renta", "3. Ley"]);
 });
 
+test("a row with words in one cell goes when it is named whole, and otherwise the model learns how", async () => {
+  const rows = ["Rule|Who", "Pets stay at home.|", "The exit|[]"];
+  const { change, lastAnswer } = await desk(rows);
+  const left = ["Rule|Who", "The exit|"];
+  expect(await change("a.docx b.docx", { "Pets stay at home.": "" })).toEqual(["Rule|Who", "|", "The exit|"]);
+  const [, named = ""] = /(\{.*\})$/.exec(String(lastAnswer().rowsLeftEmpty)) ?? [];
+  expect(await change("a.docx b.docx", JSON.parse(named))).toEqual(left);
+  expect(lastAnswer()).not.toHaveProperty("rowsLeftEmpty");
+  await change("a.docx t.docx --track Ann", JSON.parse(named));
+  expect(lastAnswer()).not.toHaveProperty("rowsLeftEmpty");
+  expect(await change("t.docx b.docx --accept Ann", {})).toEqual(left);
+  expect(await change("a.docx b.docx", { "| The exit | |": "" })).toEqual([
+    "Rule|Who",
+    "Pets stay at home.|",
+    "|",
+  ]);
+  expect(lastAnswer()).toMatchObject({ rowsNotTakenOut: { rows: ["| The exit | |"] } });
+  expect(lastAnswer()).not.toHaveProperty("rowsLeftEmpty");
+});
+
 test("a row stays where somebody may write into it again", async () => {
-  const change = await desk([...LEASE, "{{name}}|{{town}}"]);
+  const { change } = await desk([...LEASE, "{{name}}|{{town}}"]);
   expect(await change("a.docx b.docx", { "Ana Rey": "", Renta: "" })).toEqual([
     ...["1. |1. Rent", "Cien euros.|A hundred euros.", "|", "2. Ley|2. Law", "|", "{{name}}|{{town}}"],
   ]);

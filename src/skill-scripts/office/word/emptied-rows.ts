@@ -31,7 +31,7 @@ function textsOfRows(parts: readonly Document[], reading: Reading): Map<Element,
 }
 
 /** Pictures, fields to fill in, and what goes on in the rows below. A control may hold the whole row. */
-const holdsMore = (row: Element): boolean =>
+export const holdsMore = (row: Element): boolean =>
   row.parentNode?.localName !== "tbl" ||
   hasOtherThanText(row) ||
   ["sdt", "ffData"].some((name) => elementsIn(row, name).length > 0) ||
@@ -47,11 +47,17 @@ export function watchRows(parts: readonly Document[]): (tracking: Tracking | nul
       const isEmptied = !present.has(row) && (!tracking || shown.has(row));
       const isNumber = ![...cells.values()].some((text) => /\p{L}{2}/u.test(text));
       const isForm = cells.size < LEAST_CELLS && elementsIn(row, "tc").length >= LEAST_CELLS;
-      if (!isEmptied || (isForm && !isNumber) || holdsMore(row)) continue;
-      if (tracking) strikeRow(row, tracking);
-      else removeRow(row);
+      if (isEmptied && (!isForm || isNumber)) takeOutRow(row, tracking);
     }
   };
+}
+
+/** False for one that stays, since it holds more than words. */
+export function takeOutRow(row: Element, tracking: Tracking | null): boolean {
+  if (holdsMore(row)) return false;
+  if (tracking) strikeRow(row, tracking);
+  else removeRow(row);
+  return true;
 }
 
 function strikeRow(row: Element, tracking: Tracking): void {
