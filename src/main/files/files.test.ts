@@ -68,8 +68,8 @@ const NO_WORK: EndedWork = {
 };
 
 /** By their names. About those with a question mark the user is asked, and they stay open. */
-async function look(folder: string) {
-  const { alike, ...news } = await lookForPrivatePlaces(folder);
+async function look(folder: string, sessionId?: string) {
+  const { alike, ...news } = await lookForPrivatePlaces(folder, sessionId);
   const isAsked = (sign: string) => ["shared", "name", "size"].includes(sign);
   return { ...news, alike: alike.map(({ name, sign }) => name + (isAsked(sign) ? "?" : "")) };
 }
@@ -989,8 +989,27 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
       },
     },
   ]);
-  expect((await look(folder)).alike).toEqual(["Numbers.csv"]);
-  expect(readFileSync(at(".ignore"), "utf8")).toContain("\nNumbers.csv\n");
+  expect((await look(folder, "here")).alike).toEqual(["Numbers.csv"]);
+  const list = readFileSync(at(".ignore"), "utf8");
+  expect(list).toContain("\nNumbers.csv\n");
+
+  // The user opens it. A program saves it as a new file, and still only what has come in is judged.
+  writeFileSync(at(".ignore"), list.replace("Numbers.csv\n", ""));
+  await look(folder);
+  const before = readFileSync(at("Numbers.csv"));
+  await pause(20);
+  writeFileSync(at("new"), `${before}QQ333517A,1500,Ann Lee\n`);
+  renameSync(at("new"), at("Numbers.csv"));
+  askForWork(() => [ended(["Numbers.csv"], false)]);
+  await look(folder);
+  askForWork(() => []);
+  expect(closed("Numbers.csv")).toEqual(["Numbers.csv"]);
+  asked.length = 0;
+  const place = realPathOf(at("Numbers.csv"));
+  const files = [{ place, isNew: false, readBefore: async () => before }];
+  await lookForPrivateCopies(folder, { ...ended(["Numbers.csv"], false), files });
+  expect(asked.map(({ texts }) => texts.file_1)).toEqual(["QQ333517A\t1500\tAnn Lee"]);
+  expect(closed("Numbers.csv")).toEqual([]);
 });
 
 it("closes what a conversation writes of wages that it had read before they became private, until the user opens that", async () => {
@@ -1011,15 +1030,19 @@ it("closes what a conversation writes of wages that it had read before they beca
   writeFileSync(at("Wages.csv"), "Name,Pay\nJoe,1408\nLucy,1675\nEve,1999\n");
   const answer = "| Name | Pay |\n| Joe | 1408 |\n| Lucy | 1675 |";
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
-  const ended = (names: readonly string[], answeredAt: number, isNew = true): EndedWork => ({
+  let isTelling = true;
+  const ended = (names: readonly string[], answeredAt: number, before?: string): EndedWork => ({
     ...NO_WORK,
-    files: names.map((name) => ({ place: realPathOf(at(name)), isNew })),
+    files: names.map((name) => ({
+      ...{ place: realPathOf(at(name)), isNew: before === undefined },
+      readBefore: async () => Buffer.from(before ?? ""),
+    })),
     hasLeft: (file) => file === realPathOf(at(".tovix-work/rise.json")),
     answersBefore: (time) => (answeredAt < time ? ["Diary.txt", answer] : []),
     describeCalls: () => "Write the files",
     judge: async (question) => {
       asked.push(question);
-      return question.statements.map((_statement, index) => index === 0);
+      return question.statements.map((_statement, index) => isTelling && index === 0);
     },
   });
   const made = ["Rise.csv", "Kitchen.csv", ".ignore"];
@@ -1038,10 +1061,31 @@ it("closes what a conversation writes of wages that it had read before they beca
   await look(folder);
   writeFileSync(at(".ignore"), list.replace("Rise.csv\n", ""));
   await look(folder);
-  writeFileSync(at("Rise.csv"), "Joe,1450.24,Monday\nLucy,1725.25,Friday\n");
-  await lookForPrivateCopies(folder, ended(["Rise.csv"], readAt, false));
+  // Their word is about what it held then. Of what comes in, only the model can tell.
+  const opened = readFileSync(at("Rise.csv"), "utf8");
+  await lookForPrivateCopies(folder, ended(["Rise.csv"], readAt, opened));
   expect([asked.length, closed("Rise.csv")]).toEqual([1, []]);
-  // Their word holds until they close it.
+  const withDays = "Joe,1450.24,Monday\nLucy,1725.25,Friday\n";
+  const withEve = `${withDays}Eve,1999\n`;
+  for (const [before, now, come, gone] of [
+    [opened, withDays, "Joe\t1450.24\tMonday\nLucy\t1725.25\tFriday", "Joe\t1450.24\nLucy\t1725.25"],
+    [withDays, withEve, "Eve\t1999", undefined],
+  ] as const) {
+    isTelling = now === withEve;
+    asked.length = 0;
+    writeFileSync(at("Rise.csv"), now);
+    await lookForPrivateCopies(folder, ended(["Rise.csv"], readAt, before));
+    expect(asked.map(({ texts }) => [texts.file_1, texts.before_1])).toEqual([[come, gone]]);
+    expect(closed("Rise.csv")).toEqual(isTelling ? ["Rise.csv"] : []);
+  }
+  // Whoever has written it hears of it too, though others have begun a turn before.
+  for (const [sessionId, told] of [
+    ["elsewhere", ["Rise.csv"]],
+    ["here", ["Rise.csv"]],
+    ["here", []],
+  ] as const)
+    expect((await look(folder, sessionId)).alike).toEqual(told);
+  writeFileSync(at("Rise.csv"), withDays);
   for (const text of [list, list.replace("Rise.csv\n", "")]) {
     writeFileSync(at(".ignore"), text);
     await look(folder);

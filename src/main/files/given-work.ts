@@ -5,7 +5,8 @@
  * it has, nobody else opens one that has something in common with a private file.
  */
 import { existsSync, mkdirSync, renameSync } from "node:fs";
-import { lstat } from "node:fs/promises";
+import { lstat, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
@@ -22,7 +23,14 @@ import {
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
-import { type FoundFile, filesIn, isLeftOpen, isPrivateContent, readContents } from "./private-contents.ts";
+import {
+  type FoundFile,
+  filesIn,
+  isLeftOpen,
+  isOpenedByUser,
+  isPrivateContent,
+  readContents,
+} from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
@@ -32,6 +40,8 @@ export interface ChangedFile {
   readonly isNew: boolean;
   /** Where it stood before, for one that was moved. */
   readonly movedFrom?: string | undefined;
+  /** What it held before the turn. Null where nobody knows. */
+  readBefore?(): Promise<Uint8Array | null>;
 }
 
 /** What a turn that has ended has left behind. */
@@ -160,8 +170,13 @@ const OF_GIVEN =
 /** What may tell of the private files. */
 interface Said {
   readonly name: string;
+  read(): Promise<Excerpt>;
+}
+interface Excerpt {
   /** Empty where only the calls that have made it can say what it holds. */
-  read(): Promise<string> | string;
+  readonly text: string;
+  /** What everybody could read in that place until then. */
+  readonly before?: string;
 }
 
 /** What a conversation knows of the user's private files. */
@@ -191,20 +206,25 @@ export async function judgeSaid(
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
-    const texts = await Promise.all(some.map((one) => one.read()));
-    const named = texts.flatMap((text, index) => (text ? [[`file_${index + 1}`, text]] : []));
-    const statements = some.map(({ name }, index) =>
-      texts[index]
-        ? `\`file_${index + 1}\` says ${OF_GIVEN}`
-        : `The calls have put into ${JSON.stringify(name)} ${OF_GIVEN}`,
+    const excerpts = await Promise.all(some.map((one) => one.read()));
+    const named = excerpts.flatMap(({ text }, index) => (text ? [[`file_${index + 1}`, text]] : []));
+    const earlierTexts = excerpts.flatMap(({ before }, index) =>
+      before ? [[`before_${index + 1}`, before]] : [],
     );
+    const statements = excerpts.map(({ text, before }, index) => {
+      const subject = text
+        ? `\`file_${index + 1}\` says`
+        : `The calls have put into ${JSON.stringify(some[index]?.name)}`;
+      const beyond = before ? `, beyond what everybody could read there as \`before_${index + 1}\`,` : "";
+      return `${subject}${beyond} ${OF_GIVEN}`;
+    });
     const verdicts = await judge({
       texts: {
         user_request: request,
         ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
         private_files: secret || "(They are not shown to you.)",
         ...(open && { open_files: open }),
-        ...Object.fromEntries(named),
+        ...Object.fromEntries([...earlierTexts, ...named]),
         ...(named.length < some.length && { calls: describeCalls() }),
       },
       statements,
@@ -280,7 +300,10 @@ export async function judgeWritten(
   const readable = given.filter((file) => !all.some(({ copy }) => copy === file));
   const held = all
     .filter(({ copy, sessionId }) => sessionId === work.sessionId && work.hasWritten(copy))
-    .map(({ copy }) => ({ place: copy, isNew: true }));
+    .map(({ copy }): ChangedFile => {
+      const changed = isOpenedByUser(copy) && work.files.find(({ place }) => place === copy);
+      return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
+    });
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
   const knowsAny = readable.length + before.files.length > 0;
   const written = knowsAny
@@ -289,14 +312,13 @@ export async function judgeWritten(
   const made = [...held, ...written.filter(({ movedFrom }) => !movedFrom)];
   const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
   const asked = made.filter((_file, index) => !open[index]);
-  const said = asked.map(({ place, isNew }) => ({
-    name: path.basename(place),
-    read: () => (isNew ? textOf(place) : ""),
-  }));
+  const said = asked.map((file) => ({ name: path.basename(file.place), read: () => readAdded(file) }));
   const known = { given: readable, before, held: held.map(({ place }) => place) };
   const verdicts = await judgeSaid(workspace, known, said, work);
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
-  const isTelling = asked.map(({ isNew }, index) => copied[index] || (verdicts[index] ?? isNew));
+  const isTelling = asked.map(
+    (file, index) => copied[index] || (verdicts[index] ?? (file.isNew || held.includes(file))),
+  );
   const telling = [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
     ({ place }) => place,
   );
@@ -304,6 +326,39 @@ export async function judgeWritten(
     telling,
     harmless: held.flatMap(({ place }) => (telling.includes(place) ? [] : place)),
   };
+}
+
+/** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */
+async function readAdded({ place, isNew, readBefore }: ChangedFile): Promise<Excerpt> {
+  if (isNew) return { text: await textOf(place) };
+  const earlier = await readBefore?.();
+  if (!earlier) return { text: "" };
+  const [before, now] = await Promise.all([textOfEarlier(place, earlier), linesOf(place)]);
+  const [gone, come] = [linesWithout(before, now), linesWithout(now, before)];
+  return {
+    text: firstUnits(come.join("\n"), EXCERPT_CHARS),
+    before: firstUnits((come.length > 0 ? gone : before).join("\n"), EXCERPT_CHARS),
+  };
+}
+
+const linesOf = async (place: string): Promise<readonly string[]> =>
+  (await textOf(place, Number.POSITIVE_INFINITY)).split("\n").flatMap((line) => line.trim() || []);
+
+function linesWithout(lines: readonly string[], others: readonly string[]): readonly string[] {
+  const known = new Set(others);
+  return lines.filter((line) => !known.has(line));
+}
+
+/** Programs read documents from the disk alone. */
+async function textOfEarlier(place: string, content: Uint8Array): Promise<readonly string[]> {
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-compared-"));
+  try {
+    const copy = path.join(folder, path.basename(place));
+    await writeFile(copy, content);
+    return await linesOf(copy);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 /** Empty for pictures, and for what else holds no text. */

@@ -37,8 +37,11 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     workspace,
     { given, before },
     [
-      { name: "the mail", read: () => mailed.words },
-      ...asked.map(({ place }) => ({ name: path.basename(place), read: () => textOf(place) })),
+      { name: "the mail", read: async () => ({ text: mailed.words }) },
+      ...asked.map(({ place }) => ({
+        name: path.basename(place),
+        read: async () => ({ text: await textOf(place) }),
+      })),
     ],
     mailed,
   );

@@ -50,7 +50,7 @@ const openedFile = z.object({
   marks: z.string(),
   /** The user has said of it that it isn't private, and hasn't only let the assistant read something private. */
   isHarmless: z.boolean().optional(),
-  /** By the user's own word. It stays open whatever is added to it, until it is closed again. */
+  /** By the user's own word. Until it is closed again, only what is added to it may tell of something private. */
   isByUser: z.boolean().optional(),
   /** It is meant for others though it says some of what a private file does. What it says is no secret. */
   isForAll: z.boolean().optional(),
@@ -168,13 +168,14 @@ export async function leaveOpen(place: string, marks: Content["marks"]): Promise
   if (digest) writeContents({ files, opened: { ...opened, [digest]: said } });
 }
 
-/** Whether nobody needs to judge it: the user has opened it, or what it holds is left open. */
+/** Whether nobody needs to judge it: just what it holds is left open. */
 export async function isLeftOpen(place: string): Promise<boolean> {
-  const { opened } = readContents();
-  if (Object.values(opened).some((file) => file.isByUser && file.place === place)) return true;
   const stats = await lstat(place).catch(() => null);
-  return stats !== null && (await new Reader().digestOf(place, stats)) in opened;
+  return stats !== null && (await new Reader().digestOf(place, stats)) in readContents().opened;
 }
+
+export const isOpenedByUser = (place: string): boolean =>
+  Object.values(readContents().opened).some((file) => file.isByUser && file.place === place);
 
 const saidIn = (marks: Content["marks"]): string =>
   [marks?.rows, marks?.telling, marks?.sentences].filter(Boolean).join(" ");
@@ -232,6 +233,8 @@ export async function lookIntoPlaces(
       opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate, isByUser: true });
     }
   }
+  for (const [digest, file] of opened)
+    if (file.isByUser && placeAbove(closed, file.place)) opened.set(digest, { ...file, isByUser: undefined });
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));
   const standing = await filesIn([...closed.keys()], { skipped });
@@ -242,11 +245,7 @@ export async function lookIntoPlaces(
     if (size === 0 || (earlier?.changedAt === changedAt && earlier.identity === identity)) continue;
     const digest = await reader.digestOf(place, stats);
     if (!digest) continue;
-    if (!earlier) {
-      opened.delete(digest);
-      for (const [other, file] of opened)
-        if (file.place === place) opened.set(other, { ...file, isByUser: undefined });
-    }
+    if (!earlier) opened.delete(digest);
     const above = placeAbove(closed, place);
     const since = knownPlaces.has(above) ? changedAt : Math.max(changedAt, closed.get(above) ?? 0);
     const before = [earlier, byIdentity.get(identity)];

@@ -125,7 +125,7 @@ export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise
     const isFound = (place: string) => standsElsewhere(place) || isToldOf(place);
     const lost = gone.filter(({ folder, name }) => !isFound(path.join(folder, name)));
     forgetGone(closedPlaces(linesIn(folders)));
-    return { lost: lost.map(({ name }) => name), ...takeNews(folders) };
+    return { lost: lost.map(({ name }) => name), ...takeNews(folders, sessionId) };
   });
 
 export interface EndedWork extends ConversationsWork, GivenWork {}
@@ -195,7 +195,7 @@ async function closeToOthers(
   }
   const copies = copiesMade();
   const original = originals.find((one) => !copies.has(one)) ?? originals[0] ?? "";
-  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign: "words" });
+  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign: "words" }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
 }

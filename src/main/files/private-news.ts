@@ -30,6 +30,8 @@ const closed = new Set<string>();
 type AlikeFile = Suspicion & { readonly name: string };
 /** What may be private, and has been closed or is asked about. */
 let alike: AlikeFile[] = [];
+/** Of these, what conversations have written themselves. Each is told there too, wherever the next turn begins. */
+let ofWriters: (AlikeFile & { readonly writer: string })[] = [];
 
 /** What somebody has put on a list that nobody was told of. */
 const listed = new Map<string, string>();
@@ -44,26 +46,31 @@ export interface PrivateNews {
 }
 
 export const tellClosed = (name: string): void => void closed.add(name);
-export const tellAlike = (file: AlikeFile): void => void alike.push(file);
+export function tellAlike(file: AlikeFile, writers: readonly string[] = []): void {
+  alike.push(file);
+  ofWriters.push(...writers.map((writer) => ({ ...file, writer })));
+}
 export const tellListed = (place: string, folder: string): void => void listed.set(place, folder);
 
 /** Of what is on no list any more. */
 export function untell(name: string): void {
   closed.delete(name);
   alike = alike.filter((one) => one.name !== name || !isClosing(one));
+  ofWriters = ofWriters.filter((one) => one.name !== name);
 }
 
-/** Each is told once. */
-export function takeNews(folders: readonly string[]): Omit<PrivateNews, "lost"> {
+/** Each is told once in a conversation. */
+export function takeNews(folders: readonly string[], sessionId: string): Omit<PrivateNews, "lost"> {
+  const own = ofWriters.filter(({ writer }) => writer === sessionId);
   const news = {
     closed: [...closed],
-    alike: [...new Map(alike.map((one) => [one.name, one])).values()].map((one) => ({
-      ...one,
-      original: nameIn(folders, one.original),
-    })),
+    alike: [...new Map([...own, ...alike].map((one) => [one.name, one])).values()].map(
+      ({ name, original, sign }) => ({ name, original: nameIn(folders, original), sign }),
+    ),
   };
   closed.clear();
   alike = [];
+  ofWriters = ofWriters.filter(({ writer }) => writer !== sessionId);
   return news;
 }
 

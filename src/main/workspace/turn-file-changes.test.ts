@@ -1668,6 +1668,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
     toolId: "bash",
     stats: { adds: 1, dels: 1 },
   });
+  expect(`${await changes.readBefore("s1", "t1", at("prices.txt"))}`).toBe("lamp 10\n");
   expect(
     record.map(({ fileName, movedTo }) => movedTo && `${fileName} > ${path.basename(movedTo)}`),
   ).toContain("picture.png > report.docx");

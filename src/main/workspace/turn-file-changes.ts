@@ -45,6 +45,7 @@ export interface TurnFileChangesOptions extends RecordedChangesOptions {
 export class TurnFileChanges {
   readonly #ownFiles: TurnFileChangesOptions["ownFiles"];
   readonly #records: RecordedChanges;
+  readonly #earlier: EarlierFiles;
   readonly #makers = new Makers();
   readonly #review: Review;
   readonly #tools: ToolChanges;
@@ -77,6 +78,7 @@ export class TurnFileChanges {
     this.#ownFiles = ownFiles;
     this.#isClosing = isClosing;
     this.#records = records;
+    this.#earlier = earlier;
     this.#review = review;
     this.#folders = folders;
     this.#merged = new MergedWork({ records, earlier, review, versions });
@@ -193,6 +195,13 @@ export class TurnFileChanges {
 
   getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
     return this.#records.ofTurn(sessionId, turnId).map(({ entry }) => entry);
+  }
+
+  /** What a file held before the turn that has changed it. Null where nobody knows. */
+  async readBefore(sessionId: string, turnId: string, file: string): Promise<Buffer | null> {
+    const change = this.#records.ofTurn(sessionId, turnId).find(({ entry }) => entry.filePath === file);
+    const earlier = change && (await this.#earlier.of(sessionId, [change])).get(change);
+    return earlier?.content ?? null;
   }
 
   /** Whether a command of the conversation that names the file has written it last. It may run still. */

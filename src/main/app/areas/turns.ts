@@ -149,6 +149,7 @@ export function wireTurns(app: Needs): TurnsArea {
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
       haveOthersRun: (...file) => fileChanges.haveOthersRun(...file),
+      readBefore: (...file) => fileChanges.readBefore(...file),
       async fileVerdictsSince(since, sessionId, folder) {
         const isLeft = app.fileVerdicts.hasUnfinished(folder);
         const open = isLeft ? await workspaceVersionService.findUnfinished(folder, 0) : [];

@@ -92,7 +92,7 @@ function followUp(
 /** Below the answer of a turn that has put something on the list of private places. What it has written was judged before that was said. */
 export const NEWLY_PRIVATE = "NEWLY_PRIVATE";
 
-type DoneWork = Pick<TurnRecord, "fileChanges" | "tools" | "user">;
+type DoneWork = Pick<TurnRecord, "turnId" | "fileChanges" | "tools" | "user">;
 
 function workOf(
   { workspace, sessionManager }: TurnServices,
@@ -129,7 +129,7 @@ function endedWorkOf(
   record: DoneWork,
   judgingMs = JUDGING_MS,
 ): EndedWork {
-  const { fileChanges, tools } = record;
+  const { turnId, fileChanges, tools } = record;
   const work = workOf(services, sessionId, record);
   const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
   let words = "";
@@ -153,6 +153,7 @@ function endedWorkOf(
         place: realPathOf(filePath),
         isNew: status === "added",
         ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
+        readBefore: () => services.workspace.readBefore(sessionId, turnId, filePath),
       })),
     // The application keeps files there too, and other conversations may be at work: each names its own.
     hasLeft: (file, writtenAt) =>
@@ -173,6 +174,7 @@ const doneSoFar = (
   sessionId: string,
   { turnId, tools, currentPayload }: TurnState,
 ): DoneWork => ({
+  turnId: turnId ?? "",
   fileChanges: turnId ? [...workspace.getDiffsForTurn(sessionId, turnId)] : [],
   tools: [...tools.values()],
   user: { text: currentPayload?.rawText ?? "", files: [] },

@@ -20,6 +20,8 @@ export interface WorkspaceServices {
   hasCommandWritten(sessionId: string, file: string): boolean;
   /** Whether a command of another conversation ran as the file was written last. */
   haveOthersRun(sessionId: string, file: string): boolean;
+  /** What a file held before the turn that has changed it. Null where nobody knows. */
+  readBefore(sessionId: string, turnId: string, file: string): Promise<Uint8Array | null>;
   /** For the model: what the user did to files since then, null before the first message, and what is open in git; "" for nothing. */
   fileVerdictsSince(since: number | null, sessionId: string, folder: string): Promise<string>;
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
