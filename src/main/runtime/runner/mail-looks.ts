@@ -77,33 +77,27 @@ const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: Permis
   judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
 });
 
-const bringsFiles = ({ toolName, input }: PermissionSubject): boolean =>
-  SENDING_TOOLS.includes(toolName) && attachedFiles(input).length > 0;
-
 /**
- * Whoever writes several mails may attach to one what belongs to another. The cards stand while the model reads them, and one that has
- * something to say is shown again.
+ * A mail may bring what belongs to another, which the turn may write only later. The card stands while the model reads both, and is shown
+ * again if there is something to say.
  */
-export function lookForMisplaced(run: RunningTurn): void {
-  const { pendingPermissions, endedCalls, misplacedLooks } = run.turn;
-  const waiting = [...pendingPermissions].filter(([, { subject }]) => bringsFiles(subject));
-  const before = [...endedCalls.values()].filter(({ name, input }) => bringsFiles({ toolName: name, input }));
-  if (waiting.length + before.length < 2) return;
-  for (const [requestId, { subject }] of waiting) {
-    if (misplacedLooks.has(requestId)) continue;
-    const looking = namesOfMisplaced(run, subject).then((misplaced) => {
-      // A file has changed since, and is looked at anew.
-      if (misplacedLooks.get(requestId) !== looking) return;
-      misplacedLooks.set(requestId, null);
-      const pending = pendingPermissions.get(requestId);
-      if (!pending || misplaced.length === 0) return;
-      const news = { misplaced, renewedAt: Date.now() };
-      const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
-      pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
-      run.ingest([request]);
-    });
-    misplacedLooks.set(requestId, looking);
-  }
+export function lookForMisplaced(run: RunningTurn, requestId: string): void {
+  const { pendingPermissions, misplacedLooks } = run.turn;
+  const subject = pendingPermissions.get(requestId)?.subject;
+  if (!subject || !SENDING_TOOLS.includes(subject.toolName) || attachedFiles(subject.input).length === 0)
+    return;
+  const looking = namesOfMisplaced(run, subject).then((misplaced) => {
+    // A file has changed since, and is looked at anew.
+    if (misplacedLooks.get(requestId) !== looking) return;
+    misplacedLooks.set(requestId, null);
+    const pending = pendingPermissions.get(requestId);
+    if (!pending || misplaced.length === 0) return;
+    const news = { misplaced, renewedAt: Date.now() };
+    const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
+    pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
+    run.ingest([request]);
+  });
+  misplacedLooks.set(requestId, looking);
 }
 
 const namesOfMisplaced = (run: RunningTurn, { input }: PermissionSubject): Promise<string[]> =>

@@ -174,9 +174,6 @@ export async function renewCard(run: RunningTurn, requestId: string): Promise<bo
     facts: { ...facts, ...news },
   });
   ingest([request]);
-  if (renewed.length > 0) {
-    turn.misplacedLooks.delete(requestId);
-    lookForMisplaced(run);
-  }
+  if (renewed.length > 0) lookForMisplaced(run, requestId);
   return true;
 }

@@ -857,7 +857,7 @@ describe("requests of the engine", () => {
     expect(filesChangedSince([file], shownAt)).toEqual([]);
   });
 
-  it("say of one of several mails that its file seems to be meant for somebody else, also when it was just allowed", async () => {
+  it("say of a mail that its file seems to be meant for somebody else, also when it was just allowed", async () => {
     dataFolderForTest();
     const asked: { mail: string; answer: (verdict: readonly boolean[] | null) => void }[] = [];
     const askYesOrNo = (_id: string, { texts }: { texts: Readonly<Record<string, string>> }) =>
@@ -878,10 +878,9 @@ describe("requests of the engine", () => {
         return misplaced ? [requestId, misplaced] : [requestId];
       });
     const sent = () => (view.respondPermission.mock.calls as unknown as [string][]).map(([id]) => id);
+    // The turn may write the other ones only when this one was sent.
     mail("ben", "Dev");
-    await later(() => expect(cards()).toEqual([["ben"]]));
-    // Somebody who sends one mail is not kept waiting.
-    expect(asked).toEqual([]);
+    await later(() => expect([cards(), asked.length]).toEqual([[["ben"]], 1]));
     mail("dev", "Ben");
     await later(() => expect(cards()).toEqual([["ben"], ["dev"]]));
     mail("li", "Li");

@@ -403,7 +403,7 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
   });
   watchSources(run);
   run.ingest([request]);
-  lookForMisplaced(run);
+  lookForMisplaced(run, requestId);
   // What has changed during the look is told at once.
   void renewCard(run, requestId);
 }
