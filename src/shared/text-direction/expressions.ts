@@ -87,8 +87,8 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const before = group[index - 1];
     const phrase = phrases.at(-1);
     const isNext = IS_NUMBER.test(before?.text ?? "") && /^[-−+]?\d/.test(token.text);
-    // As in "10 000" or "1 1/2".
-    const goesOn = isNext && /^(?:\d{3}|\d\/\d)$/.test(token.text);
+    // As in "1 1/2".
+    const goesOn = isNext && /^\d\/\d$/.test(token.text);
     // In a list, the unit of the last one is that of all.
     if (isNext && !goesOn && /^\d/.test(token.text)) return phrases;
     const isCode =

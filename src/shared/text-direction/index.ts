@@ -1,10 +1,10 @@
 import { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-import { withGroupsApart } from "./numbers.ts";
+import { isRowOfNumbers, withGroupsApart } from "./numbers.ts";
 import { quotationsApart, withoutQuotations } from "./quotations.ts";
 
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-export { withGroupsApart } from "./numbers.ts";
+export { isRowOfNumbers, withGroupsApart } from "./numbers.ts";
 
 export type Direction = "ltr" | "rtl";
 
@@ -219,7 +219,7 @@ export const directionOfFirstWord = (line: string): Direction =>
 
 /** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
 export const isFigure = (text: string): boolean =>
-  /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text);
+  /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text) && !isRowOfNumbers(text);
 
 /**
  * For office programs, which go by the characters. Word goes by the run that a number stands in. `between` stands behind

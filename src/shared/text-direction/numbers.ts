@@ -13,20 +13,44 @@ const GROUPS = new RegExp(
   `(?<![\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})[/_=?&–-])(?:${BEGINNING})?${NUMBER}(?:${JOINT}${NUMBER}|\\(${NUMBER}\\))*(?:\\.\\p{sc=Latin}+\\d?)?(?!\\p{N}|[/_–-](?!\\p{sc=Arabic})|[.,:/]\\p{N})`,
   "gu",
 );
-const BLANK = /(?<![\u2011–:-]) (?![\u2011–:-])/;
+/** A blank that doesn't break joins what is one number, and " : " a ratio. */
+const BETWEEN = /((?<!:) (?:[\u2011–-] )?(?!:))/u;
 /** As in 04/224 5566. */
 const AREA = /^[0٠]\p{Nd}{1,2}\/(?=\p{Nd}{3}$)/u;
-const DATE_OR_TIME = /^\p{Nd}+(?::\p{Nd}+|([/.])\p{Nd}+\1\p{Nd}+)$/u;
-const isPeriod = (text: string) => text.split(/ [\u2011–-] /).every((end) => DATE_OR_TIME.test(end));
+const FEWEST_DIGITS = 7;
+/** As telephone numbers begin, and as groups within a long number do: "05" is no number of its own. */
+const IS_PART = /^(?:[+(]|[0٠۰]\p{Nd})/u;
+/** Hundreds of millions to the last digit are rarer than several prices. */
+const MILLIONS = /^\p{Nd}{1,2}(?: \p{Nd}{3})+$/u;
 
-/** Others with nothing but a blank between them are several, as in "في 2026 15 طالبًا". */
+/** By the check digit of a card. */
+function isCard(number: string): boolean {
+  if (!/^\p{Nd}{4}(?: \p{Nd}{4,}){2,}$/u.test(number)) return false;
+  // The digits of each script stand at a multiple of 16.
+  const digits = Array.from(number.replaceAll(" ", ""), (digit) => digit.charCodeAt(0) % 16).reverse();
+  const sum = digits.reduce(
+    (all, digit, place) => all + (place % 2 ? 2 * digit - (digit > 4 ? 9 : 0) : digit),
+    0,
+  );
+  return sum % 10 === 0;
+}
+
+/**
+ * Whether numbers with nothing but a blank or a dash between them are the groups of one. Marks look like a telephone number, so
+ * where nothing tells, they are several, and stand as in any other program: "78 80 65" is read from the right.
+ */
 function isOneNumber(words: readonly string[]): boolean {
   const [first = "", second = ""] = words;
   const isOfGroups = words.every((word) =>
     /^[+()\p{Nd}\u2011– -]+(?:[.,]\p{Nd}{1,2})?(?:\.\p{L}+\d?)?$/u.test(word.replace(AREA, "")),
   );
-  if (!isOfGroups || words.length !== 2) return isOfGroups;
-  return second.length > 2 && (second.length >= first.length || /[^\p{Nd}]/u.test(first));
+  if (!isOfGroups) return false;
+  // As in "9912 3456" or "12 500", but not in "في 2026 15 طالبًا".
+  if (words.length === 2)
+    return second.length > 2 && (second.length >= first.length || /[^\p{Nd}]/u.test(first));
+  const number = words.join(" ");
+  if ((number.match(/\p{Nd}/gu) ?? []).length < FEWEST_DIGITS) return false;
+  return words.some((word) => IS_PART.test(word)) || MILLIONS.test(number) || isCard(number);
 }
 const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–-]*\p{N}|\)\p{N}|[٠-٩][¼-¾⅐-⅞]/u;
 
@@ -44,15 +68,25 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   const typed = text.replace(/[\u00a0\u202f]/g, " ");
   let end = 0;
   for (const { 0: groups, index } of typed.matchAll(GROUPS)) {
-    const words = groups.split(BLANK);
+    const pieces = text.slice(index, index + groups.length).split(BETWEEN);
+    const isOne = isOneNumber(pieces.filter((_, place) => place % 2 === 0));
     let start = index;
-    for (const number of words.length > 1 && isOneNumber(words) ? [groups] : words) {
-      if (IS_JOINED.test(number) && !isPeriod(number)) {
-        parts.push(text.slice(end, start), text.slice(start, start + number.length));
-        end = start + number.length;
+    for (const [place, { length }] of (isOne ? [groups] : pieces).entries()) {
+      const number = typed.slice(start, start + length);
+      if (place % 2 === 0 && IS_JOINED.test(number)) {
+        parts.push(text.slice(end, start), text.slice(start, start + length));
+        end = start + length;
       }
-      start += number.length + 1;
+      start += length;
     }
   }
   return [...parts, text.slice(end)];
 }
+
+/** Read one after the other, as marks are. */
+export const isRowOfNumbers = (text: string): boolean =>
+  /\p{Nd} (?:[\u2011–-] )?\p{Nd}/u.test(
+    withGroupsApart(text)
+      .map((part, index) => (index % 2 ? "0" : part))
+      .join(""),
+  );

@@ -107,6 +107,15 @@ test("a line of Arabic that a browser draws from the left, in many texts, reads 
   );
 });
 
+test("marks are read from the right in an Arabic text, also alone on a line, and a telephone number is not", async () => {
+  const drawn = [["65 80 78 mLsla"], ["65 80 78"], ["050 123 4567 mLsla"], ["050 123 4567"]];
+  const phone = "050 123 4567";
+  expect((await read(drawn)).split("\n")).toEqual([
+    ...["السلام 78 80 65", "78 80 65"],
+    ...[`السلام ${phone}`, phone],
+  ]);
+});
+
 test("among Arabic words a quantity keeps its order, and a number with a dash at the beginning is that of its line", async () => {
   expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"]])).toBe(
     "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO",
