@@ -1,4 +1,5 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { hasTextFromTheRight, withWrittenLines } from "./written-lines.ts";
 
 export { type CanvasLibrary, isUnseen, lendFonts } from "./lent-fonts.ts";
 export { loadPdfLibrary } from "./library.ts";
@@ -241,4 +242,29 @@ export function followGlyphs(
   ]);
   for (const [index, operation] of fnArray.entries())
     operations.get(operation)?.(...(argsArray[index] ?? []));
+}
+
+type TextItem = Extract<
+  Awaited<ReturnType<PDFPageProxy["getTextContent"]>>["items"][number],
+  { readonly str: string }
+>;
+
+/** What a page says. Of a line from the right that stands otherwise in the PDF than people write it, `items` are all. */
+export async function writtenTextsOf(
+  page: PDFPageProxy,
+  library: PdfLibrary,
+): Promise<{ readonly text: string; readonly items: readonly TextItem[] }[]> {
+  const viewport = page.getViewport({ scale: 1 });
+  const texts = (await page.getTextContent()).items.flatMap((item) => {
+    if (!("str" in item)) return [];
+    const [left = 0, y = 0] = viewport.convertToViewportPoint(item.transform[4], item.transform[5]);
+    return [{ text: item.str, left, right: left + item.width, y, items: [item] }];
+  });
+  if (!texts.some(({ text }) => hasTextFromTheRight(text))) return texts;
+  const glyphs: DrawnGlyph[] = [];
+  followGlyphs(await page.getOperatorList(), page, library, (glyph) => glyphs.push(glyph));
+  return withWrittenLines(texts, glyphs, (line, replaced) => ({
+    ...line,
+    items: replaced.flatMap(({ items }) => items),
+  }));
 }

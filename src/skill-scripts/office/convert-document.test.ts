@@ -67,7 +67,7 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "a letter that no font has is named, and a link without a style still leads somewhere (needs LibreOffice)",
+  "a letter that no font has is named, but no Arabic line that stands there, and a link without a style still leads somewhere (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
     // No letter has this code.
@@ -75,9 +75,20 @@ test.skipIf(lacksPrograms("soffice"))(
       new TextRun("Ann \u0378 and "),
       new ExternalHyperlink({ link: "https://a.example/form", children: [new TextRun("the form")] }),
     ];
-    const document = new Document({ sections: [{ children: [new Paragraph({ children })] }] });
+    // This typeface has one glyph for lam and alef, whose letters a PDF names from the left.
+    const arabic = new TextRun({
+      text: "الاجتماع الأول لأولياء الأمور",
+      font: "DejaVu Sans",
+      rightToLeft: true,
+    });
+    const paragraphs = [
+      new Paragraph({ children }),
+      new Paragraph({ bidirectional: true, children: [arabic] }),
+    ];
+    const document = new Document({ sections: [{ children: paragraphs }] });
     writeFileSync(at("a.docx"), await Packer.toBuffer(document));
-    const { lettersToCheck } = await run(convertDocument, "a.docx a.pdf", process.env);
+    const { lettersToCheck, textLeftOut } = await run(convertDocument, "a.docx a.pdf", process.env);
+    expect(textLeftOut).toBeUndefined();
     expect(lettersToCheck).toContain("has \u0378: an empty box");
     const { document: pdf } = await openPdf(readFileSync(at("a.pdf")));
     expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);

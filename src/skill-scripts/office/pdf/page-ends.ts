@@ -1,3 +1,4 @@
+import { writtenTextsOf } from "../../../shared/pdf-glyphs/index.ts";
 import { openPdf } from "./shown-pages.ts";
 
 /** In letters, with those of its header and footer. */
@@ -13,6 +14,7 @@ interface Piece {
 
 interface Line {
   readonly place: number;
+  readonly texts: string[];
   readonly pieces: Piece[];
 }
 
@@ -42,20 +44,21 @@ export function pageEndsToCheck(pages: readonly Page[]): object {
 }
 
 export async function pagesOf(pdf: Buffer): Promise<Page[]> {
-  const { document } = await openPdf(pdf);
+  const { document, library } = await openPdf(pdf);
   try {
     const pages: Page[] = [];
     for (let number = 1; number <= document.numPages; number += 1) {
       const page = await document.getPage(number);
       const lines = new Map<number, Line>();
       let text = "";
-      for (const item of (await page.getTextContent()).items) {
-        if (!("str" in item)) continue;
-        text += item.str + (item.hasEOL ? "\n" : "");
-        if (!item.str.trim()) continue;
-        const place = Math.round(item.transform[5]);
-        const line = lines.get(place) ?? { place, pieces: [] };
-        line.pieces.push({ text: item.str, font: item.fontName, height: Math.round(item.height) });
+      for (const written of await writtenTextsOf(page, library)) {
+        text += written.text + (written.items.some(({ hasEOL }) => hasEOL) ? "\n" : "");
+        if (!written.text.trim()) continue;
+        const place = Math.round(written.items[0]?.transform[5]);
+        const line = lines.get(place) ?? { place, texts: [], pieces: [] };
+        line.texts.push(written.text);
+        for (const { str, fontName, height } of written.items)
+          if (str.trim()) line.pieces.push({ text: str, font: fontName, height: Math.round(height) });
         lines.set(place, line);
       }
       const [, bottom = 0, , top = 0] = page.view;
@@ -72,12 +75,7 @@ export async function pagesOf(pdf: Buffer): Promise<Page[]> {
   }
 }
 
-const textOf = ({ pieces }: Line) =>
-  pieces
-    .map(({ text }) => text)
-    .join(" ")
-    .replace(/\s+/g, " ")
-    .trim();
+const textOf = ({ texts }: Line) => texts.join(" ").replace(/\s+/g, " ").trim();
 const lookOf = ({ font, height }: Piece) => `${font} ${height}`;
 const hasLetters = ({ text }: Piece) => /\p{L}/u.test(text);
 /** Names in Latin letters have a font of their own in a Chinese or Arabic text. */

@@ -1,9 +1,4 @@
-import {
-  type DrawnGlyph,
-  followGlyphs,
-  hasTextFromTheRight,
-  withWrittenLines,
-} from "../../../../shared/pdf-glyphs/index.ts";
+import { writtenTextsOf } from "../../../../shared/pdf-glyphs/index.ts";
 import { forSearch } from "../../../../shared/values/index.ts";
 import { loadPdfLibrary, type PDFDocumentProxy, type PDFPageProxy } from "./pdf-library.ts";
 
@@ -45,18 +40,5 @@ export function createPdfSearch(document: PDFDocumentProxy): PdfSearch {
   };
 }
 
-async function textOfPage(page: PDFPageProxy): Promise<string> {
-  const items = (await page.getTextContent()).items.filter((item) => "str" in item);
-  const viewport = page.getViewport({ scale: 1 });
-  const texts = items.map(({ str, transform, width }) => {
-    const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
-    return { text: str, left, right: left + width, y };
-  });
-  if (!texts.some(({ text }) => hasTextFromTheRight(text))) return texts.map(({ text }) => text).join("");
-  const library = await loadPdfLibrary();
-  const glyphs: DrawnGlyph[] = [];
-  followGlyphs(await page.getOperatorList(), page, library, (glyph) => glyphs.push(glyph));
-  return withWrittenLines(texts, glyphs, (line) => line)
-    .map(({ text }) => text)
-    .join("");
-}
+const textOfPage = async (page: PDFPageProxy): Promise<string> =>
+  (await writtenTextsOf(page, await loadPdfLibrary())).map(({ text }) => text).join("");
