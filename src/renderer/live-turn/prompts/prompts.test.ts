@@ -283,6 +283,24 @@ test("a mail's card says what it tells of private files, and which file of one c
   expect(unsure).toContain("has read costs.xlsx, which you keep private. Please check");
 });
 
+test("in Arabic a warning stands on the right, also when it begins with an address", async () => {
+  await bench.page.evaluate(() => globalThis.base.setLocale("ar"));
+  await change((base) => {
+    for (const id of ["ziad", "tarek"])
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, { misplaced: [`شهادة ${id}.pdf`] });
+  });
+  const warnings = card(/كل الرسائل/).locator(".assistant-prompt-stake");
+  expect(await warnings.first().textContent()).toMatch(/^\P{L}*ziad@a\.test/u);
+  const gaps = await warnings.evaluateAll((lines) =>
+    lines.map((line) => {
+      const words = document.createRange();
+      words.selectNodeContents(line);
+      return Math.round(line.getBoundingClientRect().right - words.getBoundingClientRect().right);
+    }),
+  );
+  expect(gaps).toEqual([0, 0]);
+});
+
 test("a formatted mail is shown as it will look, loads nothing, and says what only one of its parts has", async () => {
   const asked: string[] = [];
   await bench.page.route(/far\.test/, (route) => {
