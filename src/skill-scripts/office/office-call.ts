@@ -222,9 +222,22 @@ export function checked<Value>(value: unknown, schema: z.ZodType<Value>, file: s
 function complaints(issue: z.core.$ZodIssue, place: readonly PropertyKey[] = []): string[] {
   const path = [...place, ...issue.path];
   const forms = issue.code === "invalid_union" ? issue.errors : [];
-  const [nearest] = forms.toSorted((one, other) => one.length - other.length);
-  return nearest?.flatMap((each) => complaints(each, path)) ?? [`${path.join(".")}: ${issue.message}`];
+  const [nearest] = forms
+    .map((issues) => ({
+      isOther: isOtherKind(issues),
+      told: issues.flatMap((each) => complaints(each, path)),
+    }))
+    .sort((one, other) => Number(one.isOther) - Number(other.isOther) || one.told.length - other.told.length);
+  return nearest?.told ?? [`${path.join(".")}: ${issue.message}`];
 }
+
+/** Such as a text where a record was given. */
+const isOtherKind = (issues: readonly z.core.$ZodIssue[]): boolean =>
+  issues.some(
+    (issue) =>
+      issue.path.length === 0 &&
+      (issue.code === "invalid_type" || (issue.code === "invalid_union" && issue.errors.every(isOtherKind))),
+  );
 
 export const readText = async (file: string) => decodeText(await readFile(file));
 

@@ -27,13 +27,18 @@ const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
+const orderSchema = z.enum(["up", "down"]);
 const sortSchema = z.strictObject({
-  sortBy: z.string(),
-  order: z.enum(["up", "down"]),
-  /** Such as "sv", where the letters alone do not tell the order. */
+  /** The first column decides, and each further one among rows that are alike in those before it. */
+  sortBy: z.union([z.string(), z.array(z.string()).min(1)]),
+  /** One for all columns, or one for each. */
+  order: z.union([orderSchema, z.array(orderSchema).min(1)]),
+  /** Answers the question whether it belongs to the headings. */
+  firstRowIsData: z.boolean().optional(),
+  /** Such as "sv", where the letters alone do not tell the order, or "zh-u-co-stroke" for names by their strokes. */
   language: z
     .string()
-    .regex(/^[a-z]{2,3}(?:-[a-z\d]{2,8})*$/i)
+    .regex(/^[a-z]{2,3}(?:-[a-z\d]{2,8})*(?:-u-co-[a-z]{3,8})?$/i)
     .optional(),
 });
 const areaLookSchema = z.union([
@@ -122,7 +127,7 @@ const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
 const isSorting = (given: unknown): given is z.infer<typeof sortSchema> =>
   typeof given === "object" && given !== null && "sortBy" in given;
 
-/** Rows to be sorted by the column with that heading. The first row has the headings. */
+/** Rows to be sorted by columns whose headings stand above them. */
 export type Sorting = ReturnType<typeof areaNamed> & z.infer<typeof sortSchema>;
 
 export function sortingsIn(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): Sorting[] {

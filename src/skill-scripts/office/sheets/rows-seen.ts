@@ -12,10 +12,10 @@ import { digestOf, isShownAgain } from "../made-files.ts";
 import { type Former, type OfficeCall, refusal } from "../office-call.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { areasNamed } from "./asked-cells.ts";
-import { columnLetters, type SheetCell, scanSheet, sharedTexts, textOfCell, wordsOf } from "./sheet-text.ts";
+import { sharedTexts } from "./sheet-text.ts";
+import { shownPlace, shownRows } from "./shown-rows.ts";
 
 const MOST_ROWS = 20;
-const LONGEST_TEXT = 60;
 
 const CHANGED_SINCE_READ = (file: string, moved: string) =>
   `Nothing was written, since ${file} has changed since you last looked${moved && `: ${moved}`}. "rowsNow" has the rows ` +
@@ -43,18 +43,8 @@ export async function refuseUnseenRows(
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
   const rowsNow: Record<string, string> = {};
   for (const [sheet, ofSheet] of rows) {
-    const xml = await workbook.text(parts.get(sheet) ?? "");
-    const texts = new Map([...ofSheet].map((row) => [row, [] as string[]]));
-    const textOf = (cell: SheetCell) =>
-      cell.formula && !cell.value ? `=${wordsOf(cell.formula)}` : textOfCell(cell, xml, shared);
-    scanSheet(xml, {
-      cell: (cell) => {
-        const text = texts.has(cell.row) && textOf(cell).slice(0, LONGEST_TEXT);
-        if (text) texts.get(cell.row)?.push(`${columnLetters(cell.column)}: ${text}`);
-      },
-    });
-    // "Rooms!98" could be a password, as far as the check of what the agent is shown can tell.
-    for (const [row, cells] of texts) rowsNow[`${sheet}!A${row}`] = cells.join(" | ") || "(empty)";
+    const texts = shownRows(await workbook.text(parts.get(sheet) ?? ""), ofSheet, shared);
+    for (const [row, text] of texts) rowsNow[shownPlace(sheet, row)] = text;
   }
   if (isShownAgain(file, setting(env, "TOVIX_SESSION_ID"), JSON.stringify(rowsNow))) return;
   throw refusal("CHANGED_SINCE_READ", CHANGED_SINCE_READ(file, unseen.moved), {

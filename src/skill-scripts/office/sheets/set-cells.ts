@@ -162,12 +162,21 @@ async function removeAll(
 }
 
 async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly Sorting[]) {
-  let rowsSorted = 0;
-  for (const sorting of sortings) rowsSorted += await sortRows(workbook, parts, sorting);
+  const sorted: Awaited<ReturnType<typeof sortRows>>[] = [];
+  for (const sorting of sortings) sorted.push(await sortRows(workbook, parts, sorting));
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
-  const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0] + 1, count: 0 }));
-  return { rowsSorted, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
+  const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0], count: 0 }));
+  const sortedAsText = sorted.flatMap(({ asText }) => asText);
+  return {
+    rowsSorted: sorted.reduce((sum, { count }) => sum + count, 0),
+    firstAndLast: Object.assign({}, ...sorted.map(({ firstAndLast }) => firstAndLast)),
+    formerFirstAndLast: Object.assign({}, ...sorted.map(({ formerFirstAndLast }) => formerFirstAndLast)),
+    leftInPlace: Object.assign({}, ...sorted.map(({ leftInPlace }) => leftInPlace)),
+    ...(sortedAsText.length && { sortedAsText: listedCells(sortedAsText) }),
+    recalcNeeded: true,
+    ...(await readingElsewhere(workbook, parts, places)),
+  };
 }
 
 async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {

@@ -58,8 +58,17 @@ test("sorted rows take along what belongs to them, and their formulas read their
     const link = { text: "黄欣怡", hyperlink: "#期中!A4" };
     workbook.addWorksheet("Letters").getCell("A1").value = link;
   });
-  const answer = await set({ "期中!A2:E7": { sortBy: "总分", order: "down" } });
-  expect(answer).toMatchObject({ ok: true, rowsSorted: 5, recalcNeeded: true });
+  const answer = await set({ "期中!A3:E7": { sortBy: "总分", order: "down" } });
+  expect(answer).toMatchObject({
+    ...{ ok: true, rowsSorted: 5, recalcNeeded: true },
+    firstAndLast: { "期中!A3": expect.stringContaining("陈晨"), "期中!A6": expect.stringContaining("张伟") },
+    // A total by hand that was sorted in would be seen here.
+    formerFirstAndLast: {
+      "期中!A6": expect.stringMatching("张伟"),
+      "期中!A4": expect.stringMatching("杨俊杰"),
+    },
+    leftInPlace: { "期中!A2": expect.stringMatching("姓名"), "期中!A8": expect.stringMatching("平均") },
+  });
   const sheet = await read();
   expect(namesOf(sheet)).toEqual(["陈晨", "杨俊杰", "黄欣怡", "张伟", ""]);
   const [own, former] = [sheet?.getCell("B5"), sheet?.getCell("B4")];
@@ -78,13 +87,21 @@ test("sorted rows take along what belongs to them, and their formulas read their
   expect(drawn).toMatch(/<x:Row>4<\/x:Row>\s*<x:Column>1</);
 });
 
-test("a heading over two lines is found", async () => {
+test.each([
+  { is: "one cell", change: (sheet: ExcelJS.Worksheet) => sheet.mergeCells("D1:D2") },
+  {
+    is: "two cells",
+    change: (sheet: ExcelJS.Worksheet) => {
+      sheet.getCell("D2").value = "(分)";
+    },
+  },
+])("a heading over two lines is found, as $is", async ({ change }) => {
   const { set, read } = await marks((sheet) => {
     sheet.getCell("D1").value = "总分";
     sheet.getCell("D2").value = null;
-    sheet.mergeCells("D1:D2");
+    change(sheet);
   });
-  await set({ "期中!A2:E7": { sortBy: "总分", order: "up" } });
+  await set({ "期中!A3:E7": { sortBy: "总分", order: "up" } });
   expect(namesOf(await read())).toEqual(["张伟", "黄欣怡", "杨俊杰", "陈晨", ""]);
 });
 
@@ -97,21 +114,58 @@ test.each([
   { by: "化学", order: "up", names: ["张伟", "杨俊杰", "陈晨", "黄欣怡", ""] },
 ])("rows by $by, $order", async ({ by, order, names }) => {
   const { set, read } = await marks();
-  await set({ "期中!A2:E7": { sortBy: by, order } });
+  await set({ "期中!A3:E7": { sortBy: by, order } });
   expect(namesOf(await read())).toEqual(names);
+});
+
+test("rows alike in one column are sorted by the next, figures and days that are texts by what they say", async () => {
+  const texts = ["1,250", "900", "2026-05-03", null, "900"];
+  const { set, read } = await marks((sheet) => {
+    for (const [index, text] of texts.entries()) sheet.getCell(index + 3, 2).value = text;
+  });
+  await set({ "期中!A3:E7": { sortBy: ["化学", "C"], order: ["up", "down"] } });
+  expect(namesOf(await read())).toEqual(["黄欣怡", "杨俊杰", "张伟", "陈晨", ""]);
+  const days = { "期中!B3": [["03.11.2026"], ["12.01.2026"]] };
+  await set(days);
+  const answer = await set({ "期中!A3:E7": { sortBy: "化学", order: "up" } });
+  expect(answer).toMatchObject({ sortedAsText: ["期中!B5:B6"] });
 });
 
 test.each<{
   what: string;
   error: string;
   range?: string;
+  by?: string | number;
   change?: Parameters<typeof marks>[0];
   told?: object;
 }>([
-  { what: "headings that are left out", range: "A3:E7", error: "NO_SUCH_HEADING" },
-  { what: "columns that would stay behind", range: "A2:D7", error: "PART_OF_TABLE" },
   {
-    ...{ what: "a total among the rows", range: "A2:E8", error: "ROWS_NEEDED_IN_PLACE" },
+    ...{ what: "the headings among the rows", range: "A2:E7", error: "NO_SUCH_HEADING" },
+    told: { message: expect.stringContaining("begin the range below all lines of headings") },
+  },
+  {
+    ...{ what: "headings of which none is named", range: "A1:E7", by: "D", error: "MAY_BE_HEADINGS" },
+    told: { row: "A: Class 3" },
+  },
+  {
+    ...{ what: "a second line of headings among the rows", error: "MAY_BE_HEADINGS" },
+    change: (sheet) => sheet.spliceRows(3, 1, ["", "笔试", "笔试", "分"]),
+    told: { row: "B: 笔试 | C: 笔试 | D: 分" },
+  },
+  {
+    ...{ what: "a heading that two columns have", error: "NO_SUCH_HEADING" },
+    change: (sheet) => {
+      sheet.getCell("E2").value = "总分";
+    },
+    told: { rowsAbove: { 1: "A: Class 3", 2: "A: 姓名 | B: 化学 | C: 数学 | D: 总分 | E: 总分" } },
+  },
+  {
+    ...{ what: "a heading that is no text", by: 2026, error: "INVALID_INPUT" },
+    told: { message: expect.stringContaining("期中!A3:E7.sortBy: ") },
+  },
+  { what: "columns that would stay behind", range: "A3:D7", error: "PART_OF_TABLE" },
+  {
+    ...{ what: "a total among the rows", range: "A3:E8", error: "ROWS_NEEDED_IN_PLACE" },
     told: { formulas: expect.arrayContaining(["期中!D8"]) },
   },
   {
@@ -141,10 +195,10 @@ test.each<{
         ],
       }),
   },
-])("nothing is sorted with $what", async ({ range = "A2:E7", change, error, told = {} }) => {
+])("nothing is sorted with $what", async ({ range = "A3:E7", by = "总分", change, error, told = {} }) => {
   const { file, set } = await marks(change);
   const before = readFileSync(file);
-  expect(await set({ [`期中!${range}`]: { sortBy: "总分", order: "down" } })).toMatchObject({
+  expect(await set({ [`期中!${range}`]: { sortBy: by, order: "down" } })).toMatchObject({
     error,
     ...told,
   });

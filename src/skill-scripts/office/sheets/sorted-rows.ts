@@ -3,14 +3,17 @@ import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import type { Sorting } from "./asked-cells.ts";
+import { areWithComma, figureIn } from "./figures-as-text.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
 import { CHART_FORMULAS, LINKS, NAMES, NOTE, NOTE_ANCHOR, relatedParts } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
 import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
+import { rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
   columnLetters,
+  columnNumber,
   type Edit,
   edited,
   type SheetCell,
@@ -19,22 +22,31 @@ import {
   sharedTexts,
   textOfCell,
 } from "./sheet-text.ts";
+import { shownPlace, shownRows } from "./shown-rows.ts";
+import { DAY_MS, momentIn } from "./times.ts";
 
 /** The cells that change their places. */
 interface Block extends Area {
   readonly newRows: ReadonlyMap<number, number>;
 }
 
-/** `parts` names each sheet's part. Answers how many rows were sorted. */
+/** `parts` names each sheet's part. */
 export async function sortRows(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   sorting: Sorting,
-): Promise<number> {
+) {
   const part = parts.get(sorting.sheet) ?? "";
   const xml = withOwnFormulas(await workbook.text(part));
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
-  const block = blockOf(xml, sorting, list ? [...sharedTexts(await workbook.text(list))] : []);
+  const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
+  const { block, asText, mayBeHeadings } = blockOf(xml, sorting, shared);
+  if (mayBeHeadings && !sorting.firstRowIsData)
+    throw refusal(
+      "MAY_BE_HEADINGS",
+      `Nothing was written. Row ${block.fromRow} may belong to the headings. If it does, begin the range below it. If it is to be sorted too, add "firstRowIsData": true.`,
+      { row: shownRows(xml, [block.fromRow], shared).get(block.fromRow) },
+    );
   workbook.write(part, xml);
   await refuseOtherReaders(workbook, parts, sorting.sheet, block);
   const related = await relatedParts(workbook, part);
@@ -48,7 +60,32 @@ export async function sortRows(
   for (const name of related)
     if (!/\/(?:tables|pivotTables)\//.test(name))
       workbook.write(name, withThingsMoved(await workbook.text(name), block));
-  return block.newRows.size;
+  return {
+    count: block.newRows.size,
+    asText: rangesOf(asText).map((cells) => `${sorting.sheet}!${cells}`),
+    ...rowsToCompare(xml, sorting.sheet, block, shared),
+  };
+}
+
+/**
+ * They show at once that a row was left out, or that a heading or a total was sorted in: it stood at an end of the range
+ * before, and may now stand anywhere.
+ */
+function rowsToCompare(xml: string, sheet: string, block: Block, shared: readonly string[]) {
+  const filled = new Set<number>();
+  scanSheet(xml, { cell: (cell) => !cell.isBlank && filled.add(cell.row) });
+  const after = [...block.newRows.keys()].filter((row) => filled.has(row));
+  const before = [...after].sort((one, other) => one - other);
+  const endsOf = (rows: readonly number[]) => [...rows.slice(0, 1), ...rows.slice(-1)];
+  const beside = [block.fromRow - 1, block.toRow + 1].filter((row) => filled.has(row));
+  const texts = shownRows(xml, [...endsOf(after), ...endsOf(before), ...beside], shared);
+  const shown = (rows: readonly number[]) =>
+    Object.fromEntries(rows.map((row) => [shownPlace(sheet, block.newRows.get(row) ?? row), texts.get(row)]));
+  return {
+    firstAndLast: shown(endsOf(after)),
+    formerFirstAndLast: shown(endsOf(before)),
+    leftInPlace: shown(beside),
+  };
 }
 
 /** Cells that share a formula would not do so in another order. */
@@ -65,86 +102,157 @@ function withOwnFormulas(xml: string): string {
   return edited(xml, edits);
 }
 
-function blockOf(xml: string, sorting: Sorting, shared: readonly string[]): Block {
-  const { sheet, columns, rows, sortBy, order, language } = sorting;
-  const [[fromColumn, toColumn], [heading, end]] = [columns, rows];
-  const headings = new Map<number, string>();
-  const above = new Map<string, string>();
-  let last = heading;
+function blockOf(xml: string, sorting: Sorting, shared: readonly string[]) {
+  const { sheet, columns, rows, order, language } = sorting;
+  const [[fromColumn, toColumn], [fromRow, end]] = [columns, rows];
+  let [toRow, hasRowAbove] = [fromRow, false];
   const beside = new Set<number>();
-  const keys = new Map<number, SheetCell>();
-  const cells: SheetCell[] = [];
+  const cells = new Map<number, SheetCell[]>();
   scanSheet(xml, {
     cell: (cell) => {
-      if (cell.isBlank || cell.row > end) return;
       const { column, row } = cell;
-      if (row < heading) above.set(cellName(column, row), textOfCell(cell, xml, shared).trim());
-      else if (row === heading) headings.set(column, textOfCell(cell, xml, shared).trim());
-      else if (column >= fromColumn && column <= toColumn) {
-        last = Math.max(last, row);
-        cells.push(cell);
+      if (cell.isBlank || row < fromRow - 1 || row > end) return;
+      if (row < fromRow) {
+        hasRowAbove = true;
+        return;
+      }
+      if (column >= fromColumn && column <= toColumn) {
+        toRow = Math.max(toRow, row);
+        const ofColumn = cells.get(column) ?? [];
+        cells.set(column, ofColumn);
+        ofColumn.push(cell);
       } else if (column === fromColumn - 1 || column === toColumn + 1) beside.add(column);
     },
-    // One beside a heading of two lines has its text in the first.
-    other: (kind, element) => {
-      const [area] = kind === "mergeCell" ? areasIn(attributeOf(element, "ref") ?? "", "") : [];
-      const text = area?.toRow === heading && above.get(cellName(area.fromColumn, area.fromRow));
-      if (area && text) headings.set(area.fromColumn, text);
-    },
   });
-  const inRange = [...headings].filter(([column]) => column >= fromColumn && column <= toColumn);
-  const named = inRange.filter(([, text]) => text === sortBy.trim());
-  const [by] = named[0] ?? [];
-  if (by === undefined || named.length > 1)
-    throw refusal(
-      "NO_SUCH_HEADING",
-      `Nothing was written. The range must begin with the row of its headings, and one of them must be "${sortBy}".`,
-      { headings: inRange.map(([, text]) => text) },
-    );
+  const sortedBy = columnsNamed(xml, sorting, shared);
   if (beside.size)
     throw refusal(
       "PART_OF_TABLE",
       `Nothing was written. The same rows go on in column ${[...beside].map(columnLetters).join(" and ")}, which would stay as it is. Name all columns of the table.`,
     );
-  for (const cell of cells) if (cell.column === by) keys.set(cell.row, cell);
-  // One that gives an empty text has its type.
-  if ([...keys.values()].some((cell) => cell.formula && !cell.value && !attributeOf(cell, "t")))
-    throw refusal(
-      "NOT_COMPUTED",
-      `Nothing was written. The formulas below "${sortBy}" have no results yet: run recalc.cjs on the file first.`,
-    );
-  const before = Array.from({ length: last - heading }, (_, index) => heading + 1 + index);
-  const keyOf = (row: number) => {
-    const cell = keys.get(row);
-    // A formula may give an empty text.
-    const text = cell?.formula ? cell.value : cell && textOfCell(cell, xml, shared);
-    return cell && text?.trim() ? keyIn(cell, text.trim()) : { rank: 3, figure: 0, text: "" };
-  };
-  const sortKeys = new Map(before.map((row) => [row, keyOf(row)]));
-  const texts = [...sortKeys.values()].map(({ text }) => text).join("");
-  const collator = new Intl.Collator(language ?? languageOf(texts), { numeric: true });
-  const direction = order === "down" ? -1 : 1;
-  const after = [...before].sort((one, other) => {
-    const [first, second] = [sortKeys.get(one), sortKeys.get(other)];
-    if (!first || !second) return 0;
-    return (
-      first.rank - second.rank ||
-      direction * (first.figure - second.figure || collator.compare(first.text, second.text))
-    );
+  const before = Array.from({ length: toRow - fromRow + 1 }, (_, index) => fromRow + index);
+  // A formula may give an empty text.
+  const textOf = (cell: SheetCell) => (cell.formula ? cell.value : textOfCell(cell, xml, shared)).trim();
+  const asText: { column: number; row: number }[] = [];
+  const comparisons = sortedBy.map((column, index) => {
+    const ofColumn = cells.get(column) ?? [];
+    // One that gives an empty text has its type.
+    if (ofColumn.some((cell) => cell.formula && !cell.value && !attributeOf(cell, "t")))
+      throw refusal(
+        "NOT_COMPUTED",
+        `Nothing was written. The formulas in column ${columnLetters(column)} have no results yet: run recalc.cjs on the file first.`,
+      );
+    const isAmongCommas = areWithComma(ofColumn.map(textOf));
+    const keys = new Map(ofColumn.map((cell) => [cell.row, keyIn(cell, textOf(cell), isAmongCommas)]));
+    const texts = [...keys.values()].map(({ text }) => text).join("");
+    const collator = new Intl.Collator(language ?? languageOf(texts), { numeric: true });
+    const direction = (typeof order === "string" ? order : order[index]) === "down" ? -1 : 1;
+    for (const [row, { text }] of keys) if (/^\p{Nd}/u.test(text)) asText.push({ column, row });
+    return (one: number, other: number) => {
+      const [first, second] = [keys.get(one) ?? NO_KEY, keys.get(other) ?? NO_KEY];
+      return (
+        first.rank - second.rank ||
+        direction * (first.figure - second.figure || collator.compare(first.text, second.text))
+      );
+    };
   });
-  const newRows = new Map(after.map((row, index) => [row, heading + 1 + index]));
-  const area = { fromColumn, toColumn, fromRow: heading + 1, toRow: last };
-  return { sheet: sheet.toLowerCase(), ...area, newRows };
+  const after = [...before].sort((one, other) =>
+    comparisons.reduce((found, compare) => found || compare(one, other), 0),
+  );
+  const newRows = new Map(after.map((row, index) => [row, fromRow + index]));
+  const block: Block = { sheet: sheet.toLowerCase(), fromColumn, toColumn, fromRow, toRow, newRows };
+  return {
+    block,
+    asText: asText.map(({ column, row }) => ({ column, row: newRows.get(row) ?? row })),
+    mayBeHeadings: !hasRowAbove || isWordsOverFigures([...cells.values()], fromRow, textOf),
+  };
 }
 
-/** Figures stand before words such as "absent" in both directions, and empty cells behind all. */
-function keyIn(cell: SheetCell, written: string) {
-  const type = attributeOf(cell, "t") ?? "n";
-  // A longer one is a code, of which a number would lose the last digits.
-  const isNumber = type === "n" || /^[-+]?\d{1,15}(?:\.\d+)?$/.test(written);
-  if (isNumber) return { rank: 0, figure: Number(written), text: "" };
-  return { rank: type === "e" ? 2 : 1, figure: 0, text: written };
+/** Whether a row has words where all below it have figures. Who was absent from one test has figures elsewhere. */
+function isWordsOverFigures(
+  columns: readonly (readonly SheetCell[])[],
+  row: number,
+  textOf: (cell: SheetCell) => string,
+): boolean {
+  const rankOf = (cell: SheetCell) => keyIn(cell, textOf(cell), true).rank;
+  const withWords = columns.filter(([first]) => first?.row === row && rankOf(first) !== RANKS.nothing);
+  const isFigureOrEmpty = (cell: SheetCell) => [RANKS.figure, RANKS.nothing].includes(rankOf(cell));
+  return (
+    !withWords.some(([first]) => first && isFigureOrEmpty(first)) &&
+    withWords.some((column) => column.length > 1 && column.slice(1).every(isFigureOrEmpty))
+  );
 }
+
+/** By their headings, which stand in the lines right above the rows, or by their letters. */
+function columnsNamed(xml: string, sorting: Sorting, shared: readonly string[]): number[] {
+  const { columns, rows, sortBy, order } = sorting;
+  const named = typeof sortBy === "string" ? [sortBy] : sortBy;
+  if (typeof order !== "string" && order.length !== named.length)
+    throw refusal(
+      "INVALID_INPUT",
+      'Nothing was written. "order" is one word for all columns, or a list with one for each in "sortBy".',
+    );
+  const lines = new Map<number, Map<number, string>>();
+  const ofSeveral = new Set<string>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.isBlank || cell.row > rows[0]) return;
+      const line = lines.get(cell.row) ?? new Map<number, string>();
+      lines.set(cell.row, line.set(cell.column, plain(textOfCell(cell, xml, shared))));
+    },
+    other: (kind, element) => {
+      const [area] = kind === "mergeCell" ? areasIn(attributeOf(element, "ref") ?? "", "") : [];
+      if (area && area.toColumn > area.fromColumn) ofSeveral.add(cellName(area.fromColumn, area.fromRow));
+    },
+  });
+  const isWithin = (column: number) => column >= columns[0] && column <= columns[1];
+  const withHeading = (heading: string, row: number) =>
+    [...(lines.get(row) ?? [])].flatMap(([column, text]) =>
+      text === heading && isWithin(column) && !ofSeveral.has(cellName(column, row)) ? column : [],
+    );
+  return named.map((one) => {
+    const heading = plain(one);
+    for (let row = rows[0] - 1; lines.has(row); row -= 1) {
+      const [column, another] = withHeading(heading, row);
+      if (column && !another) return column;
+      if (another) break;
+    }
+    const letter = /^[a-z]{1,3}$/i.test(heading) ? columnNumber(heading) : 0;
+    if (isWithin(letter)) return letter;
+    const above = [rows[0] - 2, rows[0] - 1].filter((row) => lines.has(row));
+    throw refusal(
+      "NO_SUCH_HEADING",
+      withHeading(heading, rows[0]).length
+        ? `Nothing was written. The heading "${one}" stands in row ${rows[0]}, which would be sorted in with the others: begin the range below all lines of headings.`
+        : `Nothing was written. No single column has the heading "${one}" above the range. Name it as it stands there, or by its letter.`,
+      above.length ? { rowsAbove: Object.fromEntries(shownRows(xml, above, shared)) } : {},
+    );
+  });
+}
+
+const plain = (heading: string) => heading.replace(/\s+/g, " ").trim();
+
+const RANKS = { figure: 0, words: 1, error: 2, nothing: 3 };
+const NO_KEY = { rank: RANKS.nothing, figure: 0, text: "" };
+
+/** Figures stand before words such as "absent" in both directions, and empty cells behind all. */
+function keyIn(cell: SheetCell, written: string, isAmongCommas: boolean | undefined) {
+  if (!written) return NO_KEY;
+  const type = attributeOf(cell, "t") ?? "n";
+  if (type === "n") return { rank: RANKS.figure, figure: Number(written), text: "" };
+  // A longer one is a code, of which a number would lose the last digits.
+  const isPlain = /^[-+]?\d{1,15}(?:\.\d+)?$/.test(written);
+  const figure = figureIn(written, isAmongCommas) ?? (isPlain ? Number(written) : dayNumber(written));
+  if (figure !== null) return { rank: RANKS.figure, figure, text: "" };
+  return { rank: type === "e" ? RANKS.error : RANKS.words, figure: 0, text: written };
+}
+
+/** As Excel counts the days of real dates, which may stand in the same column. */
+function dayNumber(text: string): number | null {
+  const moment = momentIn(text);
+  return moment && (Date.parse(moment.day) - DAY_0) / DAY_MS + moment.time;
+}
+const DAY_0 = Date.UTC(1899, 11, 30);
 
 /** Without one, Chinese names would stand by their strokes. */
 const languageOf = (texts: string) =>
