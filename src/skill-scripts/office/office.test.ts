@@ -1857,6 +1857,34 @@ test("a heading stands over all columns, and the table below it reads its own ro
   expect(made?.pageSetup.scale).toBeGreaterThan(140);
 });
 
+test("a table with columns to be filled in by hand has lines between them", async () => {
+  const columns = ["Pupil", "Mon 4", "Tue 5"].map((header) => ({ header }));
+  const { run, sheet } = desk({
+    "a.json": {
+      sheets: [
+        { name: "To tick", columns, rows: [["Ana"], ["Ben", "", null]] },
+        {
+          name: "Ticked",
+          columns,
+          rows: [
+            ["Ana", "x"],
+            ["Ben", null, "x"],
+          ],
+        },
+      ],
+    },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const sidesIn = async (name: string) => {
+    const { left, right } = (await sheet("a.xlsx", name))?.getCell("B3").border ?? {};
+    return [left?.style, right?.style];
+  };
+  expect([await sidesIn("To tick"), await sidesIn("Ticked")]).toEqual([
+    ["thin", "thin"],
+    [undefined, undefined],
+  ]);
+});
+
 test("a day that its month does not have stays as it was written", async () => {
   const columns = [{ header: "Due", format: "date" }];
   const rows = [["2026-02-30"], ["2026-02-28"]];

@@ -269,6 +269,7 @@ function addSheet(
     target.height = height;
     target.commit();
   }
+  const isForm = rows.length > 0 && filled.some(({ cells }) => isToFillIn(cells.slice(1, rows.length + 1)));
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
   const styles: Record<string, Partial<ExcelJS.Style>> = {};
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
@@ -294,7 +295,7 @@ function addSheet(
         : !isFromRight && isToReadFromLeft(text);
       const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft].join();
       styles[kind] ??= {
-        ...styleOf(role, look),
+        ...styleOf(role, look, isForm),
         ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
@@ -446,15 +447,32 @@ function totalOf(sheet: Sheet, index: number, letter: string, isOfShown: boolean
   return { value: index === 0 ? (totalLabel ?? usualLabel) : null, format: "text" };
 }
 
+/** A column without anything in it waits for ticks, marks or signatures, often on paper. */
+const isToFillIn = (column: readonly Cell[]) => column.every(({ value }) => value === null || value === "");
+
+/** In a form, lines tell to which column a tick belongs. */
 function styleOf(
   role: "header" | "body" | "total",
   { font, accent }: { font: Partial<ExcelJS.Font>; accent: string },
+  isForm: boolean,
 ): Partial<ExcelJS.Style> {
   const colour = (hex: string) => ({ argb: `FF${hex}` });
   const fill = (hex: string): ExcelJS.Fill => ({ type: "pattern", pattern: "solid", fgColor: colour(hex) });
   const line = (hex: string) => ({ style: "thin", color: colour(hex) }) as const;
+  const sides = (hex: string) => isForm && { left: line(hex), right: line(hex) };
   if (role === "header")
-    return { font: { ...font, bold: true, color: colour(COLOURS.paper) }, fill: fill(accent) };
-  if (role === "body") return { font, border: { bottom: line(COLOURS.line) } };
-  return { font: { ...font, bold: true }, fill: fill(COLOURS.shade), border: { top: line(accent) } };
+    return {
+      font: { ...font, bold: true, color: colour(COLOURS.paper) },
+      fill: fill(accent),
+      ...(isForm && { border: { ...sides(COLOURS.paper) } }),
+    };
+  if (role === "body") {
+    const hex = isForm ? COLOURS.quiet : COLOURS.line;
+    return { font, border: { bottom: line(hex), ...sides(hex) } };
+  }
+  return {
+    font: { ...font, bold: true },
+    fill: fill(COLOURS.shade),
+    border: { top: line(accent), ...sides(COLOURS.quiet) },
+  };
 }
