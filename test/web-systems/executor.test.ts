@@ -158,6 +158,7 @@ test("a token that the pages send in the address or in the body goes out the sam
 test.each([
   ["gb2312", "c3c5bdfb", "门禁", "%C3%C5%BD%FB"],
   ["windows-1256", "c8c7c8", "باب", "%C8%C7%C8"],
+  ["iso-8859-1", "8035", "€5", "%805"],
 ])("a page in %s is read, and its form is sent, in that charset", async (charset, bytes, word, sent) => {
   const body = Buffer.concat([Buffer.from(`<meta charset="${charset}">`), Buffer.from(bytes, "hex")]);
   const page = () => ({ headers: { "content-type": "text/html" }, body });

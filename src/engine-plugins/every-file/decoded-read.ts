@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import { encodingOf, knownEncoding } from "../../shared/charsets/index.ts";
+import { decoderOf, encodingOf, knownEncoding } from "../../shared/charsets/index.ts";
 
 /** Larger ones are read by scripts, which see how they are written. */
 const MAX_BYTES = 32 * 1024 * 1024;
@@ -20,7 +20,7 @@ export async function decodeRead(
   const bytes = await readFile(file);
   const encoding = knownEncoding(bytes) ?? encodingOf(bytes);
   if (encoding === "utf-8") return null;
-  const lines = new TextDecoder(encoding).decode(bytes).split(/\r\n|[\r\n]/);
+  const lines = decoderOf(encoding)(bytes).split(/\r\n|[\r\n]/);
   const shown = output.split("\n").map((given) => {
     const [, number = "", , cut = ""] = (given.includes(BROKEN) && SHOWN_LINE.exec(given)) || [];
     const line = lines[Number(number) - 1];
@@ -30,6 +30,6 @@ export async function decodeRead(
   });
   return {
     output: shown.join("\n"),
-    note: `[Tovix: this file is no UTF-8 but ${encoding}, and is shown decoded. A script that changes it reads and writes it so.]`,
+    note: `[Tovix: this file is no UTF-8 but ${encoding}, and is shown decoded. For a script, \`iconv -f ${encoding} -t UTF-8\` makes it UTF-8, and \`iconv -f UTF-8 -t ${encoding}\` turns what the script writes back: Node.js by itself may lose signs.]`,
   };
 }

@@ -205,4 +205,14 @@ test("a text in another encoding is read as it was written, with its long lines 
     `<content>\n1: 12月\n2: plain\n3: ${"王".repeat(2000)}${cut}\n</content>\n\n[Tovix: this file is no UTF-8 but gb18030`,
   );
   expect(await read("utf8.txt", "1: a lost sign: \ufffd")).toBe("1: a lost sign: \ufffd");
+  // Node.js decodes this one without its quotation marks, so the note leads to a program that keeps them, there and back.
+  const caption = Buffer.from("\x93It\x92s caf\xe9\x94 \x96 \x805", "latin1");
+  writeFileSync(path.join(cwd, "caption.txt"), caption);
+  const shown = await read("caption.txt", `1: ${caption.toString("utf8")}`);
+  expect(shown).toMatch(/^1: “It’s café” – €5\n/);
+  const [there = "", back = ""] = [...shown.matchAll(/`(iconv .*?)`/g)].map(([, command]) => command);
+  expect(execFileSync("sh", ["-c", `${there} caption.txt`], { cwd, encoding: "utf8" })).toBe(
+    "“It’s café” – €5",
+  );
+  expect(execFileSync("sh", ["-c", `${there} caption.txt | ${back}`], { cwd })).toEqual(caption);
 });

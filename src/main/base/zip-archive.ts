@@ -6,6 +6,7 @@ import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { crc32 } from "node:zlib";
 import type { Entry, ZipFile } from "yauzl";
+import { decoderOf } from "../../shared/charsets/index.ts";
 import { errorCode, errorMessage } from "./records.ts";
 
 const FILE_TYPE = 0o170000;
@@ -53,7 +54,7 @@ export async function withZipArchive<Result>(
     if (isUtf8(fileNameRaw)) return fileNameRaw.toString().replaceAll("\\", "/");
     const latin = fileNameRaw.toString("latin1");
     if (ARABIC_NAME.test(latin)) return inArabic(latin).replaceAll("\\", "/");
-    if (CHINESE_NAME.test(latin)) return new TextDecoder("gb18030").decode(fileNameRaw).replaceAll("\\", "/");
+    if (CHINESE_NAME.test(latin)) return decoderOf("gb18030")(fileNameRaw).replaceAll("\\", "/");
     return yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
   };
   try {

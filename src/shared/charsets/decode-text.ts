@@ -7,6 +7,15 @@ const ACCENTS =
 const FOUR_BYTE_SIGNS = /[\x81-\xfe]\d[\x81-\xfe]\d/g;
 
 /**
+ * Reads whole texts in that encoding, and throws for one that no decoder knows. All older encodings go through here: in one
+ * go, Node.js loses the quotation marks, dashes and € signs of windows-1252.
+ */
+export function decoderOf(encoding: string): (bytes: Uint8Array) => string {
+  const decoder = new TextDecoder(encoding);
+  return (bytes) => decoder.decode(bytes, { stream: true }) + decoder.decode(new Uint8Array());
+}
+
+/**
  * The text of a file, or of a piece whose last character may be cut: by its byte order mark, else as UTF-8 where it is
  * that, else as Windows writes it. Spreadsheets save Chinese and Arabic tables that way to this day.
  */
@@ -76,9 +85,7 @@ export function encodingOf(bytes: Uint8Array): string {
  * have common characters, which come first in their table. Where it could be either, the system's language decides.
  */
 function isArabic(bytes: string): boolean {
-  const letters = new TextDecoder("windows-1256").decode(
-    Uint8Array.from(bytes, (sign) => sign.charCodeAt(0)),
-  );
+  const letters = decoderOf("windows-1256")(Uint8Array.from(bytes, (sign) => sign.charCodeAt(0)));
   if (!/^[\p{sc=Arabic}،؛؟ـ\u064b-\u0652]+$/u.test(letters)) return false;
   const { locale } = Intl.DateTimeFormat().resolvedOptions();
   const hasRare = /^(?:..)*?[\xd8-\xff]/s.test(bytes);

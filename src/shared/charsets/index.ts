@@ -1,6 +1,14 @@
-import { decodeText, latinOf } from "./decode-text.ts";
+import { decoderOf, decodeText, latinOf } from "./decode-text.ts";
 
-export { decodeText, encodingOf, isPlainText, knownEncoding, looksLikeText } from "./decode-text.ts";
+export {
+  decoderOf,
+  decodeText,
+  encodingOf,
+  isPlainText,
+  knownEncoding,
+  latinOf,
+  looksLikeText,
+} from "./decode-text.ts";
 
 /** So much of a mail tells whether it has the charset that it declares. */
 const SAMPLE_LENGTH = 16 * 1024;
@@ -24,9 +32,7 @@ function knownCharsets(declarations: readonly string[]): string[] {
 export const declaredCharset = (declarations: readonly string[]): string =>
   knownCharsets(declarations)[0] ?? "utf-8";
 
-/** Without `stream`, Node.js leaves out the dashes and quotation marks of windows-1252. */
-const decodeAs = (charset: string, bytes: Uint8Array): string =>
-  new TextDecoder(charset).decode(bytes, { stream: true });
+const decodeAs = (charset: string, bytes: Uint8Array): string => decoderOf(charset)(bytes);
 
 /** Where nothing is declared, the bytes tell. */
 export function decodeAsDeclared(bytes: Uint8Array, declarations: readonly string[]): string {

@@ -1,6 +1,7 @@
 /* LibreOffice has no fields of formulas, and leaves them out. What it takes for another field keeps its instruction. */
 
 import { Reader } from "@kenjiuno/msgreader/lib/Reader.js";
+import { latinOf } from "../charsets/index.ts";
 import { KEPT_NAME } from "./equation-fields.ts";
 
 const RICH_TEXT = "{\\rtf";
@@ -8,9 +9,6 @@ const COMPOUND_FILE = "\xd0\xcf\x11\xe0";
 const NAME = "EQ";
 /** The name in a field's instruction, behind the look of its letters. */
 const RICH_TEXT_FORMULA = /(\\fldinst\b(?:[\s{}]|\\[a-z]+-?\d*)*)EQ\b/gi;
-const LATIN = new TextDecoder("latin1");
-/** One for each byte. */
-const lettersOf = (bytes: Uint8Array) => LATIN.decode(bytes);
 const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
   new DataView(buffer as ArrayBuffer, byteOffset, byteLength);
 
@@ -25,13 +23,13 @@ const PIECE = 64;
 
 /** A copy for LibreOffice, from which `equationInField` reads the formulas later. Null where the file has none. */
 export function withFormulasKept(bytes: Uint8Array): Uint8Array | null {
-  const begin = lettersOf(bytes.subarray(0, RICH_TEXT.length));
+  const begin = latinOf(bytes.subarray(0, RICH_TEXT.length));
   if (begin === RICH_TEXT) return renamedInRichText(bytes);
   return begin.startsWith(COMPOUND_FILE) ? renamedInCompoundFile(bytes) : null;
 }
 
 function renamedInRichText(bytes: Uint8Array): Uint8Array | null {
-  const names = [...lettersOf(bytes).matchAll(RICH_TEXT_FORMULA)];
+  const names = [...latinOf(bytes).matchAll(RICH_TEXT_FORMULA)];
   if (names.length === 0) return null;
   const longer = KEPT_NAME.length - NAME.length;
   const kept = new Uint8Array(bytes.length + names.length * longer);
@@ -64,9 +62,9 @@ function renamedInCompoundFile(bytes: Uint8Array): Uint8Array | null {
       pieces.set(piece, [...(pieces.get(piece) ?? []), place - piece]);
     }
   if (pieces.size === 0) return null;
-  const [kept, letters] = [Uint8Array.from(bytes), lettersOf(bytes)];
+  const [kept, letters] = [Uint8Array.from(bytes), latinOf(bytes)];
   for (const [start, places] of pieces) {
-    const piece = lettersOf(table.subarray(start, start + PIECE));
+    const piece = latinOf(table.subarray(start, start + PIECE));
     let found = letters.indexOf(piece);
     while (found % PIECE > 0) found = letters.indexOf(piece, found + 1);
     if (found >= 0) for (const place of places) kept[found + place] = OTHER;

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { decoderOf } from "../../../shared/charsets/index.ts";
 import { equationInField } from "../../../shared/equation-fields/index.ts";
 import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
 
@@ -50,11 +51,11 @@ const ENCODINGS: Readonly<Record<string, string>> = {
 /** A byte, a word with its number, a sign, a brace, or words of the text. Line ends between them mean nothing. */
 const TOKEN = /\\'([\da-f]{2})|\\([a-z]+)(-?\d+)? ?|\\([^a-z])|([{}])|([^\\{}\r\n]+)/gi;
 
-function decoderOf(codePage: number) {
+function decoderOfPage(codePage: number) {
   try {
-    return new TextDecoder(ENCODINGS[codePage] ?? `windows-${codePage}`);
+    return decoderOf(ENCODINGS[codePage] ?? `windows-${codePage}`);
   } catch {
-    return new TextDecoder("windows-1252");
+    return decoderOf("windows-1252");
   }
 }
 
@@ -63,7 +64,7 @@ export async function readRichText(filePath: string): Promise<string> {
   const source = await readFile(filePath);
   let text = "";
   let bytes: number[] = [];
-  let decoder = new TextDecoder("windows-1252");
+  let decode = decoderOf("windows-1252");
   let group = {
     isWordless: false,
     fallbackLength: 1,
@@ -75,7 +76,7 @@ export async function readRichText(filePath: string): Promise<string> {
   /** So many characters stand for the one before them, for readers that do not know it. */
   let toSkip = 0;
   const write = (words: string) => {
-    if (bytes.length > 0) text += decoder.decode(Uint8Array.from(bytes));
+    if (bytes.length > 0) text += decode(Uint8Array.from(bytes));
     bytes = [];
     text += words;
   };
@@ -95,7 +96,7 @@ export async function readRichText(filePath: string): Promise<string> {
       if (/^(?:pict|object)$/.test(word) && !group.isWordless) write("[Picture]");
       group.isWordless = true;
     } else if (word in PLACES) group.place = PLACES[word] ?? null;
-    else if (word === "ansicpg") decoder = decoderOf(Number(number));
+    else if (word === "ansicpg") decode = decoderOfPage(Number(number));
     else if (word === "uc") group.fallbackLength = Number(number);
     else if (group.isWordless) continue;
     else if (word === "u") {
@@ -105,8 +106,13 @@ export async function readRichText(filePath: string): Promise<string> {
     else if (byte) bytes.push(Number.parseInt(byte, 16));
     else if (words) {
       const shown = words.slice(toSkip);
-      write(group.place ? writtenSmall(group.place, shown, text) : shown);
       toSkip = Math.max(0, toSkip - words.length);
+      // The second half of a Japanese or Chinese character may be written as the letter that it would be alone.
+      if (!group.place) for (const letter of shown) bytes.push(letter.charCodeAt(0));
+      else {
+        write("");
+        write(writtenSmall(group.place, shown, text));
+      }
     } else write(SIGNS[word || (sign ?? "")] ?? "");
   }
   write("");

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page, Request, Response } from "playwright-core";
+import { decoderOf } from "../../../../shared/charsets/index.ts";
 import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed, type ShownCall } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
@@ -40,7 +41,7 @@ async function htmlOf(response: Response): Promise<string> {
   // It has mostly decoded the page already, whatever charset that declares.
   const text = body.toString("utf8");
   if (!text.includes("\uFFFD")) return text;
-  return new TextDecoder(charsetOf(body, response.headers()["content-type"] ?? "")).decode(body);
+  return decoderOf(charsetOf(body, response.headers()["content-type"] ?? ""))(body);
 }
 
 /** The one browser tab in which a crawl works. */

@@ -1,4 +1,4 @@
-import { declaredCharset } from "../../../../shared/charsets/index.ts";
+import { declaredCharset, decoderOf } from "../../../../shared/charsets/index.ts";
 import { parseJson } from "../../../../shared/values/index.ts";
 import {
   followRedirects,
@@ -128,7 +128,7 @@ export async function exchange(
   });
   const contentType = answer.headers.get("content-type") ?? "";
   const charset = charsetOf(answer.body, contentType);
-  const text = new TextDecoder(charset).decode(answer.body);
+  const text = decoderOf(charset)(answer.body);
   // Many systems call their JSON plain text, or HTML.
   const parsed = contentType.includes("json") || /^\s*[[{]/.test(text) ? parseJson(text) : undefined;
   const wraps401 = wrappedStatusOf(parsed) === 401;

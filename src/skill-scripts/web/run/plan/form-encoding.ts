@@ -1,12 +1,14 @@
+import { decoderOf } from "../../../../shared/charsets/index.ts";
+
 const bytesFrom = (first: number) => Array.from({ length: 256 - first }, (_, at) => first + at);
 
 /** Each character of one or two bytes beyond ASCII, percent-encoded. Node.js can only decode the older charsets. */
 function spellingsIn(charset: string): Map<string, string> {
-  const decoder = new TextDecoder(charset);
+  const decode = decoderOf(charset);
   const singles = bytesFrom(0x80).map((byte) => [byte]);
   const pairs = bytesFrom(0x81).flatMap((lead) => bytesFrom(0x40).map((trail) => [lead, trail]));
   const spellings = [...singles, ...pairs].map((bytes): [string, string] => [
-    decoder.decode(Uint8Array.from(bytes)),
+    decode(Uint8Array.from(bytes)),
     bytes.map((byte) => `%${byte.toString(16).toUpperCase()}`).join(""),
   ]);
   return new Map(spellings.filter(([character]) => character !== "\uFFFD"));
