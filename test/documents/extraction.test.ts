@@ -162,6 +162,81 @@ test("Word: headings, tables in place, tracked changes with their author, and co
   );
 });
 
+/** Its XML as Word writes it, without the prefixes. */
+const wordXml = (body: string) =>
+  zipFile({
+    "[Content_Types].xml": "<Types/>",
+    "_rels/.rels": '<Relationships><Relationship Type="officeDocument" Target="a.xml"/></Relationships>',
+    "a.xml": `<document><body>${body}</body></document>`,
+  });
+
+test("Word: changes without words are counted and marked, and ends that only go with a paragraph are not", async () => {
+  const by = (name: string, author = "Tom") => `<${name} author="${author}"/>`;
+  const run = (text: string, format = "") => `<r><rPr>${format}</rPr><t>${text}</t></r>`;
+  const paragraph = (content: string, end = "", format = "") =>
+    `<p><pPr><rPr>${end && by(end)}</rPr>${format}</pPr>${content}</p>`;
+  const inserted = (text: string) => `<ins author="Tom">${run(text)}</ins>`;
+  const deleted = (text: string) => `<del author="Tom"><r><delText>${text}</delText></r></del>`;
+  const row = (format: string, ...cells: string[]) =>
+    `<tr><trPr>${format}</trPr>${cells.map((cell) => `<tc>${cell}</tc>`).join("")}</tr>`;
+  const blocks = [
+    paragraph(run("Joined"), "del"),
+    paragraph(run("here."), "ins"),
+    paragraph("", "ins"),
+    paragraph(
+      `${run("The ")}${run("Early", by("rPrChange"))}${run(" Bird", by("rPrChange"))}${run(" left.")}`,
+    ),
+    paragraph(run("A quotation"), "", by("pPrChange", "Li")),
+    // Two whole paragraphs written at the end of one, and one struck out.
+    paragraph(run("Last."), "ins"),
+    paragraph(inserted("More."), "ins"),
+    paragraph(inserted("And more.")),
+    paragraph(deleted("Gone."), "del"),
+    `<tbl><tblPr>${by("tblPrChange")}</tblPr>${row("", paragraph(run("Sum")))}${row(by("ins"), paragraph(run("5"), "ins"))}</tbl>`,
+    `<sectPr>${by("sectPrChange", "Li")}</sectPr>`,
+  ];
+  expect((await extract("wordless.docx", wordXml(blocks.join("")))).split("\n\n")).toEqual([
+    "[Tracked changes that nobody has accepted or rejected: 11 by Tom, Li. Each is marked at its place.]",
+    "Joined [paragraph break deleted by Tom]",
+    "here. [paragraph break inserted by Tom]",
+    "[paragraph break inserted by Tom]",
+    "The Early Bird left. [format changed by Tom: Early Bird]",
+    "A quotation [format changed by Li]",
+    "Last.",
+    "[inserted by Tom: More.]",
+    "[inserted by Tom: And more.]",
+    "[deleted by Tom: Gone.]",
+    "| Sum [format of the table changed by Tom] |\n| --- |\n| 5 [row inserted by Tom] [format of the pages changed by Li] |",
+  ]);
+  const joined = paragraph(run("Joined"), "del") + paragraph(run("here."));
+  const file = path.join(folder, "joined.docx");
+  writeFileSync(file, await wordXml(joined));
+  expect(await readFileContents(file)).toEqual({ hasChanges: true });
+});
+
+test("Word: whoever counts the words of a text in a pipe is told how many Word counts", async () => {
+  const change = { id: 7, author: "Li", date: "2024-03-01T00:00:00Z" };
+  const text = [
+    new docx.TextRun("She said: 你好，world"),
+    new docx.DeletedTextRun({ text: " and left", ...change }),
+    new docx.InsertedTextRun({ text: " twice", ...change }),
+    new docx.FootnoteReferenceRun(1),
+  ];
+  const file = path.join(folder, "counted.docx");
+  const content = wordFile({
+    footnotes: { 1: { children: [new docx.Paragraph("In May")] } },
+    sections: [{ children: [new docx.Paragraph({ children: text })] }],
+  });
+  writeFileSync(file, await content);
+  const { stdout, stderr } = spawnSync(process.execPath, [extractorScriptPath(), "--text", file], {
+    encoding: "utf8",
+  });
+  expect(stdout).toContain("[deleted by Li:  and left]");
+  expect(stderr).toBe(
+    "[counted.docx has 9 words as Word counts them, without deleted ones, 2 of them in notes]\n",
+  );
+});
+
 test("Word: ticks and choices of a form, signs, formulas, raised figures and struck out words", async () => {
   const run = (content: string, format = "") => `<r>${format && `<rPr>${format}</rPr>`}${content}</r>`;
   const sign = (code: string, font = "Wingdings") => run(`<sym font="${font}" char="${code}"/>`);
@@ -191,12 +266,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> or 10</t>")}${run("<t>6</t>", '<position val="8"/>')}`,
     `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
   ];
-  const type = "officeDocument";
-  const file = zipFile({
-    "[Content_Types].xml": "<Types/>",
-    "_rels/.rels": `<Relationships><Relationship Type="${type}" Target="a.xml"/></Relationships>`,
-    "a.xml": `<document><body>${lines.map((line) => `<p>${line}</p>`).join("")}</body></document>`,
-  });
+  const file = wordXml(lines.map((line) => `<p>${line}</p>`).join(""));
   expect((await extract("form.docx", file)).split("\n\n")).toEqual([
     "☑☐≤[sign F021 of Wingdings]",
     "☒☐Yearly",
@@ -227,11 +297,7 @@ test("Word: what stands among the words and is none is told, or marked", async (
     `<r><ruby><rt>${text("yuè")}</rt><rubyBase>${text("月")}</rubyBase></ruby></r>`,
     `${shape('<wsp><prstGeom prst="triangle"/></wsp>')}${shape("<contentPart/>")}${shape("<chart/>")}`,
   ];
-  const file = zipFile({
-    "[Content_Types].xml": "<Types/>",
-    "_rels/.rels": '<Relationships><Relationship Type="officeDocument" Target="a.xml"/></Relationships>',
-    "a.xml": `<document><body>${lines.map((line) => `<p>${line}</p>`).join("")}</body></document>`,
-  });
+  const file = wordXml(lines.map((line) => `<p>${line}</p>`).join(""));
   expect((await extract("paper.docx", file)).split("\n\n")).toEqual([
     "6$\\frac{1}{2}$ × 2 + $\\frac{x^{2}}{2}$",
     "12 ÷ 3 [Picture: object of Equation.DSMT4] = __",
@@ -1346,6 +1412,13 @@ test.each([
 test("a letter in rich text gives its words and formulas without its fonts, and marks its pictures", async () => {
   const letter = String.raw`{\rtf1\ansi\ansicpg936{\fonttbl{\f0 SimSun;}}\uc1 \'ba\'cf\'cd\'ac: \u1593?\u1602?\u1583?\par{\*\shppict{\pict 0a}}{\nonshppict{\pict 0a}}{\b Total} \{5\} m{\super 2} {\field{\*\fldinst EQ \\F(1,2)}{\fldrslt }}{\field{\*\fldinst HYPERLINK "http://a.test"}{\fldrslt here}}}`;
   expect(await extract("letter.rtf", letter)).toBe("合同: عقد\n[Picture]Total {5} m² $\\frac{1}{2}$here");
+});
+
+test.each([
+  ["1252", String.raw`\'93It\'92s \'805\'94 \'96 caf\'e9{\super\'99}`, "“It’s €5” – café™"],
+  ["932", String.raw`\'83e\'83X\'83\'67`, "テスト"],
+])("a letter in rich text of code page %s keeps all its signs", async (page, words, text) => {
+  expect(await extract("signs.rtf", String.raw`{\rtf1\ansi\ansicpg${page} ${words}\par}`)).toBe(text);
 });
 
 test.each([

@@ -13,8 +13,9 @@ import { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
+import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import { workbookContents } from "./workbook.ts";
-import { attribute, CHANGES, HIDDEN, outermost } from "./xml.ts";
+import { attribute, HIDDEN, outermost } from "./xml.ts";
 
 const MAX_PROPERTY = 80;
 const TYPED_PROPERTIES = ["subject", "keywords", "description", "category"];
@@ -88,7 +89,7 @@ async function letterContents(office: OfficePackage, document: string) {
   return {
     words: body ? [textIn(body)] : [],
     comments: comments.map((one) => ({ author: attribute(one, "author"), text: textIn(one) })),
-    ...(hasAny(...CHANGES.keys()) && { hasChanges: true }),
+    ...(body && changesIn(withWordlessChangesTold(body)).length > 0 && { hasChanges: true }),
     ...(hasAny(HIDDEN) && { hasHiddenText: true }),
   };
 }

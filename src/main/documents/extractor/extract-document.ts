@@ -2,7 +2,8 @@
  * The extraction script: a path in, a JSON object out, and with several paths a line for each, which then names its
  * file. It runs as a child, since a stranger's file may hang or crash a reader.
  *
- * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
+ * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line. How many words a Word
+ * file has goes to standard error, since whoever counts them pipes the text on, with all that no reader would count.
  *
  * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
  *
@@ -17,6 +18,7 @@ import path from "node:path";
 import { documentFormatOf } from "../document-format.ts";
 import { leaveOutOurWords } from "./markdown.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
+import type { WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
 
 const SCANS = new Set<string | null>(["pdf", "fax", "picture"]);
@@ -27,7 +29,8 @@ type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: 
 
 async function extract(filePath: string): Promise<Answer> {
   try {
-    const { text, unread } = await readDocument(filePath);
+    const { text, unread, words } = await readDocument(filePath);
+    if (isPlain && words) console.error(wordsLine(filePath, words));
     return { ok: true, text: text.trim(), ...(unread && { unread }) };
   } catch (error) {
     if (error instanceof UnsupportedFile)
@@ -38,6 +41,9 @@ async function extract(filePath: string): Promise<Answer> {
     };
   }
 }
+
+const wordsLine = (file: string, { all, inNotes }: WordCount): string =>
+  `[${path.basename(file)} has ${all} words as Word counts them, without deleted ones${inNotes ? `, ${inNotes} of them in notes` : ""}]`;
 
 const UNKNOWN =
   "[Its content is not known. Look at it if you can see pictures, or ask for its text or a clearer photo.]";

@@ -4,7 +4,17 @@ import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
 import { symbolText } from "./symbols.ts";
-import { attribute, CHANGES, child, HIDDEN, isChange, isOn, seenChildren, type XmlElement } from "./xml.ts";
+import {
+  attribute,
+  CHANGES,
+  child,
+  HIDDEN,
+  isChange,
+  isOn,
+  seenChildren,
+  TOLD_CHANGE,
+  type XmlElement,
+} from "./xml.ts";
 
 const CHARACTERS = new Map([
   ["tab", "\t"],
@@ -26,6 +36,7 @@ export function textIn(element: XmlElement): string {
   if (element.name === "sym") return symbolText(attribute(element, "font"), attribute(element, "char"));
   if (element.name === "ffData") return entryText(element);
   if (element.name === "fldChar" && element.children.length === 0) return element.text;
+  if (element.name === TOLD_CHANGE) return element.text && ` ${element.text}`;
   if (element.name === "ruby") return phoneticGuide(element);
   if (element.name === "textpath") return attribute(element, "string");
   const text = CHARACTERS.get(element.name) ?? textOfChildren(element);

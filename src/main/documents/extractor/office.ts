@@ -1,15 +1,15 @@
 import { OfficePackage } from "./office-package.ts";
+import type { Reading } from "./reading.ts";
 import { readSlides } from "./slides.ts";
 import { readWord } from "./word.ts";
 import { readWorkbook } from "./workbook.ts";
 
 /** By what the file holds: read by a wrong name, it would seem empty. */
-export const readOfficeFile = (filePath: string): Promise<string> =>
+export const readOfficeFile = (filePath: string): Promise<Omit<Reading, "unread">> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
-    if (types.includes("worksheet")) return await readWorkbook(office, mainPart);
-    return await (types.includes("slideMaster") || types.includes("slide") ? readSlides : readWord)(
-      office,
-      mainPart,
-    );
+    if (types.includes("worksheet")) return { text: await readWorkbook(office, mainPart) };
+    if (types.includes("slideMaster") || types.includes("slide"))
+      return { text: await readSlides(office, mainPart) };
+    return await readWord(office, mainPart);
   });

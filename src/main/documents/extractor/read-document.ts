@@ -37,8 +37,8 @@ export async function readDocument(filePath: string, depth = 0): Promise<Reading
 const WORDLESS = /^## Slide \d+$|\[Picture[^\]\n]*\]/gm;
 
 async function readOffice(filePath: string): Promise<Reading> {
-  const text = await (await import("./office.ts")).readOfficeFile(filePath);
-  return { text, unread: text && !text.replace(WORDLESS, "").trim() ? "its pictures" : "" };
+  const read = await (await import("./office.ts")).readOfficeFile(filePath);
+  return { ...read, unread: read.text && !read.text.replace(WORDLESS, "").trim() ? "its pictures" : "" };
 }
 
 /** Our own reader knows the words alone, and takes no time. */

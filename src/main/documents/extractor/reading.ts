@@ -6,6 +6,13 @@ export interface Reading {
   readonly text: string;
   /** Parts whose characters could not be recognised with certainty: "pages 3, 7". Empty when all was read. */
   readonly unread: string;
+  /** Of a Word file. Its text has more of them, such as deleted ones and our marks. */
+  readonly words?: WordCount;
+}
+
+export interface WordCount {
+  readonly all: number;
+  readonly inNotes: number;
 }
 
 export const wholly = (text: string): Reading => ({ text, unread: "" });

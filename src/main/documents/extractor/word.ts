@@ -1,4 +1,4 @@
-import { oneLine } from "../../../shared/values/index.ts";
+import { distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
 import { colouredCells } from "./coloured-cells.ts";
 import { type Comment, commentList } from "./comments.ts";
@@ -9,6 +9,9 @@ import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
+import type { WordCount } from "./reading.ts";
+import { countWords } from "./word-count.ts";
+import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import {
   attribute,
   child,
@@ -26,15 +29,25 @@ const BODY_LEVEL = 10;
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
 
-export async function readWord(office: OfficePackage, document: string): Promise<string> {
+export async function readWord(
+  office: OfficePackage,
+  document: string,
+): Promise<{ text: string; words: WordCount }> {
   const [stored] = await office.elements(document, "body");
   if (!stored) throw new Error("The file holds no Word document.");
   const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
-  const body = withChangesJoined(withHiddenApart(withFieldsTold(stored), styles));
+  const told = (part: XmlElement) =>
+    withWordlessChangesTold(withChangesJoined(withHiddenApart(withFieldsTold(part), styles)));
+  const body = told(stored);
   const notes = [
     ...(await office.relatedElements(document, "footnotes", "footnote")),
     ...(await office.relatedElements(document, "endnotes", "endnote")),
-  ].map((note) => withHiddenApart(withFieldsTold(note), styles));
+  ].map(told);
+  const margins = [
+    ...(await office.relatedElements(document, "header", "hdr")),
+    ...(await office.relatedElements(document, "footer", "ftr")),
+  ].map(told);
+  const words = { all: countWords([body, ...notes]), inNotes: countWords(notes) };
   numberNotes(body, notes);
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
@@ -44,12 +57,12 @@ export async function readWord(office: OfficePackage, document: string): Promise
   const blocks = outermost(body, "p", "tbl").map((block) =>
     block.name === "p" ? paragraph(block, textOf(block), styles) : table(block, textOf),
   );
-  return joinParts([
-    changesNote(body),
+  const text = joinParts([
+    changesNote([body, ...notes, ...margins].flatMap(changesIn)),
     ...blocks,
     titledPart("## Charts and diagrams", (await drawingsOf(office, document)).filter(Boolean)),
     titledPart("## Notes", notesOf(notes)),
-    titledPart("## Headers and footers", await marginsOf(office, document, styles)),
+    titledPart("## Headers and footers", marginsOf(margins)),
     commentList(
       "## Comments",
       commentsOf(
@@ -59,6 +72,7 @@ export async function readWord(office: OfficePackage, document: string): Promise
       ),
     ),
   ]);
+  return { text, words };
 }
 
 /** Word parts a change wherever the typeface changes. */
@@ -78,8 +92,7 @@ function withChangesJoined(element: XmlElement): XmlElement {
 }
 
 /** Empty without tracked changes. */
-function changesNote(body: XmlElement): string {
-  const changes = changesIn(body);
+function changesNote(changes: readonly XmlElement[]): string {
   if (changes.length === 0) return "";
   const authors = [...new Set(changes.map((change) => attribute(change, "author")).filter(Boolean))];
   const by = authors.length > 0 ? ` by ${authors.join(", ")}` : "";
@@ -87,13 +100,6 @@ function changesNote(body: XmlElement): string {
     `[Tracked changes that nobody has accepted or rejected: ${changes.length}${by}. Each is marked at its place.]`,
   );
 }
-
-const changesIn = (element: XmlElement): XmlElement[] =>
-  seenChildren(element).flatMap((one) => [
-    ...(isChange(one) && textIn(one) ? [one] : []),
-    // Somebody may have deleted what another has inserted.
-    ...changesIn(one),
-  ]);
 
 /** A style's id differs by language; the name of a heading's does not. Others are based on one, or say their level. */
 function headingLevel(style: XmlElement): number | null {
@@ -161,18 +167,8 @@ const notesOf = (notes: readonly XmlElement[]): string[] =>
   });
 
 /** Each once, and none that is only a page number. */
-async function marginsOf(
-  office: OfficePackage,
-  document: string,
-  styles: ReadonlyMap<string, XmlElement>,
-): Promise<string[]> {
-  const margins = [
-    ...(await office.relatedElements(document, "header", "hdr")),
-    ...(await office.relatedElements(document, "footer", "ftr")),
-  ];
-  const texts = margins.map((margin) => oneLine(textIn(withHiddenApart(withFieldsTold(margin), styles))));
-  return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
-}
+const marginsOf = (margins: readonly XmlElement[]): string[] =>
+  distinct(margins.map((margin) => oneLine(textIn(margin)))).filter((text) => /\p{L}/u.test(text));
 
 /** `threads` know a comment by its last paragraph. */
 function commentsOf(

@@ -53,5 +53,8 @@ export const CHANGES: ReadonlyMap<string, string> = new Map([
 export const isChange = ({ name }: XmlElement): boolean => CHANGES.has(name);
 export const isRemoved = ({ name }: XmlElement): boolean => name === "del" || name === "moveFrom";
 
+/** Says in its text what was changed where no words were. No file has an element of that name. */
+export const TOLD_CHANGE = "told change";
+
 /** Around text that Word shows to nobody. No file has an element of that name. */
 export const HIDDEN = "hidden text";
