@@ -223,6 +223,30 @@ test("a chart that the end of a page would cut is set on one page with a table o
   }
 });
 
+test("on slides and in cells, a name that has its new part already doesn't get it again", async () => {
+  const rows = [["Ann Lee"], ["Ann Lee-Roe"]];
+  const { run, part } = desk({
+    "a.pptx.json": { title: "By Ann Lee", slides: [{ title: "Ann Lee-Roe", bullets: ["Ann Lee"] }] },
+    "a.xlsx.json": { sheets: [{ name: "S", columns: [{ header: "By" }], rows }] },
+    "c.json": { "Ann Lee": "Ann Lee-Roe" },
+  });
+  await run(makePresentation, "a.pptx.json a.pptx");
+  await run(makeWorkbook, "a.xlsx.json a.xlsx");
+  for (const [name, text] of [
+    ["pptx", "ppt/slides/slide1.xml"],
+    ["xlsx", "xl/sharedStrings.xml"],
+  ]) {
+    const first = await run(replaceText, `a.${name} c.json b.${name} --any`);
+    expect(first).toMatchObject({ ok: true, alreadyThere: { places: 1 } });
+    expect((await part(`b.${name}`, text ?? "")).match(/Ann Lee[^<]*/g)).toEqual([
+      "Ann Lee-Roe",
+      "Ann Lee-Roe",
+    ]);
+    const again = await run(replaceText, `b.${name} c.json c.${name} --any`);
+    expect(again.unchanged).toMatch(/^Nothing was written, since each place has the new wording already/);
+  }
+});
+
 test("comments of a Word file are answered, resolved and removed, and new ones stand beside their words", async () => {
   const { run, part } = desk({
     "a.md": "The Buyer pays   **within 30 days**.\n\nThe Buyer may cancel.",

@@ -154,3 +154,40 @@ test.each([
     expect(await shown("--track", "Bo")).toBe(tracked);
   },
 );
+
+test.each([
+  ["a plain run", []],
+  ["whole words", ["--words"]],
+  ["everywhere", ["--everywhere"]],
+  ["tracked changes", ["--track", "Bo"]],
+])("a new name that holds the old one comes once, also when the list runs again: %s", async (_, options) => {
+  const run = await desk(["By Ann Lee¦-Roe", "Ann Lee-Roes text, by Ann Lee.", "Annex Attached"]);
+  const changes = { "Ann Lee": "Ann Lee-Roe", Annex: "Annex A" };
+  const { answer, text } = await run(replaceText, changes, ...options);
+  expect(text).toEqual(["By Ann Lee-Roe", "Ann Lee-Roes text, by Ann Lee-Roe.", "Annex A Attached"]);
+  expect(answer.alreadyThere).toMatchObject({ places: 2 });
+  const again = await desk(text);
+  const second = await again(replaceText, changes, ...options);
+  expect(second.answer).toMatchObject({
+    error: "NOTHING_CHANGED",
+    alreadyThere: { places: 4, standsIn: { Annex: ["[Annex] A"] } },
+  });
+  const twice = await again(replaceText, { "Lee-Roe": "Lee-Roe-Roe" }, ...options);
+  expect(twice.text[0]).toBe("By Ann Lee-Roe-Roe");
+});
+
+test.each([
+  ["I can’t, and won’t.", { "I can't": "I don't" }, "I don’t, and won’t."],
+  ["„Ja“, sagt er. 10–12 Uhr", { '"Ja"': '"Nein"', "10-12": "10-14" }, "„Nein“, sagt er. 10–14 Uhr"],
+  ["I can't, but you can’t.", { "can't": "don't" }, "I don't, but you can’t."],
+])(
+  "typed signs also mean those of a finished text, which the new words get: %s",
+  async (line, changes, expected) => {
+    expect((await (await desk([line]))(replaceText, changes)).text).toEqual([expected]);
+  },
+);
+
+test("a sign that is named alone is no other sign", async () => {
+  const { answer } = await (await desk(["“Yes” – no"]))(replaceText, { '"': "“", "-": "" });
+  expect(answer).toMatchObject({ error: "TEXT_NOT_FOUND", missing: ['"', "-"] });
+});

@@ -6,8 +6,9 @@ import {
   usualLettersOf,
   withUsualLetters,
 } from "../../../shared/values/index.ts";
-import { stretchesInBoth, unitsOf } from "./differences.ts";
+import { SIGNS, stretchesInBoth, unitsOf } from "./differences.ts";
 import { linesOfParagraph, replaceInParagraph } from "./paragraphs.ts";
+import { isWithinWord } from "./word-finder.ts";
 
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
 const ROOM = /(?<=\S)\p{Zs}+(?=\S)/gu;
@@ -74,15 +75,47 @@ export const phrasePattern = (phrase: string): string =>
     .replace(HYPHENS, "[-\\u2010\\u2011]");
 
 /** Finds where one of the phrases stands, whichever letters a text has for it. */
-export function phraseFinder(phrases: readonly string[]): (text: string) => Stretch[] {
+export function phraseFinder(phrases: readonly string[], flags = "gu"): (text: string) => Stretch[] {
   const usual = phrases.map(withUsualLetters).sort((one, other) => other.length - one.length);
-  const pattern = new RegExp(`(?:${usual.map(phrasePattern).join("|")})(?!\\p{M})`, "gu");
+  const pattern = new RegExp(`(?:${usual.map(phrasePattern).join("|")})(?!\\p{M})`, flags);
   return (text) => {
     const { letters, placeOf } = usualLettersOf(text);
     return Array.from(letters.matchAll(pattern), ({ 0: found, index }) =>
       placeOf({ start: index, end: index + found.length }),
     );
   };
+}
+
+const LETTERS_BEFORE = /[\p{L}\p{M}]*$/u;
+const LETTERS_BEHIND = /^[\p{L}\p{M}]*/u;
+const lengthOf = (letters: RegExp, text: string) => letters.exec(text)?.[0].length ?? 0;
+
+/**
+ * Whether the phrase at this place is a part of its new wording already, as "Ann Lee" is in "Ann Lee-Roe" once a list of changes
+ * runs again. "Annex A" is not in "Annex Attached", but "Lee-Roe" is in "Lee-Roes": an ending is shorter than its word.
+ */
+export function isInNewWording(text: string, place: Stretch, wording: string, flags?: string): boolean {
+  const fresh = wording.replace(SIGNS, "");
+  const [old, whole] = [text.slice(place.start, place.end), fresh].map((one) =>
+    asRead(withUsualLetters(one)).toLowerCase(),
+  ) as [string, string];
+  if (old === whole || !whole.includes(old)) return false;
+  return phraseFinder(
+    [fresh],
+    flags,
+  )(text).some(({ start, end }) => {
+    if (start > place.start || end < place.end) return false;
+    const [before, behind] = [text.slice(0, start), text.slice(end)];
+    const isBegun =
+      start === place.start ||
+      !isWithinWord(text, start) ||
+      lengthOf(LETTERS_BEFORE, before) < lengthOf(LETTERS_BEHIND, fresh);
+    const isEnded =
+      end === place.end ||
+      !isWithinWord(text, end) ||
+      lengthOf(LETTERS_BEHIND, behind) < lengthOf(LETTERS_BEFORE, fresh);
+    return isBegun && isEnded;
+  });
 }
 
 /** Between these, a phrase may go over lines and cells, or have marks of its own. */

@@ -80,7 +80,14 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
-import { asRead, phrasePattern, SIGNS_OF_ORDER, withGapsAsFound, writeAsGiven } from "./phrases.ts";
+import {
+  asRead,
+  isInNewWording,
+  phrasePattern,
+  SIGNS_OF_ORDER,
+  withGapsAsFound,
+  writeAsGiven,
+} from "./phrases.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
@@ -89,6 +96,7 @@ import { strikeFigures } from "./struck-figures.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
+import { withSignsAsStored } from "./typed-signs.ts";
 import { partsWithWords } from "./unseen-texts.ts";
 import { findLeft, partsWithoutText, replaceUnseen } from "./unseen-words.ts";
 import { isWithinWord } from "./word-finder.ts";
@@ -137,8 +145,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     : null;
   openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
-  const given =
+  const named =
     asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
+  const given = named && withSignsAsStored(named, allText);
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
   asGiven(allText);
   const looks = await numberLooks(file, await textPartsOf(file));
@@ -212,7 +221,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
     { tracking, clauses, subClauses, isWhole, isEverywhere: everywhere === true, named: ofFigures.named },
   );
-  const { leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
+  const { there, leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
   const replaced = [...ofRows, ofText];
   const places = new Map([...rows.places, ...ofText.places]);
   const unsure = new Set(replaced.flatMap((one) => [...one.unsure]));
@@ -243,7 +252,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const styles = await stylesIn(file);
   if (!author) mendNumbersGivenAgain(paragraphs, changes, styles);
   const { phrases: unseen, sheets } = everywhere
-    ? await replaceUnseen(file, changes, all)
+    ? await replaceUnseen(file, changes, all, there)
     : { phrases: new Set<string>(), sheets: {} };
   await followHeaders(file);
   const changed = paragraphs.filter((one) => textOfParagraph(one) !== before.get(one));
@@ -259,10 +268,20 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const [phrase, captions] of struck) places.set(phrase, captions);
   for (const phrase of numbering.replaced) unseen.add(phrase);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
-  const missing = notSeen.filter((phrase) => !unseen.has(phrase));
+  const missing = notSeen.filter((phrase) => !unseen.has(phrase) && !there.has(phrase));
+  const { changedIn: standsIn, ...more } = placesToCheck(there, 1);
+  const alreadyThere = there.size > 0 && {
+    alreadyThere: { places: [...there.values()].flat().length, standsIn, ...more },
+  };
   const reworded = new Map([...places].filter(([phrase]) => changes[phrase] !== phrase));
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
+  const isAllThere =
+    there.size > 0 && !unseen.size && [...places.keys()].every((phrase) => given[phrase] === phrase);
+  if (isAllThere && !isDeciding && (any || everywhere || !missing.length)) {
+    if (!any) throw refusal("NOTHING_CHANGED", ALL_THERE, { ...alreadyThere });
+    return { unchanged: ALL_THERE, ...alreadyThere, ...(missing.length > 0 && { notFound: missing }) };
+  }
   const isUnchanged = !isEnough && Object.keys(changes).length > 0;
   // One of many files that has none of the phrases is no failure, and a loop over them goes on.
   if (isUnchanged && any && !everywhere && !isDeciding) {
@@ -334,6 +353,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       phrases: new Set([...reworded.keys(), ...unseen]).size,
       ...placesToCheck(new Map([...(decided?.places ?? []), ...reworded])),
     },
+    ...alreadyThere,
     ...formulas.leftAsText,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(leftInOldPlace.length > 0 && { leftInOldPlace }),
@@ -376,6 +396,9 @@ const NOTHING_CHANGED = refusal(
   "NOTHING_CHANGED",
   "Nothing was written, since each phrase stands for itself, and all would be as before.",
 );
+
+const ALL_THERE =
+  "Nothing was written, since each place has the new wording already. To change one of these, name more of the words around it.";
 
 const TEXT_TO_CORRECT = (source: string) =>
   `This file was made from ${source}, which is without this change. Make it there too, if more is to be made from that text.`;
@@ -473,6 +496,8 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
 
 interface Replaced {
   readonly places: Map<string, string[]>;
+  /** Places that had the new wording before, by the phrases in it. */
+  readonly there: Map<string, string[]>;
   /** Longer numbers that keep theirs. */
   readonly leftInNumbers: string[];
   /** Phrases without a place. */
@@ -515,13 +540,14 @@ export function replacePhrases(
   const unsure = new Set<Element>();
   if (!longestFirst.length)
     return {
-      ...{ places: new Map(), leftInNumbers: [], missing: [] },
+      ...{ places: new Map(), there: new Map(), leftInNumbers: [], missing: [] },
       ...{ moved: [], leftBehind: [], unsure, unclear: new Map(), between: new Map() },
     };
   // A vowel sign or accent belongs to the letter before it.
   const pattern = new RegExp(`(?:${longestFirst.map(phrasePattern).join("|")})(\\p{M}*)`, "gu");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
+  const there = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
   // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move, and a "#".
   const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
@@ -536,7 +562,12 @@ export function replacePhrases(
     const letters = found.slice(0, found.length - marks.length);
     return changes.has(letters) ? letters : (asSeen.get(asRead(letters)) ?? letters);
   };
+  const isThere = (match: RegExpMatchArray) => {
+    const { 0: found, index: start = 0, input = "" } = match;
+    return isInNewWording(input, { start, end: start + found.length }, changes.get(phraseOf(match)) ?? "");
+  };
   const wordingFor = (match: RegExpMatchArray) => {
+    if (isThere(match)) return match[0];
     const phrase = phraseOf(match);
     const found = match[0].slice(0, match[0].length - (match[1] ?? "").length);
     const fresh = withGapsAsFound(changes.get(phrase) ?? phrase, phrase, found);
@@ -558,7 +589,8 @@ export function replacePhrases(
     }
     const place = placeOf(input, index, index + found.length);
     const shown = placeInRow(paragraph, place, (one) => asBefore.get(one) ?? textOfParagraph(one));
-    places.set(phrase, [...(places.get(phrase) ?? []), shown]);
+    const those = isThere(match) ? there : places;
+    those.set(phrase, [...(those.get(phrase) ?? []), shown]);
     return wordingFor(match);
   };
   const moved = new Map<Element, string>();
@@ -627,9 +659,9 @@ export function replacePhrases(
   marksThatMove.release();
   for (const text of new Set([...moved.keys()].map(({ ownerDocument }) => ownerDocument)))
     if (text) mendBookmarks(text);
-  const missing = longestFirst.filter((phrase) => !places.has(phrase));
+  const missing = longestFirst.filter((phrase) => !places.has(phrase) && !there.has(phrase));
   return {
-    ...{ places, leftInNumbers: [...leftInNumbers], missing, unsure },
+    ...{ places, there, leftInNumbers: [...leftInNumbers], missing, unsure },
     ...{ moved: [...moved.values()], leftBehind: leftBetween(), unclear, between },
   };
 }

@@ -14,6 +14,7 @@ import { finderOfOldDates } from "./dates.ts";
 import { differences } from "./differences.ts";
 import { patternsOfNumbers } from "./grouped-numbers.ts";
 import { textOfParagraph } from "./paragraphs.ts";
+import { isInNewWording } from "./phrases.ts";
 import {
   allParts,
   asWritten,
@@ -279,14 +280,15 @@ export const partsWithoutText = (file: OfficePackage) =>
 
 /**
  * Puts the new words in place of the old also where no page shows them. Answers the phrases that stood there, and the new
- * names of sheets by their old ones.
+ * names of sheets by their old ones. Places that had the new wording before come to `there`, by the phrases in it.
  */
 export async function replaceUnseen(
   file: OfficePackage,
   changes: Readonly<Record<string, string>>,
   seen: readonly Element[],
+  there: Map<string, string[]>,
 ): Promise<{ readonly phrases: Set<string>; readonly sheets: Record<string, string> }> {
-  const words = new NewWords(changes);
+  const words = new NewWords(changes, there);
   const { sheets } = await replaceIn(file, words, new Set(seen));
   const phrases = new Set(Object.keys(changes).filter((phrase) => words.found.has(spelled(phrase))));
   return { phrases, sheets: Object.fromEntries(sheets) };
@@ -337,9 +339,11 @@ class NewWords implements Wording {
   readonly #changes: Readonly<Record<string, string>>;
   readonly #bySpelling: ReadonlyMap<string, string>;
   readonly #find: Finder;
+  readonly #there: Map<string, string[]>;
 
-  constructor(changes: Readonly<Record<string, string>>) {
+  constructor(changes: Readonly<Record<string, string>>, there: Map<string, string[]>) {
     this.#changes = changes;
+    this.#there = there;
     this.#bySpelling = new Map(Object.keys(changes).map((phrase) => [spelled(phrase), phrase]));
     this.#find = finderOf(this.#bySpelling.keys());
   }
@@ -358,14 +362,20 @@ class NewWords implements Wording {
       // Another spelling may be another word, as "على" is beside "علي": that is told, and stays.
       const isAsNamed = wordsOf(text.slice(one.start, one.end)).join("") === one.phrase.replaceAll(" ", "");
       if (!isAsNamed || isCommand(unseen, whole, one.start)) continue;
-      this.found.add(one.phrase);
       const phrase = this.#bySpelling.get(one.phrase) ?? "";
       // With the brackets around a note.
       const start = one.start - phrase.search(/[\p{L}\p{N}]/u);
       const exact = whole.startsWith(phrase, start) ? { ...one, start, end: start + phrase.length } : one;
       const fresh = this.#changes[phrase] ?? "";
       const before = whole.slice(0, exact.start);
-      putInto(texts, exact, unseen.kind === "key" ? asKey(fresh) : asWritten(unseen.kind, fresh, before));
+      const written = unseen.kind === "key" ? asKey(fresh) : asWritten(unseen.kind, fresh, before);
+      if (isInNewWording(whole, exact, written, "giu")) {
+        const place = placeOf(whole, exact.start, exact.end);
+        this.#there.set(phrase, [...(this.#there.get(phrase) ?? []), place]);
+        continue;
+      }
+      this.found.add(one.phrase);
+      putInto(texts, exact, written);
     }
   }
 }
