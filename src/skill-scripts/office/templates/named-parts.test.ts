@@ -108,6 +108,22 @@ test.each([
   expect(await lines("c.docx")).toEqual(await lines("a.docx"));
 });
 
+test.each([
+  ["its heading", "</w:pPr>", "<w:pageBreakBefore/>"],
+  ["a line above it", "<w:p>", '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'],
+])("the second of two parts begins a page also when they change places: by %s", async (_, next, added) => {
+  const { change, xml, write } = await desk();
+  await write("p.docx", (text) => {
+    const place = text.lastIndexOf(next, text.indexOf(">Lakes<"));
+    return text.slice(0, place) + added + text.slice(place);
+  });
+  const pages = async (name: string) =>
+    (await xml(name)).match(/pageBreakBefore|w:type="page"|(?<=>)(?:Rivers|Lakes|End)(?=<)/g);
+  await change({ "# Rivers": "# Lakes", "# Lakes": "# Rivers" }, "p.docx", "b.docx");
+  const mark = added.match(/pageBreakBefore|w:type="page"/)?.[0];
+  expect(await pages("b.docx")).toEqual(["Lakes", mark, "Rivers", "End"]);
+});
+
 test("a part takes its pages along that lie across, and leaves the first page its number", async () => {
   const { change, xml, write } = await desk();
   await write("s.docx", (text) => {

@@ -11,6 +11,7 @@ import { bare } from "../word/pictures.ts";
 import { watchPages } from "../word/turned-pages.ts";
 import { mendBookmarks, removeEmptied, takeBookmarksBefore } from "./clauses.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
+import { isPageEnd, watchPageStarts } from "./new-pages.ts";
 import { childrenOf, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
@@ -146,9 +147,13 @@ export async function putParts(
     return heading ? [{ phrase, blocks: blocksOf(heading, body, headings) }] : [];
   });
   const known = meant.map(({ phrase }) => phrase);
-  const parts = meant.map(
-    (one): Part => ({ ...one, fresh: partsNamed(one.phrase, phrases[one.phrase] ?? "", known) }),
-  );
+  const parts = meant.map(({ phrase, blocks }): Part => {
+    const fresh = partsNamed(phrase, phrases[phrase] ?? "", known);
+    // Between two that change places, a page still ends.
+    const isExchanged = fresh.length === 1 && fresh[0] !== phrase;
+    const length = isExchanged ? blocks.findLastIndex((block) => !isPageEnd(block)) + 1 : blocks.length;
+    return { phrase, blocks: blocks.slice(0, length), fresh };
+  });
   check(parts, tracking);
   const moving = parts.filter(({ phrase, fresh }) => !fresh.includes(phrase));
   const blocks = moving.flatMap((one) => one.blocks);
@@ -160,6 +165,10 @@ export async function putParts(
       return [phrase, [body.insertBefore(mark(), first ?? null), body.insertBefore(mark(), next)]] as const;
     }),
   );
+  const coming = new Set(parts.flatMap(({ fresh }) => fresh));
+  const firstLines = parts.flatMap((one) => one.blocks[0] ?? []);
+  const isAnyGone = parts.some(({ phrase }) => !coming.has(phrase));
+  const keepPageStarts = isAnyGone || tracking ? null : watchPageStarts(firstLines);
   for (const { phrase, fresh } of parts) {
     const [above, below] = marks.get(phrase) ?? [];
     for (const [index, name] of fresh.entries()) {
@@ -170,10 +179,10 @@ export async function putParts(
         else body.insertBefore(block, next ?? null);
     }
   }
-  const coming = new Set(parts.flatMap(({ fresh }) => fresh));
   for (const { phrase, blocks: gone } of parts)
     if (!coming.has(phrase)) for (const block of gone.toReversed()) strike(block, tracking);
   for (const mark of [...marks.values()].flat()) body.removeChild(mark);
+  keepPageStarts?.();
   keepPages?.();
   if (body.ownerDocument) mendBookmarks(body.ownerDocument);
   return {

@@ -1,9 +1,16 @@
 /* "<!-- pagebreak -->" above a line of a new wording begins a page with that line, as in the Markdown of a new document. */
 import type { Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
-import { elementLike } from "../office-package.ts";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { SIGNS } from "./differences.ts";
-import { childOf, childrenOf, linesOfParagraph, nearest } from "./paragraphs.ts";
+import {
+  childOf,
+  childrenOf,
+  hasOtherThanText,
+  linesOfParagraph,
+  nearest,
+  textOfParagraph,
+} from "./paragraphs.ts";
 import { type Tracking, trackFormat } from "./tracked-changes.ts";
 
 const PAGE_BREAK = /\s*<!--\s*pagebreak\s*-->\s*/i;
@@ -63,4 +70,46 @@ export function beginPage(paragraph: Element): void {
   if (childOf(format, "pageBreakBefore")) return;
   const next = childrenOf(format).find(({ localName }) => !BEFORE.includes(localName ?? ""));
   format.insertBefore(elementLike(format, "pageBreakBefore"), next ?? null);
+}
+
+const pageBreaksIn = (paragraph: Element) =>
+  elementsIn(paragraph, "br").filter((one) => one.getAttribute("w:type") === "page");
+
+/** Behind its words, it begins the page of the next paragraph. */
+const isInFront = (mark: Element, paragraph: Element) => {
+  const all = elementsIn(paragraph, "*");
+  return !all.slice(0, all.indexOf(mark)).some((one) => one.localName === "t" && one.textContent);
+};
+
+const ownBreaks = (paragraph: Element) => [
+  ...elementsIn(paragraph, "pageBreakBefore").filter((one) => !nearest(one, ["pPrChange"])),
+  ...pageBreaksIn(paragraph).filter((one) => isInFront(one, paragraph)),
+];
+
+/** A line that only ends a page. */
+export const isPageEnd = (block: Element): boolean =>
+  block.localName === "p" &&
+  pageBreaksIn(block).length > 0 &&
+  !elementsIn(block, "sectPr").length &&
+  !textOfParagraph(block).trim() &&
+  !hasOtherThanText(block);
+
+/**
+ * To be called before chapters change places, with the first lines of these, and its answer after that. A page still begins with
+ * the second of them, whichever that is now: else the first page could stay empty.
+ */
+export function watchPageStarts(lines: readonly Element[]): () => void {
+  const inOrder = () => {
+    const [body] = lines.map(({ parentNode }) => parentNode);
+    const blocks = childrenOf(body as Element);
+    return lines.toSorted((one, other) => blocks.indexOf(one) - blocks.indexOf(other));
+  };
+  const before = inOrder().map((line) => ownBreaks(line).length > 0);
+  return () => {
+    for (const [place, line] of inOrder().entries()) {
+      const breaks = ownBreaks(line);
+      if (!before[place]) remove(...breaks);
+      else if (!breaks.length) beginPage(line);
+    }
+  };
 }
