@@ -36,6 +36,25 @@ export function columnLetters(number: number): string {
 
 export const cellName = (column: number, row: number) => `${columnLetters(column)}${row}`;
 
+/**
+ * Quoted texts and sheet names, columns of tables in brackets, the names of functions and others, and references. Only
+ * the last are in groups.
+ */
+export const FORMULA_TOKENS =
+  /"(?:[^"]|"")*"|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
+
+/** What a formula becomes when its cell is copied so many columns and rows away. */
+export function shiftedFormula(formula: string, columns: number, rows: number): string {
+  return formula.replace(FORMULA_TOKENS, (token, fixedColumn, letters, fixedRow, digits) => {
+    if (!letters) return token;
+    const column = columnNumber(letters) + (fixedColumn ? 0 : columns);
+    const row = Number(digits) + (fixedRow ? 0 : rows);
+    if (column < 1 || row < 1) return "#REF!";
+    const [, columnName, rowName] = /^([A-Z]+)(\d+)$/.exec(cellName(column, row)) ?? [];
+    return `${fixedColumn}${columnName}${fixedRow}${rowName}`;
+  });
+}
+
 interface SheetReader {
   readonly cell?: (cell: SheetCell) => void;
   /** After its cells. */

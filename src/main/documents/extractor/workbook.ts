@@ -8,6 +8,7 @@ import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { rangesText } from "./reading.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
+import { SheetFormulas } from "./sheet-formulas.ts";
 import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
 import { HEAD_ROWS, headIn } from "./table-head.ts";
 import { attribute, child, relationId, type XmlElement } from "./xml.ts";
@@ -22,6 +23,7 @@ interface CellContext {
   readonly formats: readonly { dateKind: ReturnType<typeof dateFormatKind>; formatCode?: string }[];
   readonly countsFrom1904: boolean;
   readonly styles: Styles;
+  readonly calculation: XmlElement | undefined;
 }
 
 export async function readWorkbook(office: OfficePackage, workbook: string): Promise<string> {
@@ -36,6 +38,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const hiddenColumns: XmlElement[] = [];
     const margins: string[] = [];
     const look = new SheetLook(context.styles);
+    const formulas = new SheetFormulas(context.calculation);
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
     await office.eachElement(part, ["headerFooter", ...SheetLook.elements], (element) => {
       if (element.name === "headerFooter") {
@@ -48,15 +51,14 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
         if (isHidden) hiddenColumns.push(element);
         return;
       }
-      const [place, cells] = [
-        Number(attribute(element, "r")) || (places.at(-1) ?? 0) + 1,
-        cellsOf(element, context),
-      ];
+      const place = Number(attribute(element, "r")) || (places.at(-1) ?? 0) + 1;
+      const cells = cellsOf(element, place, formulas, context);
       places.push(place);
       rows.push(cells);
       look.addRow(element, place, cells);
       if (isHidden) hidden.add(place);
     });
+    formulas.showUnsolved();
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
     const table = markdownTable(rows);
@@ -97,14 +99,16 @@ export async function workbookContents(
   for (const sheet of await office.elements(workbook, "sheet")) {
     const first: string[][] = [];
     const hidden: XmlElement[] = [];
-    let count = 0;
+    let [count, last] = [0, 0];
+    const formulas = new SheetFormulas(context.calculation);
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
     await office.eachElement(part, ["col", "row"], (element) => {
       if (element.name === "col") {
         if (isTrue(attribute(element, "hidden"))) hidden.push(element);
         return;
       }
-      const cells = cellsOf(element, context);
+      last = Number(attribute(element, "r")) || last + 1;
+      const cells = cellsOf(element, last, formulas, context);
       if (!cells.some((cell) => cell?.trim())) return;
       count += 1;
       words.push(...cells.filter((cell) => cell?.includes("@")));
@@ -230,6 +234,7 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
     listed("numFmts").map((format) => [attribute(format, "numFmtId"), attribute(format, "formatCode")]),
   );
   const [settings] = await office.elements(workbook, "workbookPr");
+  const [calculation] = await office.elements(workbook, "calcPr");
   return {
     sharedStrings,
     formats: listed("cellXfs")
@@ -240,6 +245,7 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
       })),
     countsFrom1904: isTrue(attribute(settings, "date1904")),
     styles: await readStyles(office, workbook, styles),
+    calculation,
   };
 }
 
@@ -252,24 +258,24 @@ const cellText = (item: XmlElement): string =>
   );
 
 /** Empty cells are left as holes: a row that is only styled up to the last column stays short. */
-function cellsOf(row: XmlElement, context: CellContext): string[] {
+function cellsOf(row: XmlElement, place: number, formulas: SheetFormulas, context: CellContext): string[] {
   const cells: string[] = [];
   let column = -1;
   for (const cell of row.children) {
     column = columnOf(cell.attributes.r ?? "") ?? column + 1;
     const value = cellValue(cell, context);
     if (value) cells[column] = value;
+    formulas.add(cell, cells, column, place);
   }
   return cells;
 }
 
-/** Of a formula, the value that was saved with it. Programs that do not calculate save none: then the formula itself. */
+/** Of a formula, the value that was saved with it. */
 function cellValue(cell: XmlElement, { sharedStrings, formats, countsFrom1904 }: CellContext): string {
   const { t: type = "n", s: style = "0" } = cell.attributes;
   if (type === "inlineStr") return cellText(cell);
   const stored = child(cell, "v")?.text ?? "";
-  const formula = child(cell, "f")?.text;
-  if (stored === "") return formula && !(type === "str" && child(cell, "v")) ? `=${formula}` : "";
+  if (stored === "") return "";
   if (type === "s") return sharedStrings[Number(stored)] ?? "";
   if (type === "b") return stored === "1" ? "TRUE" : "FALSE";
   const number = Number(stored);

@@ -1,25 +1,9 @@
 /* Formulas as a sheet stores them. */
+import { FORMULA_TOKENS, shiftedFormula } from "../../../shared/sheet-cells/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
-import { attributeOf, cellName, columnNumber, type SheetCell } from "./sheet-text.ts";
+import { attributeOf, cellName, type SheetCell } from "./sheet-text.ts";
 
-/**
- * Quoted texts and sheet names, columns of tables in brackets, the names of functions and others, and references. Only
- * the last are in groups.
- */
-const TOKENS =
-  /"(?:[^"]|"")*"|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
-
-/** What a formula becomes when its cell is copied so many columns and rows away. */
-export function shiftedFormula(formula: string, columns: number, rows: number): string {
-  return formula.replace(TOKENS, (token, fixedColumn, letters, fixedRow, digits) => {
-    if (!letters) return token;
-    const column = columnNumber(letters) + (fixedColumn ? 0 : columns);
-    const row = Number(digits) + (fixedRow ? 0 : rows);
-    if (column < 1 || row < 1) return "#REF!";
-    const [, columnName, rowName] = /^([A-Z]+)(\d+)$/.exec(cellName(column, row)) ?? [];
-    return `${fixedColumn}${columnName}${fixedRow}${rowName}`;
-  });
-}
+export { shiftedFormula };
 
 /**
  * What a column of formulas becomes in a further row, `distance` rows behind the second of two neighbours, or a row of
@@ -33,12 +17,12 @@ export function continuedFormula(
   isRow = false,
 ): string | null {
   const shifted = (token: string, by: number) => shiftedFormula(token, isRow ? by : 0, isRow ? 0 : by);
-  const split = (formula: string) => [...formula.matchAll(TOKENS)].map(([token]) => token);
+  const split = (formula: string) => [...formula.matchAll(FORMULA_TOKENS)].map(([token]) => token);
   const [before, after] = [split(first), split(second)];
   let index = 0;
   let isAlike = before.length === after.length;
-  const rest = (formula: string) => formula.replace(TOKENS, "_");
-  const next = second.replace(TOKENS, (token) => {
+  const rest = (formula: string) => formula.replace(FORMULA_TOKENS, "_");
+  const next = second.replace(FORMULA_TOKENS, (token) => {
     const own = before[index++] ?? "";
     if (own === token) return token;
     isAlike &&= shifted(own, step) === token;

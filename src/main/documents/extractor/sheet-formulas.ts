@@ -1,0 +1,54 @@
+import { shiftedFormula } from "../../../shared/sheet-cells/index.ts";
+import { attribute, child, type XmlElement } from "./xml.ts";
+
+interface FormulaCell {
+  readonly text: string;
+  /** Cells of one name share the formula of the first, each shifted to its place. */
+  readonly shared: string;
+  readonly column: number;
+  readonly row: number;
+}
+
+/**
+ * The formulas of one sheet that nobody has worked out. Programs that do not calculate store no value with them, or zeros: where no
+ * other one of the sheet has a result, and Excel has not saved the file, all zeros are taken for such.
+ */
+export class SheetFormulas {
+  readonly #first = new Map<string, FormulaCell>();
+  readonly #zeros: { readonly cells: string[]; readonly formula: FormulaCell }[] = [];
+  #isCalculated: boolean;
+
+  /** `settings` say how the workbook calculates. Other programs than Excel ask it to do so at the next opening, or give it no number. */
+  constructor(settings: XmlElement | undefined) {
+    const isToCalculate = ["1", "true"].includes(attribute(settings, "fullCalcOnLoad"));
+    this.#isCalculated = attribute(settings, "calcId") !== "" && !isToCalculate;
+  }
+
+  /** `cells` are what its row shows. */
+  add(cell: XmlElement, cells: string[], column: number, row: number): void {
+    const written = child(cell, "f");
+    if (!written) return;
+    const formula = { text: written.text, shared: attribute(written, "si"), column, row };
+    if (formula.shared && formula.text) this.#first.set(formula.shared, formula);
+    const stored = child(cell, "v");
+    // An empty text is a result.
+    if (!stored?.text) {
+      const shown = cell.attributes.t === "str" && stored ? "" : this.#show(formula);
+      if (shown) cells[column] = shown;
+    } else if (cell.attributes.t === "b" || Number(stored.text) !== 0) this.#isCalculated = true;
+    else if (!this.#isCalculated) this.#zeros.push({ cells, formula });
+  }
+
+  /** Once all rows are read. */
+  showUnsolved(): void {
+    if (!this.#isCalculated)
+      for (const { cells, formula } of this.#zeros)
+        cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
+  }
+
+  #show({ text, shared, column, row }: FormulaCell): string {
+    const first = this.#first.get(shared);
+    const own = text || (first && shiftedFormula(first.text, column - first.column, row - first.row));
+    return own ? `=${own}` : "";
+  }
+}
