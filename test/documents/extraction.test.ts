@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
@@ -338,6 +338,28 @@ test("Word: notes under their marks, and a header once, also under a wrong name"
   expect(await extract("word.xlsx", file)).toBe(
     "It rose[^1]\n\n## Notes\n[^1]: Before tax\n\n## Headers and footers\nDraft",
   );
+});
+
+test("Excel: formulas that nobody has worked out are shown, and zeros that are results stay", async () => {
+  const sheetWith = (result: number | undefined, isToCalculate: boolean, other?: number) =>
+    workbookFile((workbook) => {
+      workbook.calcProperties.fullCalcOnLoad = isToCalculate;
+      const sheet = workbook.addWorksheet("Sums");
+      sheet.addRow([20, { formula: "A1*2", result }, { formula: "A1*3", result: other }]);
+    });
+  const shared = workbookFile((workbook) => {
+    const sheet = workbook.addWorksheet("Sums");
+    sheet.addRows([[20], [30], [40]]);
+    sheet.fillFormula("B1:B3", 'A1*$A$1&"A1"');
+  });
+  const cases = [
+    [sheetWith(undefined, true), "| 20 | =A1*2 | =A1*3 |"],
+    [sheetWith(0, true, 0), "| 20 | =A1*2 | =A1*3 |"],
+    [sheetWith(0, true, 60), "| 20 | 0 | 60 |"],
+    [sheetWith(0, false, 0), "| 20 | 0 | 0 |"],
+    [shared, '| 40 | =A3*$A$1&"A1" |'],
+  ] as const;
+  for (const [file, row] of cases) expect(await extract("sums.xlsx", file)).toContain(row);
 });
 
 test("Excel: saved values, dates as dates, codes with their zeros, gaps in their columns, notes, and no empty sheet", async () => {
@@ -893,6 +915,53 @@ test("a scan is read by its picture when the invisible text over it says somethi
   // A program's own reading with a wrong letter is as good as ours, and takes no time.
   const good = (line: string) => line.replace("tenant", "tenanl");
   expect(await extract("good.pdf", scanWith(good))).toBe([...lines, ...lines, ...lines].map(good).join("\n"));
+});
+
+test("a model that judges what tells of a private file sees all places of a long one that may do so", async () => {
+  const workspace = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(workspace, name);
+  mkdirSync(workspace, { recursive: true });
+  const wages = ["Helen Marsh,4217.50", "Ben Tranter,3988.20", "Zoe Lockwood,2795.91"];
+  writeFileSync(at("wages.csv"), ["Name,Wage", ...wages].join("\n"));
+  await lookForPrivatePlaces(workspace);
+  writeFileSync(at(".ignore"), "# private\nwages.csv\n");
+  await lookForPrivatePlaces(workspace);
+  readPagesWith(extractTexts, 120_000);
+  const stock = Array.from({ length: 900 }, (_none, row) => [`Tea ${row}`, row * 3, "in the store"]);
+  const book = await workbookFile((workbook) => {
+    for (const name of ["Tea", "Cake", "Bread", "Milk"]) workbook.addWorksheet(name).addRows(stock);
+    const last = workbook.addWorksheet("Plan", { state: "hidden" });
+    last.addRow(["Zoe Lockwood"]);
+    last.getCell("A1").note = "She gets 2795.91";
+  });
+  const letter = await wordFile({
+    sections: [
+      {
+        headers: { default: new docx.Header({ children: [new docx.Paragraph("For Helen Marsh")] }) },
+        children: [new docx.Paragraph({ children: [new docx.SimpleField("=4217.50*12")] })],
+      },
+    ],
+  });
+  const files = { "stock.xlsx": book, "letter.docx": letter };
+  for (const [name, content] of Object.entries(files)) writeFileSync(at(name), content);
+  const asked: Readonly<Record<string, string>>[] = [];
+  await lookForPrivateCopies(workspace, {
+    ...{ sessionId: "here", request: "", words: [], hasWritten: () => false, hasLeft: () => false },
+    files: Object.keys(files).map((name) => ({ place: realpathSync(at(name)), isNew: true })),
+    answersBefore: () => [wages.join("\n")],
+    describeCalls: () => "Write the files",
+    judge: async ({ texts, statements }) => {
+      asked.push(texts);
+      return statements.map(() => false);
+    },
+  });
+  expect(asked).toMatchObject([
+    {
+      file_1: expect.stringMatching(/^\| Tea 0 .*Zoe Lockwood.*She gets 2795\.91/s),
+      file_2: expect.stringMatching(/4217\.50\*12.*For Helen Marsh/s),
+    },
+  ]);
+  expect(asked[0]?.file_1?.length).toBeLessThan(7000);
 });
 
 test("a scanned invoice stays open beside a private payslip, and the next payslip doesn't", async () => {

@@ -1108,7 +1108,53 @@ it("closes what a conversation writes of wages that it had read before they beca
   }
 });
 
+it("finds what a private file says wherever it stands in others, but not by their template", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const sheet = (text: string) =>
+    `<sheetData><row><c t="inlineStr"><is><t>${text}</t></is></c></row></sheetData>`;
+  const thread = (text: string) => ({
+    "xl/comments1.xml": `<comment ref="A1" xr:uid="{1}"><text><t>Older programs show this thread of comments as a note.\n${text}</t></text></comment>`,
+    "xl/threadedComments/threadedComment1.xml": `<threadedComment ref="A1" id="{1}"><text>${text}</text></threadedComment>`,
+  });
+  const letter = (text: string) => ({
+    "word/header1.xml": "<w:p><w:t>Harlow Bakery, GB29 NWBK 6016 1331 9268 19</w:t></w:p>",
+    "word/document.xml": `<w:p><w:t>${text}</w:t></w:p>`,
+  });
+  const write = async (name: string, parts: Parameters<typeof zipOf>[0]) =>
+    writeFileSync(at(name), await zipOf(parts));
+  mkdirSync(folder, { recursive: true });
+  await write("Staff.xlsx", { "xl/worksheets/sheet1.xml": sheet("Ann, QQ 12 83 40 A"), ...thread("Right?") });
+  await write("Warning.docx", letter("Ben was late"));
+  writeFileSync(at(".ignore"), "# private\nStaff.xlsx\nWarning.docx\n");
+  await look(folder);
+
+  const found = "Ann has QQ128340A";
+  const sheets = [1, 2, 3, 4, 5].map((number) => [
+    `xl/worksheets/sheet${number}.xml`,
+    sheet(number === 5 ? found : "Tea"),
+  ]);
+  const closed = {
+    "by author.pptx": { "ppt/notesSlides/notesSlide1.xml": `<a:p><a:t>${found}</a:t></a:p>` },
+    "by box.xlsx": { "xl/drawings/drawing1.xml": `<a:p><a:t>${found}</a:t></a:p>` },
+    "by last page.docx": letter(`${"<w:r><w:rPr><w:b/></w:rPr></w:r>".repeat(10_000)}</w:t><w:t>${found}`),
+    "by last sheet.xlsx": Object.fromEntries(sheets),
+    "by note.xlsx": {
+      "xl/comments/comment1.xml": `<comment ref="A1"><text><t>${found}</t></text></comment>`,
+    },
+    "by removed words.docx": { "word/footnotes.xml": `<w:del><w:delText>${found}</w:delText></w:del>` },
+    "by thread.xlsx": thread(found),
+  };
+  for (const [name, parts] of Object.entries(closed)) await write(name, parts);
+  await write("Tea.xlsx", { "xl/worksheets/sheet1.xml": sheet("Tea"), ...thread("How much?") });
+  await write("Thanks.docx", letter("The tea was good"));
+  expect((await look(folder)).alike.sort()).toEqual(Object.keys(closed));
+});
+
 it("reads what cells calculate, in wages that were read before they became private and in what is written of them", async () => {
+  readPagesWith(async function* () {
+    yield "";
+  }, 5000);
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
   const workbook = (...pays: readonly string[]) => {

@@ -20,6 +20,7 @@ import {
   marksIfThere,
   whetherUnjudged,
 } from "./conversations-work.ts";
+import { excerptOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
@@ -170,9 +171,9 @@ const OF_GIVEN =
 /** What may tell of the private files. */
 interface Said {
   readonly name: string;
-  read(): Promise<Excerpt>;
+  read(): Promise<Wording>;
 }
-interface Excerpt {
+interface Wording {
   /** Empty where only the calls that have made it can say what it holds. */
   readonly text: string;
   /** What everybody could read in that place until then. */
@@ -198,15 +199,21 @@ export async function judgeSaid(
   if (said.length === 0) return [];
   const known = [...given, ...before.files, ...held];
   const [secret, open] = await Promise.all([
-    readTogether(given, before.answers),
-    findOpenLike(workspace, known).then((files) => readTogether(files)),
+    textsOf(given).then((texts) => [...texts, ...before.answers]),
+    findOpenLike(workspace, known).then(textsOf),
   ]);
   const { files } = readContents();
   const earlier = distinct([...known, ...originalsOf(known)].flatMap((file) => files[file]?.request ?? []));
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
-    const excerpts = await Promise.all(some.map((one) => one.read()));
+    const whole = await Promise.all(some.map((one) => one.read()));
+    const excerpts = await Promise.all(whole.map((one) => shownOf(one, secret)));
+    const secretShown = await together(
+      secret,
+      whole.map(({ text }) => text),
+    );
+    const openShown = await together(open, secret);
     const named = excerpts.flatMap(({ text }, index) => (text ? [[`file_${index + 1}`, text]] : []));
     const earlierTexts = excerpts.flatMap(({ before }, index) =>
       before ? [[`before_${index + 1}`, before]] : [],
@@ -222,8 +229,8 @@ export async function judgeSaid(
       texts: {
         user_request: request,
         ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
-        private_files: secret || "(They are not shown to you.)",
-        ...(open && { open_files: open }),
+        private_files: secretShown || "(They are not shown to you.)",
+        ...(openShown && { open_files: openShown }),
         ...Object.fromEntries([...earlierTexts, ...named]),
         ...(named.length < some.length && { calls: describeCalls() }),
       },
@@ -272,10 +279,20 @@ async function findOpenLike(workspace: string, secret: readonly string[]): Promi
   return found;
 }
 
-async function readTogether(files: readonly string[], answers: readonly string[] = []): Promise<string> {
-  const mostChars = Math.floor(GIVEN_CHARS / (files.length + answers.length));
-  const texts = await Promise.all(files.map((file) => textOf(file, mostChars)));
-  return [...texts, ...answers.map((answer) => firstUnits(answer, mostChars))].filter(Boolean).join("\n\n");
+/** Of each what it has in common with the others. */
+async function together(texts: readonly string[], others: readonly string[]): Promise<string> {
+  const mostChars = Math.floor(GIVEN_CHARS / texts.length);
+  const shown = await Promise.all(texts.map((text) => excerptOf(text, others, mostChars)));
+  return shown.filter(Boolean).join("\n\n");
+}
+
+const textsOf = (files: readonly string[]): Promise<string[]> =>
+  Promise.all(files.map((file) => textOf(file)));
+
+/** What a model is shown of it. */
+async function shownOf({ text, before = "" }: Wording, secret: readonly string[]): Promise<Wording> {
+  const excerpt = (one: string) => excerptOf(one, secret, EXCERPT_CHARS);
+  return { text: await excerpt(text), before: await excerpt(before) };
 }
 
 interface Verdicts {
@@ -329,20 +346,20 @@ export async function judgeWritten(
 }
 
 /** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */
-async function readAdded({ place, isNew, readBefore }: ChangedFile): Promise<Excerpt> {
+async function readAdded({ place, isNew, readBefore }: ChangedFile): Promise<Wording> {
   if (isNew) return { text: await textOf(place) };
   const earlier = await readBefore?.();
   if (!earlier) return { text: "" };
   const [before, now] = await Promise.all([textOfEarlier(place, earlier), linesOf(place)]);
   const [gone, come] = [linesWithout(before, now), linesWithout(now, before)];
   return {
-    text: firstUnits(come.join("\n"), EXCERPT_CHARS),
-    before: firstUnits((come.length > 0 ? gone : before).join("\n"), EXCERPT_CHARS),
+    text: come.join("\n"),
+    before: (come.length > 0 ? gone : before).join("\n"),
   };
 }
 
 const linesOf = async (place: string): Promise<readonly string[]> =>
-  (await textOf(place, Number.POSITIVE_INFINITY)).split("\n").flatMap((line) => line.trim() || []);
+  (await textOf(place)).split("\n").flatMap((line) => line.trim() || []);
 
 function linesWithout(lines: readonly string[], others: readonly string[]): readonly string[] {
   const known = new Set(others);
@@ -362,7 +379,7 @@ async function textOfEarlier(place: string, content: Uint8Array): Promise<readon
 }
 
 /** Empty for pictures, and for what else holds no text. */
-export async function textOf(place: string, mostChars = EXCERPT_CHARS): Promise<string> {
+export async function textOf(place: string, mostChars = Infinity): Promise<string> {
   const stats = await lstat(place).catch(() => null);
   const text = stats?.isFile() ? await readText({ place, stats }).catch(() => "") : "";
   return firstUnits(text.replaceAll("\f", "\n").trim(), mostChars);

@@ -4,12 +4,18 @@ import { crc32 } from "node:zlib";
 import { distinct } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
-import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
+import { readFirstBytes } from "./first-bytes.ts";
+import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import type { FoundFile } from "./private-contents.ts";
 
-/** Of each part. A table of wages is known by its first thousand lines. */
+/** Of a text or a sheet. A table of wages is known by its first thousand lines. */
 const MOST_READ_BYTES = 256 * 1024;
-const MOST_PARTS = 4;
+/** Of all sheets of an office file together, and as much of its other parts. */
+const MOST_OFFICE_BYTES = 2 ** 20;
+/** For the few files that a model judges. */
+const MOST_JUDGED_BYTES = 2 ** 21;
+/** Of a larger one the program that reads documents would give the text too late. */
+const MOST_PACKED_BYTES = 2 ** 24;
 const MOST_ENTRIES = 10_000;
 const MOST_MARKS = 64;
 /** One is enough to know a file by, so hardly any may be missing. */
@@ -21,9 +27,13 @@ const PDF_START = "%PDF-";
 /** A bill has two or three lines, and the next one may have most of them. Of so short a table all must be there. */
 const FEWEST_SAME_ROWS = 4;
 const SEVERAL = 4;
-/** Of office files, what the user has written. Headers, footers and all other parts are much the same in every file. */
-const WRITTEN_PARTS = /^(?:word\/document\d*|content|xl\/worksheets\/sheet\d+|ppt\/slides\/slide\d+)\.xml$/i;
 const SHARED_TEXTS = "xl/sharedStrings.xml";
+const SHEETS = /^xl\/worksheets\//i;
+/** All else, such as comments, text boxes and charts, comes after these. */
+const MAIN_PARTS = /^(?:word\/document\d*|content|ppt\/slides\/slide\d+)\.xml$/i;
+/** Headers, footers and what else comes with a template are the same in each letter of a firm, so they tell no two files to be alike. */
+const OF_TEMPLATE =
+  /^\w+\/(?:header|footer)\d*\.xml$|^\w+\/(?:glossary|slideMasters|slideLayouts|notesMasters|handoutMasters)\//i;
 
 /*
  * Each program divides a sentence in its own way, and writes numbers and quotation marks in its own way, so a text is compared as a
@@ -367,19 +377,27 @@ export const numbersIn = (marks: string): Set<number> =>
 const lowest = (marks: Iterable<number>, most = MOST_MARKS): number[] =>
   [...marks].sort((one, other) => one - other).slice(0, most);
 
-/** As its reader sees it. */
-export const readText = async (file: FoundFile): Promise<string> =>
-  (await readForMarks(file)).replaceAll(CALCULATED, "");
+/** All that its reader finds in it. What takes the program for documents too long is read as for marks. */
+export async function readText(file: FoundFile): Promise<string> {
+  const { place, stats } = file;
+  const isOffice =
+    stats.size < MOST_PACKED_BYTES && readFirstBytes(place, 4).toString("latin1") === ZIP_START;
+  const whole = isOffice && (await Promise.race([textsOfPages([file])[0], untilLate()]));
+  return whole || (await readForMarks(file, MOST_JUDGED_BYTES)).replaceAll(CALCULATED, "");
+}
 
 /** With the last lines of a long text, and with what takes a program to read. Empty for scans, unless they are small. */
-export async function readForMarks(file: FoundFile): Promise<string> {
+export async function readForMarks(file: FoundFile, mostBytes = MOST_READ_BYTES): Promise<string> {
   const { place, stats } = file;
   if (isPages(place)) {
     if (!areQuick(file)) return "";
     return withRows((await textsOfPages([file])[0]) ?? "");
   }
-  const text = await textIn(place).catch(() => "");
-  const end = text && stats.size > MOST_READ_BYTES ? await textIn(place, stats.size - MOST_READ_BYTES) : "";
+  const text = await textIn(place, 0, mostBytes).catch(() => "");
+  const end =
+    text && stats.size > mostBytes
+      ? await textIn(place, Math.max(mostBytes, stats.size - mostBytes), mostBytes)
+      : "";
   return end ? `${text}\n${end}` : text;
 }
 
@@ -396,9 +414,9 @@ const withRows = (text: string): string =>
 const QUOTED_OR_NEXT = /(?<![^,;"\r\n])"[^"\r\n]*"|[,;]/g;
 
 /** Of a long text a part. Empty for pictures, and for pages, which take a program of their own. */
-export async function textIn(place: string, from = 0): Promise<string> {
+async function textIn(place: string, from = 0, mostBytes = MOST_READ_BYTES): Promise<string> {
   const file = await open(place);
-  const part = Buffer.alloc(MOST_READ_BYTES);
+  const part = Buffer.alloc(mostBytes);
   const { bytesRead } = await file.read(part, 0, part.length, from).finally(() => file.close());
   // The first sign may be cut in two.
   const start = part.subarray(from > 0 ? part.indexOf("\n") + 1 : 0, bytesRead);
@@ -413,30 +431,57 @@ export async function textIn(place: string, from = 0): Promise<string> {
 }
 
 async function textOfOffice(entries: ReadonlyMap<string, ZipEntry>): Promise<string> {
-  const all = [...entries.values()];
-  const parts = all
-    .filter(({ name }) => WRITTEN_PARTS.test(name))
+  const all = [...entries.values()]
+    .filter(({ name }) => /^(?:content|(?:word|xl|ppt)\/.*)\.xml$/i.test(name) && !OF_TEMPLATE.test(name))
     .sort((one, other) => one.name.localeCompare(other.name, "en", { numeric: true }));
   const shared = all.find(({ name }) => name === SHARED_TEXTS);
-  const texts = shared ? sharedTextsIn(await startOf(shared)) : [];
-  let text = "";
-  for (const part of parts.slice(0, MOST_PARTS)) {
-    const xml = await startOf(part);
-    const seen = part.name.startsWith("xl/") ? textOfSheet(xml, texts) : textOfPages(xml);
-    text += `${decodeXml(seen)}\n`;
-  }
-  return text;
+  const sheets = all.filter(({ name }) => SHEETS.test(name));
+  const others = all.filter((part) => part !== shared && !sheets.includes(part));
+  const isMain = ({ name }: ZipEntry) => MAIN_PARTS.test(name);
+  const pages = [...others.filter(isMain), ...others.filter((part) => !isMain(part))];
+  const texts = shared ? sharedTextsIn(await startOf(shared, MOST_OFFICE_BYTES)) : [];
+  const seen = [
+    ...(await startsOf(sheets, MOST_OFFICE_BYTES, MOST_READ_BYTES)).map((xml) => textOfSheet(xml, texts)),
+    ...withoutOldThreads(await startsOf(pages, MOST_OFFICE_BYTES)).map(textOfPages),
+  ];
+  return seen.map((text) => (text ? `${decodeXml(text)}\n` : "")).join("");
 }
 
-async function startOf(entry: ZipEntry): Promise<string> {
+/** What small parts leave of their share goes to the long ones. */
+async function startsOf(
+  parts: readonly ZipEntry[],
+  mostBytes: number,
+  mostOfEach = mostBytes,
+): Promise<string[]> {
+  const found = new Map<ZipEntry, string>();
+  let left = mostBytes;
+  for (const part of parts.toSorted((one, other) => one.declaredBytes - other.declaredBytes)) {
+    const share = Math.min(mostOfEach, Math.floor(left / (parts.length - found.size)));
+    found.set(part, await startOf(part, share));
+    left -= Math.min(share, part.declaredBytes);
+  }
+  return parts.map((part) => found.get(part) ?? "");
+}
+
+async function startOf(entry: ZipEntry, mostBytes: number): Promise<string> {
   const pieces: Buffer[] = [];
   let size = 0;
   for await (const piece of entry.pieces()) {
     pieces.push(piece);
     size += piece.length;
-    if (size > MOST_READ_BYTES) break;
+    if (size > mostBytes) break;
   }
-  return Buffer.concat(pieces).toString("utf8");
+  return Buffer.concat(pieces).toString("utf8", 0, Math.min(size, mostBytes));
+}
+
+const THREADS = /<(?:\w+:)?threadedComment\s[^>]*?\bid="([^"]*)"/g;
+const NOTES = /<(?:\w+:)?comment\s[^>]*?\bxr:uid="([^"]*)".*?<\/(?:\w+:)?comment>/gs;
+
+/** Excel saves each thread of comments also as a note, which begins with the same sentences for older programs in each file. */
+function withoutOldThreads(parts: readonly string[]): readonly string[] {
+  const threads = new Set(parts.flatMap((xml) => [...xml.matchAll(THREADS)].map(([, id]) => id)));
+  if (threads.size === 0) return parts;
+  return parts.map((xml) => xml.replace(NOTES, (note, id) => (threads.has(id) ? "" : note)));
 }
 
 const writtenIn = (xml: string): string =>
@@ -468,12 +513,13 @@ function textOfSheet(xml: string, shared: readonly string[]): string {
 const CALCULATED_IN_TABLE =
   /<table:table-cell\s[^>]*\btable:formula="(?:\w+:)?([^"]*)"[^>]*?(?:\/>|>(.*?)<\/table:table-cell>)/gs;
 
+/** Texts, also deleted ones that nobody has accepted, figures of charts, and what ends a line. */
+const SEEN =
+  /<(?:\w+:)?(?:t|delText|text|v)(?:\s[^>]*)?>([^<]*)(?=<)|<\/(?:\w+:)?(?:p|text|v)>|<[wa]:(?:br|tab)\b/g;
+
 function textOfPages(xml: string): string {
   const body = xml.indexOf("<office:body");
-  if (body < 0)
-    return [...xml.matchAll(/<[wa]:t(?:\s[^>]*)?>([^<]*)<|<\/[wa]:p>|<[wa]:(?:br|tab)\b/g)]
-      .map(([, text = "\n"]) => text)
-      .join("");
+  if (body < 0) return [...xml.matchAll(SEEN)].map(([, text = "\n"]) => text).join("");
   const text = xml.slice(body).replace(/<\/text:[ph]>|<text:(?:tab|line-break)\b/g, "\n$&");
   const isTable = text.includes("<office:spreadsheet");
   const cells = isTable

@@ -1,0 +1,68 @@
+/* A model that judges a long file is shown little of it: its beginning, and what it has in common with those that it is held against. */
+import { setImmediate as nextRound } from "node:timers/promises";
+import { distinct, firstUnits } from "../../shared/values/index.ts";
+
+/** A few rows or sentences, so that a name or a figure comes with what is said of it. */
+const PASSAGE = /[^\n\f]{1,400}(?:[\n\f]+|$)|[^\n\f]{400}/g;
+const PASSAGE_CHARS = 400;
+/** The application must not stand still for a long text. */
+const PASSAGES_AT_ONCE = 200;
+
+/** Chinese puts no spaces between words. Of a figure, thousands may be apart. */
+const WORDS = /\d+(?:[,.]\d+)*|(?=(\p{sc=Han}{2}))\p{sc=Han}|[^\P{L}\p{sc=Han}][\p{L}\p{M}\p{N}]*/gu;
+
+const wordsOf = (text: string): string[] =>
+  distinct(
+    [...text.toLowerCase().matchAll(WORDS)].map(
+      ([word, pair]) => pair ?? word.replace(/,(?=\d{3})|\.0+$/g, ""),
+    ),
+  );
+
+function passagesOf(text: string): string[] {
+  const passages = [""];
+  for (const [line] of text.matchAll(PASSAGE)) {
+    const last = passages.at(-1) ?? "";
+    if (last && last.length + line.length > PASSAGE_CHARS) passages.push(line);
+    else passages[passages.length - 1] = last + line;
+  }
+  return passages;
+}
+
+/** In how many passages each word stands. */
+async function countWords(passages: readonly string[]): Promise<ReadonlyMap<string, number>> {
+  const counts = new Map<string, number>();
+  for (const [at, passage] of passages.entries()) {
+    if (at % PASSAGES_AT_ONCE === 0) await nextRound();
+    for (const word of wordsOf(passage)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** A text that is short enough stays whole. */
+export async function excerptOf(text: string, others: readonly string[], mostChars: number): Promise<string> {
+  if (text.length <= mostChars) return text;
+  const passages = passagesOf(text);
+  const here = await countWords(passages);
+  const there = await countWords(others.flatMap(passagesOf));
+  // Names and figures are rare in both, and what stands everywhere says nothing.
+  const weightOf = (word: string) => 1 / ((here.get(word) ?? 1) * (there.get(word) ?? Infinity));
+  const weights: number[] = [];
+  for (const [at, passage] of passages.entries()) {
+    if (at % PASSAGES_AT_ONCE === 0) await nextRound();
+    weights.push(at === 0 ? Infinity : wordsOf(passage).reduce((sum, word) => sum + weightOf(word), 0));
+  }
+  const byWeight = [...weights.keys()].sort((one, other) => (weights[other] ?? 0) - (weights[one] ?? 0));
+  const chosen: number[] = [];
+  let length = 0;
+  for (const at of byWeight) {
+    length += (passages[at]?.length ?? 0) + GAP.length;
+    if (length > mostChars) break;
+    chosen.push(at);
+  }
+  const shown = chosen
+    .sort((one, other) => one - other)
+    .map((at, index) => (at > 0 && chosen[index - 1] !== at - 1 ? GAP : "") + passages[at]);
+  return shown.join("") || firstUnits(text, mostChars);
+}
+
+const GAP = "\n[…]\n";
