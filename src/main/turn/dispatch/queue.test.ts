@@ -142,7 +142,13 @@ it("after a hard kill says what the turn has left open in git", async () => {
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
       tellLeftInGit: async () => {
-        return { stashed: ["fees.py"], bringBack: "git stash pop --index", inConflict: [], unfinished: [] };
+        return {
+          stashed: ["fees.py"],
+          bringBack: "git stash pop --index",
+          inConflict: [],
+          unfinished: [],
+          published: [],
+        };
       },
     } as never,
   });
