@@ -15,6 +15,20 @@ export function decoderOf(encoding: string): (bytes: Uint8Array) => string {
   return (bytes) => decoder.decode(bytes, { stream: true }) + decoder.decode(new Uint8Array());
 }
 
+const CONTROLS = /[\x80-\x9f]+/g;
+
+/**
+ * A text that a script may have read in the way that loses signs: it then has a control character for each of them, which
+ * nobody sees. No text for people has such characters of its own, but for U+0085, which ends the lines of some old ones. None
+ * of our readers takes it for that, so it becomes "…" like the others.
+ */
+export const withLostSigns = (text: string): string =>
+  text.replace(CONTROLS, (run) => decoderOf("windows-1252")(bytesOf(run)));
+
+/** Whether signs of a finished text are lost. One without any other line end may end its lines with U+0085. */
+export const lacksSigns = (text: string): boolean =>
+  /[\x80-\x84\x86-\x9f]/.test(text) || (text.includes("\x85") && text.includes("\n"));
+
 /**
  * The text of a file, or of a piece whose last character may be cut: by its byte order mark, else as UTF-8 where it is
  * that, else as Windows writes it. Spreadsheets save Chinese and Arabic tables that way to this day.
@@ -47,6 +61,8 @@ export function latinOf(bytes: Uint8Array): string {
     text += String.fromCharCode(...bytes.subarray(start, start + SIGNS_AT_ONCE));
   return text;
 }
+
+const bytesOf = (latin: string): Uint8Array => Uint8Array.from(latin, (sign) => sign.charCodeAt(0));
 
 /** Whether a decoded file is a text at all. Some programs pad one at its end. */
 export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
@@ -85,7 +101,7 @@ export function encodingOf(bytes: Uint8Array): string {
  * have common characters, which come first in their table. Where it could be either, the system's language decides.
  */
 function isArabic(bytes: string): boolean {
-  const letters = decoderOf("windows-1256")(Uint8Array.from(bytes, (sign) => sign.charCodeAt(0)));
+  const letters = decoderOf("windows-1256")(bytesOf(bytes));
   if (!/^[\p{sc=Arabic}،؛؟ـ\u064b-\u0652]+$/u.test(letters)) return false;
   const { locale } = Intl.DateTimeFormat().resolvedOptions();
   const hasRare = /^(?:..)*?[\xd8-\xff]/s.test(bytes);

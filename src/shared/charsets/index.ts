@@ -6,8 +6,10 @@ export {
   encodingOf,
   isPlainText,
   knownEncoding,
+  lacksSigns,
   latinOf,
   looksLikeText,
+  withLostSigns,
 } from "./decode-text.ts";
 
 /** So much of a mail tells whether it has the charset that it declares. */

@@ -5,7 +5,7 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import type * as z from "zod";
-import { decodeText } from "../../shared/charsets/index.ts";
+import { decodeText, withLostSigns } from "../../shared/charsets/index.ts";
 import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
 import {
   answerAsJson,
@@ -239,17 +239,26 @@ const isOtherKind = (issues: readonly z.core.$ZodIssue[]): boolean =>
       (issue.code === "invalid_type" || (issue.code === "invalid_union" && issue.errors.every(isOtherKind))),
   );
 
-export const readText = async (file: string) => decodeText(await readFile(file));
+/** All that the agent's scripts write for these programs comes in here. */
+export const readText = async (file: string) => withLostSigns(decodeText(await readFile(file)));
 
 export async function readJson<Value>(file: string, schema: z.ZodType<Value>): Promise<Value> {
   let value: unknown;
   try {
-    value = JSON.parse(longNumbersQuoted(await readText(file)));
+    value = JSON.parse(longNumbersQuoted(withEscapedSigns(await readText(file))));
   } catch (error) {
     throw refusal("INVALID_INPUT", `${file}: ${errorText(error)}`);
   }
   return checked(value, schema, file);
 }
+
+/** Python writes the lost ones as "\u0092". */
+const withEscapedSigns = (json: string): string =>
+  /\\u00[89]/.test(json)
+    ? json.replace(/\\(?:u00([89][\da-f])|.)/gis, (piece, code) =>
+        code ? withLostSigns(String.fromCharCode(Number.parseInt(code, 16))) : piece,
+      )
+    : json;
 
 const TEXTS_AND_NUMBERS = /\\.|"|-?\d[\d.eE+-]*/gs;
 /** An order's or a bank card's. Excel keeps 15 digits of a number, and JavaScript hardly more. */

@@ -574,6 +574,35 @@ test("a text is read as Windows may have saved it, and a Word file in its place 
     });
 });
 
+test("signs that a script has turned into control characters stand in what is made of its texts, and are found", async () => {
+  const lost = "Moyo\x92s \x93Pear\x94 10\x9612: \x805\x85";
+  const right = "Moyo’s “Pear” 10–12: €5…";
+  const table = JSON.stringify({
+    sheets: [{ name: "S", columns: [{ header: lost }], rows: [["C:\\u0092"]] }],
+  });
+  const { run, part, sheet, pages } = desk({
+    "a.md": lost,
+    "a.json": table,
+    // As Python writes it.
+    "b.json": table.replace(/[\x80-\x9f]/g, (sign) => `\\u00${sign.charCodeAt(0).toString(16)}`),
+    "a.csv": `${lost}\n`,
+    "deck.json": { title: "T", slides: [{ title: lost }] },
+    "new.json": { [lost]: `${lost} \x965 °C` },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx new.json b.docx");
+  expect(await part("b.docx", "word/document.xml")).toContain(`${right} –5 °C`);
+  await run(makePdf, "a.md a.pdf");
+  expect((await pages("a.pdf")).join()).toContain(right);
+  await run(makePresentation, "deck.json a.pptx");
+  expect(await part("a.pptx", "ppt/slides/slide1.xml")).toContain(right);
+  await run(convertDocument, "a.csv c.xlsx");
+  for (const name of ["a", "b"]) await run(makeWorkbook, `${name}.json ${name}.xlsx`);
+  const made = await Promise.all(["a.xlsx", "b.xlsx", "c.xlsx"].map((name) => sheet(name)));
+  expect(made.map((one) => one?.getCell("A1").value)).toEqual([right, right, right]);
+  expect(made.map((one) => one?.getCell("A2").value)).toEqual(["C:\\u0092", "C:\\u0092", null]);
+});
+
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
     "a.md": "读作 $$\\frac{3}{5}$$，梨 $3 一个\n\nA. $x$ B. $y$\n\n$$\\sum_{i=1}^n i$$",

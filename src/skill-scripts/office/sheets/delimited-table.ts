@@ -4,7 +4,7 @@
  */
 import path from "node:path";
 import type ExcelJS from "exceljs";
-import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
+import { decodeText, isPlainText, withLostSigns } from "../../../shared/charsets/index.ts";
 import { columnLetters } from "../../../shared/sheet-cells/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { readTable } from "../../../shared/text-files/index.ts";
@@ -53,7 +53,7 @@ export async function workbookOfTable(
   file: string,
   content: Uint8Array,
 ): Promise<{ content: Uint8Array; toCheck: object }> {
-  const text = decodeText(content);
+  const text = withLostSigns(decodeText(content));
   const { separator, rows: read } = readTable(text);
   const rows = [...read];
   if (rows.length > MAX_ROWS)

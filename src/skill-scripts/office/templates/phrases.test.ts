@@ -191,3 +191,11 @@ test("a sign that is named alone is no other sign", async () => {
   const { answer } = await (await desk(["“Yes” – no"]))(replaceText, { '"': "“", "-": "" });
   expect(answer).toMatchObject({ error: "TEXT_NOT_FOUND", missing: ['"', "-"] });
 });
+
+test.each([
+  ["the sign alone", { "\x92": "’" }],
+  ["its word", { "Moyo’s": "Moyo’s" }],
+])("a file that was made without its signs gets them: %s", async (_, changes) => {
+  const run = await desk(["Stanley Moyo\x92s tree"]);
+  expect((await run(replaceText, changes)).text).toEqual(["Stanley Moyo’s tree"]);
+});

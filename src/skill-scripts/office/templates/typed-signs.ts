@@ -1,5 +1,6 @@
 /* Whoever names a phrase types ' and " and -, where a finished text has ’ and “ and –. */
 import type { Element } from "@xmldom/xmldom";
+import { withLostSigns } from "../../../shared/charsets/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { linesOfParagraph } from "./paragraphs.ts";
 import { phraseFinder } from "./phrases.ts";
@@ -24,13 +25,27 @@ const usesIn = (text: string) =>
 /** Who changes a sign alone means that sign. */
 const hasTyped = (phrase: string) => phrase.search(TYPED) >= 0 && /[\p{L}\p{N}]/u.test(phrase);
 
+/** Of a file that was made with control characters in place of signs: there the phrases have them too. */
+function withLostAsStored(changes: Readonly<Record<string, string>>, text: string) {
+  const whole = withLostSigns(text);
+  if (whole === text) return changes;
+  return Object.fromEntries(
+    Object.entries(changes).flatMap(([phrase, wording]) => {
+      const places = [...whole.matchAll(new RegExp(escapeRegExp(phrase), "gu"))];
+      const stored = new Set(places.map(({ index }) => text.slice(index, index + phrase.length)));
+      return [...(stored.size ? stored : [phrase])].map((one) => [one, wording]);
+    }),
+  );
+}
+
 /** The changes by the file's own signs, which the new words get too. A phrase that stands there as it is typed stays so. */
 export function withSignsAsStored(
-  changes: Readonly<Record<string, string>>,
+  given: Readonly<Record<string, string>>,
   paragraphs: readonly Element[],
 ): Readonly<Record<string, string>> {
-  if (!Object.keys(changes).some(hasTyped)) return changes;
   const text = paragraphs.map(linesOfParagraph).join("\n");
+  const changes = withLostAsStored(given, text);
+  if (!Object.keys(changes).some(hasTyped)) return changes;
   return Object.fromEntries(
     Object.entries(changes).flatMap(([phrase, wording]) => {
       const typed = [[phrase, wording]];
