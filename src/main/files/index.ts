@@ -9,6 +9,7 @@ export {
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
+export { readFirstBytes } from "./first-bytes.ts";
 export { isWatched } from "./held-files.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";

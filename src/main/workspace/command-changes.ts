@@ -14,6 +14,7 @@ import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { countJobWrites, type JobAtWork } from "./job-losses.ts";
+import { describeLostSigns, isWrittenText } from "./lost-signs.ts";
 import {
   type Command,
   type CommandsTurn,
@@ -29,6 +30,7 @@ import { workIn } from "./work-places.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
+const MOST_WATCHED_TEXTS = 100;
 const log = getLogger("file-changes");
 
 interface Parts {
@@ -94,7 +96,7 @@ export class CommandChanges {
       // What starts a job names its files too.
       beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
     });
-    const workbooksBefore = new Map(this.#workbooksOf(starting).map((file) => [file, standsSince(file)]));
+    const before = new Map(this.#readableOf(starting).map((file) => [file, standsSince(file)]));
     return async (ended) => {
       const told = letGo(ended);
       command.endedAt = Date.now();
@@ -125,21 +127,22 @@ export class CommandChanges {
         if (stoodSince && stoodSince !== standsSince(location))
           void this.#parts.beforeJobs.follow(folder, location, stoodSince);
       }
-      const changed = this.#workbooksOf(starting).filter(
-        (file) => workbooksBefore.get(file) !== standsSince(file),
-      );
-      const made = this.#parts.makers.madeSince(turnId, command.startedAt).filter(isWorkbook);
-      const cut = await describeCutNumbers(folder, distinct([...changed, ...made]));
+      const changed = this.#readableOf(starting).filter((file) => before.get(file) !== standsSince(file));
+      const made = this.#parts.makers.madeSince(turnId, command.startedAt);
+      const written = distinct([...changed, ...made]);
+      const cut = await describeCutNumbers(folder, written.filter(isWorkbook));
+      const lost = describeLostSigns(folder, written.filter(isWrittenText));
       end();
-      const news = [await told, describeUnclear(folder, unclear), cut, this.#tellTakenBack(folder, starting)];
+      const unsure = describeUnclear(folder, unclear);
+      const news = [await told, unsure, cut, lost, this.#tellTakenBack(folder, starting)];
       return news.filter(Boolean).join("\n");
     };
   }
 
-  /** That the turn has changed. */
-  #workbooksOf({ sessionId, turnId }: StartingCommand): string[] {
-    const changes = this.#parts.records.ofTurn(sessionId, turnId);
-    return changes.map(({ location }) => location).filter(isWorkbook);
+  /** What the turn has changed and its commands may write again. Of texts, which may be thousands, the latest. */
+  #readableOf({ sessionId, turnId }: StartingCommand): string[] {
+    const files = this.#parts.records.ofTurn(sessionId, turnId).map(({ location }) => location);
+    return [...files.filter(isWorkbook), ...files.filter(isWrittenText).slice(-MOST_WATCHED_TEXTS)];
   }
 
   /** Before a command that pushes: what that sends of the user's work, also of what they have just saved. */

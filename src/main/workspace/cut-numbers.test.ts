@@ -1,12 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { writeFileSync } from "node:fs";
-import path from "node:path";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
-import { folderForTest } from "../../shared/testing/folders.ts";
-import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { recordChanges } from "./folder-fixture.ts";
-import { WorkspaceVersionService } from "./index.ts";
+import { tellingCommands } from "./folder-fixture.ts";
 
 /** With these columns, each a list of numbers as a program writes them. */
 async function workbook(columns: Record<string, readonly string[]>, extra = 0): Promise<Buffer> {
@@ -31,17 +26,7 @@ async function workbook(columns: Record<string, readonly string[]>, extra = 0): 
 }
 
 test("the model is told at once which columns of a workbook that its command wrote hold more digits than Excel keeps", async () => {
-  dataFolderForTest();
-  const root = folderForTest();
-  const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
-  const changes = recordChanges(root, versions);
-  const { capturedAt: turnStartedAt } = await versions.captureBaseline(root);
-  const told = async (id: string, files: Record<string, Buffer>) => {
-    const turn = { sessionId: "s", turnId: "t", turnStartedAt };
-    const end = await changes.holdUnkept(root, [], { ...turn, id, input: { command: "python3 export.py" } });
-    for (const [name, content] of Object.entries(files)) writeFileSync(path.join(root, name), content);
-    return end();
-  };
+  const told = await tellingCommands();
   const names = {
     A: ["2.027010012345679e+17", "2.02701001234568e+17"],
     B: ["202701001234567900", "12"],
@@ -54,12 +39,12 @@ test("the model is told at once which columns of a workbook that its command wro
     G: [...Array.from({ length: 52 }, (_, power) => String(2 ** power))],
     H: ["13800001111", "999999999999999"],
   };
-  const small = await told("1", { "orders.xlsx": await workbook({ ...names, ...results }) });
+  const small = await told({ "orders.xlsx": await workbook({ ...names, ...results }) });
   expect(small).toMatch(
     /"orders.xlsx", column A of "订单" \(2\.027.*\), B of .*, C of [^)]*\)\. .*again as texts/,
   );
-  expect(await told("2", {})).toBe("");
+  expect(await told({})).toBe("");
   const large = { "orders.xlsx": await workbook(names), "large.xlsx": await workbook(names, 2 ** 20) };
-  expect(await told("3", large)).toMatch(/orders.xlsx.*large.xlsx|large.xlsx.*orders.xlsx/);
-  expect(await told("4", { "orders.xlsx": await workbook(results) })).toBe("");
+  expect(await told(large)).toMatch(/orders.xlsx.*large.xlsx|large.xlsx.*orders.xlsx/);
+  expect(await told({ "orders.xlsx": await workbook(results) })).toBe("");
 });

@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
-import { OwnFiles, TurnFileChanges, type WorkspaceVersionService } from "./index.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** A workspace with these files and a data folder beside it, both for one test. */
 export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
@@ -39,4 +40,23 @@ export function recordChanges(folder: string, versions: WorkspaceVersionService)
   });
   onTestFinished(() => changes.close());
   return changes;
+}
+
+/** Runs commands of one turn in a folder of their own, each of which writes these files. Answers what the model is told. */
+export async function tellingCommands() {
+  dataFolderForTest();
+  const root = folderForTest();
+  const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+  const changes = recordChanges(root, versions);
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(root);
+  let count = 0;
+  return async (files: Readonly<Record<string, string | Uint8Array>>) => {
+    const [id, input] = [String(count++), { command: "python3 export.py" }];
+    const end = await changes.holdUnkept(root, [], {
+      ...{ sessionId: "s", turnId: "t", turnStartedAt },
+      ...{ id, input },
+    });
+    for (const [name, content] of Object.entries(files)) writeFileSync(path.join(root, name), content);
+    return end();
+  };
 }
