@@ -48,7 +48,7 @@ export async function startMailServer() {
   const [imapPort, startTlsPort] = [await freePort(), await freePort()];
   writeFileSync(at("users"), `${MAIL_ADDRESS}:{PLAIN}${MAIL_PASSWORD}\n`);
   writeFileSync(at("dovecot.conf"), dovecotSettings(folder, imapPort, startTlsPort));
-  const dovecot = spawn(DOVECOT, ["-F", "-c", at("dovecot.conf")], { stdio: "ignore" });
+  const dovecot = spawn(DOVECOT, ["-F", "-c", at("dovecot.conf")], { stdio: "ignore", detached: true });
   const end = () => void dovecot.kill();
   process.once("exit", end);
   while (!(await accepts(imapPort))) {
@@ -101,9 +101,19 @@ export async function startMailServer() {
       smtp.close();
       process.off("exit", end);
       if (dovecot.kill()) await once(dovecot, "exit");
+      // Its helpers write on for a while.
+      while (dovecot.pid && isGroupAlive(dovecot.pid)) await pause(25);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+function isGroupAlive(leader: number): boolean {
+  try {
+    return process.kill(-leader, 0);
+  } catch {
+    return false;
+  }
 }
 
 function dovecotSettings(folder: string, port: number, startTlsPort: number): string {
