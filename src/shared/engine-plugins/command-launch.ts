@@ -17,6 +17,8 @@ export interface CommandLaunch {
   readonly through: readonly string[];
   /** Other programs' sockets, which `through` hides. Missing where it names nothing that others may remove just then. */
   readonly sockets?: readonly string[];
+  /** The words that end a program with whoever started it; missing on older systems. Only beside `sockets`. */
+  readonly endWithParent?: readonly string[];
   /** Those of these words that lead into the network of the confined commands. */
   readonly enterNetwork: readonly string[];
   /** The shell that runs command lines; empty where the engine and the jobs choose their own. */
@@ -89,21 +91,17 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
 
 /** The words that start a program in the way that the host has decided on. */
 export function startWords(launch: CommandLaunch, program: readonly string[]): string[] {
-  const { through, sockets } = launch;
+  const { through, sockets, endWithParent = [] } = launch;
   if (!sockets) return [...through, ...program];
-  return ["/bin/sh", "-c", END_WITH_PARENT, confineScript(through, sockets), ...program];
+  // `bwrap` ends with the shell that waits for it, and that shell has to end with whoever started it.
+  const name = endWithParent.length > 0 ? "held" : "once";
+  return [...endWithParent, "/bin/sh", "-c", confineScript(through, sockets), name, ...program];
 }
-
-/** `bwrap` ends with the shell that waits for it, and that shell has to end with whoever started it. */
-const END_WITH_PARENT = `held="setpriv --pdeathsig KILL"
-$held true 2>/dev/null && exec $held /bin/sh -c "$0" held "$@"
-exec /bin/sh -c "$0" once "$@"`;
 
 /**
  * In place of each socket the program finds an empty file. One that vanishes just then, or any file of the temp folder,
  * keeps `bwrap` from starting anything, so it is tried again, until its complaint is the same twice. That is kept from the program's output; the
- * program itself says first that it runs, and is never run again. Older systems have no `setpriv` that could hold the
- * shell, and there it is tried once.
+ * program itself says first that it runs, and is never run again. Where nothing could end the shell, it is tried once.
  */
 function confineScript(through: readonly string[], sockets: readonly string[]): string {
   const [options, end] = [through.slice(0, -1), through.slice(-1)];

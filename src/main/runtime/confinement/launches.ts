@@ -161,7 +161,9 @@ async function findSupport(): Promise<Support | null> {
   }
   const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
   if (!bwrap) return null;
-  const linux = { bwrap, nsenter: systemProgram("nsenter"), isRoot: isRoot() };
+  const hold = [systemProgram("setpriv"), "--pdeathsig", "KILL"];
+  const endWithParent = hold[0] && (await runs([...hold, "true"])) ? hold : [];
+  const linux = { bwrap, nsenter: systemProgram("nsenter"), endWithParent, isRoot: isRoot() };
   const words = (caches: readonly string[]) => confinedWords({ ...linux, enter: [] }, { ...places, caches });
   // Where this works, as it mostly does, so does the other.
   if (await runs([...words(["/usr/share"]), "true"])) return { linux, hasOverlay: true };
@@ -173,7 +175,7 @@ async function runs([program = "", ...args]: readonly string[]): Promise<boolean
     await run(program, args, { timeout: TRIAL_TIMEOUT_MS });
     return true;
   } catch (error) {
-    log.warn("%s cannot confine commands: %s", path.basename(program), errorMessage(error));
+    log.warn("%s cannot hold commands: %s", path.basename(program), errorMessage(error));
     return false;
   }
 }
@@ -236,7 +238,7 @@ const lengthToName = (files: readonly string[]) =>
 
 type Confinement = Pick<
   CommandLaunch,
-  "through" | "sockets" | "enterNetwork" | "variables" | "note" | "isOffline"
+  "through" | "sockets" | "endWithParent" | "enterNetwork" | "variables" | "note" | "isOffline"
 >;
 
 function confine(
@@ -290,6 +292,7 @@ function confine(
   return {
     through,
     sockets,
+    endWithParent: system.linux.endWithParent,
     enterNetwork,
     // In the shared one, folders that the user's own runs of a program have left can only be read: pytest could not begin.
     variables: {

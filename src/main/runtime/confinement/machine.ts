@@ -19,6 +19,8 @@ export interface MachinePrograms {
   readonly bwrap: string;
   /** Empty when the system lacks it. */
   readonly nsenter: string;
+  /** Ends a program with whoever started it. Missing on older systems. */
+  readonly endWithParent?: readonly string[];
   readonly isRoot: boolean;
 }
 
@@ -80,12 +82,13 @@ export const OFFICE_PROFILE = `tovix-office-${process.getuid?.() ?? 0}`;
  */
 export function keptInTemp(workspace: string): (file: string) => boolean {
   const made = madeInTemp.get(realPathOf(workspace));
+  const ofEngine = engineTempFolder();
   return (file) =>
     holdsForeignTempFiles &&
     !made?.has(file) &&
     path.basename(file) !== OFFICE_PROFILE &&
-    isOurs(file) &&
-    !engineTempFolder().includes(file);
+    !ofEngine.includes(file) &&
+    isOurs(file);
 }
 
 export const foreignTempFiles = (folders: readonly string[], workspace: string): string[] =>

@@ -111,7 +111,7 @@ it("hides the sockets that are still there, and begins again when one or a temp 
     const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "No such file" >&2; exit 1; }
       while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
     const launch: CommandLaunch = {
-      ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets },
+      ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets, endWithParent: ["/usr/bin/env"] },
       ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
     };
     const run = ["-c", launchScript(launch, []), "launcher", "-c", "echo out; echo error >&2; exit 1"];
