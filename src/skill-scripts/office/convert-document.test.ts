@@ -328,3 +328,73 @@ test("a workbook made of a CSV file shows what that says, whatever its encoding,
     [undefined, "张伟明", "007"],
   ]);
 });
+
+test("amounts of a CSV file are numbers that show their currency, and what may be a name stays as it is and is told", async () => {
+  const { at, run } = desk();
+  const columns: [...cells: (readonly [written: string, value: unknown, format?: string])[]][] = [
+    [
+      ["£27,400.00", 27400, '"£"#,##0.00'],
+      ["-£5", -5, '"£"0'],
+      ["(£5.00)", -5, '"£"0.00;("£"0.00)'],
+    ],
+    [
+      ["1.200,50 €", 1200.5, '#,##0.00" €"'],
+      ["-3 €", -3, '0" €"'],
+      ["7,25 €", 7.25, '0.00" €"'],
+    ],
+    [
+      ["1 200 kr", 1200, '#,##0" kr"'],
+      ["950 kr", 950, '0" kr"'],
+      ["0", 0],
+    ],
+    [
+      ["CHF 1'200.50", 1200.5, '"CHF "#,##0.00'],
+      ["CHF 20", 20, '"CHF "0'],
+      ["CHF -20", -20, '"CHF "0;"CHF "-0'],
+    ],
+    [
+      ["¥980", 980, '"¥"0'],
+      ["+¥20", 20, '+"¥"0;-"¥"0;"¥"0'],
+      ["free", "free"],
+    ],
+    [
+      ["12.5 %", 0.125, "0.0 %"],
+      ["3 %", 0.03, "0 %"],
+      ["", undefined],
+    ],
+    [
+      ["Room 12", "Room 12"],
+      ["Room 14", "Room 14"],
+      ["Room 3", "Room 3"],
+    ],
+    [
+      ["$5", "$5"],
+      ["€6", "€6"],
+      ["$7", "$7"],
+    ],
+    [
+      ["INV-1200", "INV-1200"],
+      ["INV-1201", "INV-1201"],
+      ["INV-1202", "INV-1202"],
+    ],
+    [
+      ["Tel 555 123 456", "Tel 555 123 456"],
+      ["Anna", "Anna"],
+      ["Floor 3", "Floor 3"],
+    ],
+  ];
+  const rows = [0, 1, 2].map((row) => columns.map((column) => column[row]?.[0]).join("\t"));
+  writeFileSync(
+    at("pay.tsv"),
+    [columns.map((_, index) => `Pay ${2020 + index}`).join("\t"), ...rows].join("\n"),
+  );
+  const told = { columns: ["G", "H"], note: expect.stringContaining("set_cells.cjs") };
+  expect(await run(convertDocument, "pay.tsv pay.xlsx")).toMatchObject({ ok: true, amountsAsText: told });
+  const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("pay.xlsx"))).worksheets;
+  for (const [index, column] of columns.entries())
+    for (const [row, [written, value, format]] of column.entries()) {
+      const cell = sheet?.getCell(row + 2, index + 1);
+      expect(cell?.value ?? undefined, written).toBe(value);
+      if (format) expect(cell?.numFmt, written).toBe(format);
+    }
+});

@@ -11,6 +11,7 @@ import { readTable } from "../../../shared/text-files/index.ts";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { CJK_FONT, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
+import { type Amounts, amountsIn, readAmount } from "./amounts-with-marks.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { columnWidth } from "./row-heights.ts";
 import { streamed } from "./streamed-workbook.ts";
@@ -43,6 +44,8 @@ const MAY_BE_EITHER =
   "In these columns either the day or the month may stand first, so that their dates stay texts, and no formula counts with them. Where that matters, find out which it is, and write them as 2026-11-30 with set_cells.cjs.";
 const TOO_EARLY =
   "Excel has no dates before March 1900, so those of these columns are texts, and no formula counts with them.";
+const MAY_BE_AMOUNTS =
+  "In these columns, figures with a word or a sign stay texts, and no formula counts with them: they may be names, as Room 12 is, be in different units, or have a point of unclear meaning. Where they are amounts, write them as numbers with set_cells.cjs before you add them up.";
 
 /** Some programs give a workbook that name. */
 export const isDelimitedTable = (extension: string, content: Uint8Array): boolean =>
@@ -66,13 +69,19 @@ export async function workbookOfTable(
     // Of hundreds of thousands of dates and amounts most are alike.
     (_, index) => [...new Set(rows.map((row) => row[index] ?? ""))],
   );
-  const marks = new Set(columns.map(marksOf).filter((mark) => mark !== undefined));
+  const amounts = columns.map(amountsIn);
+  const marks = new Set(
+    columns.map((column, index) => marksOf(column, amounts[index])).filter((mark) => mark !== undefined),
+  );
   // A decimal comma would part the cells there.
   const usualMark = marks.size === 1 ? marks.has(true) : separator === "," ? false : undefined;
-  const readers = columns.map((column) => readerOf(column, usualMark));
+  const readers = columns.map((column, index) => readerOf(column, amounts[index], usualMark));
   const named = (kind: Reader["datesLeft"]) =>
     readers.flatMap(({ datesLeft }, index) => (datesLeft === kind ? columnLetters(index + 1) : []));
   const [either, early] = [named("either"), named("early")];
+  const unsure = readers.flatMap(({ leavesAmounts }, index) =>
+    leavesAmounts ? columnLetters(index + 1) : [],
+  );
   const font = { name: hasChinese(text) ? CJK_FONT : LATIN_FONT, size: 10 };
   const styles = new Map<string, Partial<ExcelJS.Style>>();
   const styleFor = (format = "", isInLines = false) => {
@@ -110,6 +119,7 @@ export async function workbookOfTable(
     toCheck: {
       ...(either.length > 0 && { datesAsText: { columns: either, note: MAY_BE_EITHER } }),
       ...(early.length > 0 && { datesTooEarly: { columns: early, note: TOO_EARLY } }),
+      ...(unsure.length > 0 && { amountsAsText: { columns: unsure, note: MAY_BE_AMOUNTS } }),
     },
   };
 }
@@ -121,12 +131,14 @@ const sheetName = (file: string) =>
     .slice(0, 31)
     .trim() || "Table";
 
-const marksOf = (column: readonly string[]) => areWithComma(column.filter((text) => WITH_MARK.test(text)));
+const marksOf = (column: readonly string[], amounts: Amounts | undefined) =>
+  areWithComma([...column, ...(amounts?.figures ?? [])].filter((text) => WITH_MARK.test(text)));
 
 interface Reader {
   readonly read: (text: string) => Cell;
   /** Why a column's dates are texts. */
   readonly datesLeft?: "either" | "early";
+  readonly leavesAmounts: boolean;
 }
 
 const isCode = (text: string) =>
@@ -134,13 +146,18 @@ const isCode = (text: string) =>
 
 const wordsOf = (text: string) => KEPT_AS_TEXT.exec(text)?.[1] ?? text.replace(/^\t|\t$/g, "");
 
-function readerOf(column: readonly string[], usualMark: boolean | undefined): Reader {
-  const isWithComma = marksOf(column) ?? usualMark;
+function readerOf(
+  column: readonly string[],
+  amounts: Amounts | undefined,
+  usualMark: boolean | undefined,
+): Reader {
+  const isWithComma = marksOf(column, amounts) ?? usualMark;
   // Above the amounts of a bank's table may stand the account.
   const isOfNames =
+    !amounts?.mark &&
     column.some((text) => !SHORT_NUMBER.test(text) && isCode(text)) &&
     !column.some((text) => WITH_MARK.test(text) && numberIn(text, isWithComma));
-  if (isOfNames) return { read: (text) => ({ value: wordsOf(text), format: "@" }) };
+  if (isOfNames) return { read: (text) => ({ value: wordsOf(text), format: "@" }), leavesAmounts: false };
   const dates = column.filter((text) => DATE.test(text));
   const fitting = ORDERS.map((order) => dates.filter((text) => dateIn(text, order)).length);
   const most = Math.max(...fitting);
@@ -152,14 +169,20 @@ function readerOf(column: readonly string[], usualMark: boolean | undefined): Re
     if (SHORT_NUMBER.test(text)) return { value: Number(text) };
     if (!DIGIT.test(text)) return { value: text };
     const date = order && !datesLeft ? dateIn(text, order) : null;
-    return date ?? timeIn(text) ?? numberIn(text, isWithComma) ?? { value: wordsOf(text) };
+    return (
+      date ??
+      timeIn(text) ??
+      numberIn(text, isWithComma) ??
+      amountIn(text, amounts?.mark, isWithComma) ?? { value: wordsOf(text) }
+    );
   };
   const read = (text: string): Cell => {
     const cell = known.get(text) ?? look(text);
     known.set(text, cell);
     return cell;
   };
-  return { read, ...(datesLeft && { datesLeft }) };
+  const leavesAmounts = amounts?.texts.some((text) => typeof read(text).value === "string") ?? false;
+  return { read, leavesAmounts, ...(datesLeft && { datesLeft }) };
 }
 
 const numberOfDay = (day: string) => DAYS_BEFORE_1970 + Date.parse(day) / DAY_MS;
@@ -216,6 +239,27 @@ function numberIn(text: string, isWithComma: boolean | undefined): Cell | null {
   if (isWithComma === undefined && isUnclear(text)) return null;
   const value = figureIn(text, isWithComma);
   return value === null ? null : { value, format: formatOf(plain, value) };
+}
+
+/** With the sign or word of its column, which the cell then shows and no formula sees. */
+function amountIn(text: string, mark: string | undefined, isWithComma: boolean | undefined): Cell | null {
+  const amount = mark ? readAmount(text) : null;
+  if (!amount || (amount.mark && amount.mark !== mark)) return null;
+  const { figure, before, behind, minus, isSignInside } = amount;
+  if (isWithComma === undefined && isUnclear(figure)) return null;
+  const size = figureIn(figure, isWithComma);
+  if (size === null) return null;
+  const code = formatOf(amount.written, size);
+  const quoted = (words: string) => words && `"${words}"`;
+  const signed = (sign: string) =>
+    `${isSignInside ? "" : sign}${quoted(before)}${isSignInside ? sign : ""}${code}${quoted(behind)}`;
+  const formats = {
+    "": signed(""),
+    "-": isSignInside ? `${signed("")};${signed("-")}` : signed(""),
+    "+": `${signed("+")};${signed("-")};${signed("")}`,
+    "(": `${signed("")};(${signed("")})`,
+  };
+  return { value: minus === "-" || minus === "(" ? -size : size, format: formats[minus] };
 }
 
 /** With as many decimals, and the same marks. */
