@@ -113,6 +113,28 @@ test.each([
   expect(cell(`C${one.rows[0]}`).font?.bold ?? false).toBe(false);
 });
 
+test("a day marked as leave marks nobody else's, whatever is written below it", async () => {
+  const { cell } = await changedBook(
+    {
+      Rota: (sheet) => {
+        sheet.addRows([
+          ["Carer", "Mon", "Tue", "Wed", "Pay"],
+          ["Ann", "E", null, null, 12.5],
+          ["Ben", "L"],
+        ]);
+        for (const place of ["B2", "C2", "D2", "E2"])
+          sheet.getCell(place).fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFFFFF00" } };
+        sheet.getCell("E2").numFmt = "0.00 €";
+      },
+    },
+    { "Rota!B3": null, "Rota!C3": "L", "Rota!D3": "=C3", "Rota!E3": 14 },
+  );
+  const isMarked = (place: string) => JSON.stringify(cell(place).fill ?? {}).includes("FFFFFF00");
+  expect(["B2", "C2", "D2", "E2"].every(isMarked)).toBe(true);
+  expect(["B3", "C3", "D3", "E3"].filter(isMarked)).toEqual([]);
+  expect([cell("C3").value, cell("E3").numFmt]).toEqual(["L", "0.00 €"]);
+});
+
 test("a new article among others with different units has that of the one above it, and is named", async () => {
   const fill = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Packung"], [10], [400]]);

@@ -613,6 +613,13 @@ export class Sheet {
     return style;
   }
 
+  /** In a row that has entries, a colour above may mark somebody else's day: only the number format is the column's. */
+  #withFigureAbove({ column, row, value }: Change, style: string | undefined): string | undefined {
+    const above = value === null ? undefined : this.#styleAbove(column, row);
+    const isAlike = this.#styles.numberFormat(above) === this.#styles.numberFormat(style);
+    return above === undefined || isAlike ? style : this.#styles.withFormatOf(style, above);
+  }
+
   /** Within a table, some cells of a column may be wrapped or marked, and a new one looks like most of them. */
   #usualStyle(column: number, row: number): string | undefined {
     const counts = new Map<string, number>();
@@ -925,7 +932,10 @@ export class Sheet {
     const plain = present && attributeOf(present, "s");
     const usual = present ? plain : ofColumn && attributeOf(ofColumn, "style");
     // What holds something plain was meant so.
-    const like = () => (present?.isBlank === false ? plain : this.#styleAbove(column, row));
+    const like = () => {
+      if (present?.isBlank === false) return plain;
+      return this.#rowAbove.has(row) ? this.#styleAbove(column, row) : this.#withFigureAbove(change, usual);
+    };
     const beside = this.#looks.get(column)?.isAsked || !own ? this.#styleBeside(change) : undefined;
     const kept = beside ?? own ?? this.#styleOfSameFormula(change) ?? like() ?? usual;
     const given = change.format
