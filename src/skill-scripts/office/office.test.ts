@@ -3519,6 +3519,55 @@ describe("a template", () => {
       });
   });
 
+  test("changes none of several rows that say the same until the one that is meant is named with what stands above it", async () => {
+    const row = "| Amlodipine | 5 mg |";
+    const [fresh, head] = ["| Amlodipine | 10 mg |", "| Medicine | Dose |\n|---|---|"];
+    const plan = (...rows: string[]) => [head, ...rows].join("\n");
+    const { run, part, at } = desk({
+      "t.md": [
+        ...["# Edith Marlowe", "Nothing in the morning.", "# Joyce Marlowe", plan(row)],
+        ...["Signed: Amin", "# Harold Quist", plan("| Insulin | 1 |", row), "At night:", plan(row)],
+      ].join("\n\n"),
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    const change = (changes: Record<string, string>, options = "") => {
+      writeFileSync(at("c.json"), JSON.stringify(changes));
+      return run(replaceText, `t.docx c.json o.docx ${options}`);
+    };
+    const doses = async () =>
+      [...wordsOf(await part("o.docx", "word/document.xml")).matchAll(/(\d+) mg/g)].map(([, dose]) => dose);
+    const rows = [
+      `Joyce Marlowe\n${row}`,
+      `Harold Quist\n| Medicine | Dose |\n| Insulin | 1 |\n${row}`,
+      `Harold Quist\nAt night:\n${row}`,
+    ];
+    const refused = {
+      error: "ROW_NOT_CERTAIN",
+      message: expect.stringContaining("3 times"),
+      phrase: row,
+      rows,
+    };
+    expect(await change({ [row]: fresh })).toMatchObject(refused);
+    expect(await change({ [row]: "" })).toMatchObject(refused);
+    for (const [index, phrase] of [...rows, `# Joyce Marlowe\n\n${plan(row)}`].entries()) {
+      const answer = await change({ [phrase]: phrase.replace(row, fresh) });
+      expect(answer).toMatchObject({ ok: true, replaced: { phrases: 1 } });
+      expect(answer).not.toHaveProperty("stillIn");
+      expect(await doses()).toEqual(["5", "5", "5"].with(index % 3, "10"));
+    }
+    await change({ [rows[2] ?? ""]: "Harold Quist\nAt night:" });
+    expect(await doses()).toEqual(["5", "5"]);
+    for (const [phrase, text, error] of [
+      // She has no such row, and that of the next one stays.
+      [`Edith Marlowe\n${row}`, `Edith Marlowe\n${fresh}`, "TEXT_NOT_FOUND"],
+      [`Harold Quist\n${row}`, `Harold Quist\n${fresh}`, "ROW_NOT_CERTAIN"],
+      [`| Insulin | 1 |\n${row}`, "", "ROW_NOT_CLEAR"],
+    ] as const)
+      expect(await change({ [phrase]: text })).toMatchObject({ error });
+    await change({ [row]: fresh }, "--everywhere");
+    expect(await doses()).toEqual(["10", "10", "10"]);
+  });
+
   test("gets new paragraphs at the empty lines of a text that fills one, and keeps them where the form has no space", async () => {
     const form = (after: number, ...lines: string[]) => {
       const styles = { default: { document: { paragraph: { spacing: { after } } } } };

@@ -49,7 +49,7 @@ const pagesStay = (phrase: string) =>
     { phrase },
   );
 
-interface Heading {
+export interface Heading {
   readonly paragraph: Element;
   readonly level: number;
   readonly names: readonly string[];
@@ -58,7 +58,7 @@ interface Heading {
   readonly above: Heading | undefined;
 }
 
-async function headingsIn(file: OfficePackage, body: Element): Promise<Heading[]> {
+export async function headingsIn(file: OfficePackage, body: Element): Promise<Heading[]> {
   const [levelOf, numbers] = [await headingLevels(file), await clauseNumbersIn(file)];
   const headings: Heading[] = [];
   for (const paragraph of childrenOf(body).filter((one) => one.localName === "p" && !isStruckOut(one))) {
@@ -136,7 +136,6 @@ export async function putParts(
   const asked = Object.keys(phrases).filter((phrase) => HEADING.test(phrase.split("\n")[0] ?? ""));
   if (!body || !asked.length) return { changes: { ...phrases }, places: new Map() };
   const headings = await headingsIn(file, body);
-  for (const { paragraph } of headings) takeBookmarksBefore(paragraph);
   const meant = asked.flatMap((phrase) => {
     const [heading, ...others] = named(phrase, headings);
     if (heading && others.length)
@@ -146,6 +145,8 @@ export async function putParts(
       );
     return heading ? [{ phrase, blocks: blocksOf(heading, body, headings) }] : [];
   });
+  if (!meant.length) return { changes: { ...phrases }, places: new Map() };
+  for (const { paragraph } of headings) takeBookmarksBefore(paragraph);
   const known = meant.map(({ phrase }) => phrase);
   const parts = meant.map(({ phrase, blocks }): Part => {
     const fresh = partsNamed(phrase, phrases[phrase] ?? "", known);

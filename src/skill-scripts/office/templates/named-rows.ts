@@ -6,10 +6,11 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { oneLine, shorten } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
-import { elementsIn } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { bare } from "../word/pictures.ts";
 import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
+import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 /** Enough to know a row by. */
@@ -27,19 +28,21 @@ export function placeInRow(paragraph: Element, place: string, textOf: (paragraph
   return `| ${cells.map((one) => (one === cell ? place : shown(one))).join(" | ")} |`;
 }
 
-export const ROW = /^\s*\|(.*)\|\s*$/s;
+/** With the lines above it that tell which one is meant. */
+export const ROW = /^(?:(.*)\n)?\s*\|(.*)\|\s*$/s;
 
 const notAsRow = (phrase: string, cell: string) =>
   refusal(
     "ROW_NOT_CLEAR",
     "Nothing was written. In place of a table's row comes one with as many cells. An empty cell stays empty, and of several paragraphs in a cell only one changes. " +
+      "Lines above it, which only tell the row that is meant, are the same in the new wording. " +
       "Write the table anew for more than that, or fill its empty cells like those of a form.",
     { phrase, cell },
   );
 
 /** Null for what is no row. */
 function cellsNamed(text: string): string[] | null {
-  const [, inner] = ROW.exec(text) ?? [];
+  const [, , inner] = ROW.exec(text) ?? [];
   return inner?.split(/(?<!\\)\|/).map((cell) => oneLine(asTyped(cell.replaceAll("\\|", "|")))) ?? null;
 }
 
@@ -57,6 +60,17 @@ const columnsOf = (row: Element): (Element | null)[] =>
     return [cell, ...Array.from({ length: Number(span?.getAttribute("w:val") || 1) - 1 }, () => null)];
   });
 
+const namesAbove = (phrase: string) => linesAbove(ROW.exec(phrase)?.[1] ?? "").map(nameOfLine);
+
+/** What is to stand in place of the row, without the lines above it. Null where these would change. */
+function wordingOfRow(text: string, above: readonly string[]): string | null {
+  if (!above.length) return ROW.exec(text)?.[1] === undefined ? text : null;
+  const lines = linesAbove(text);
+  return above.every((name, index) => nameOfLine(lines[index] ?? "") === name)
+    ? lines.slice(above.length).join("\n")
+    : null;
+}
+
 const textOfCell = (cell: Element | null) =>
   cell ? oneLine(paragraphsIn(cell).map(linesOfParagraph).join(" ")) : "";
 
@@ -65,6 +79,9 @@ interface Rewording {
   readonly old: string;
   readonly fresh: string;
 }
+
+const asPhrase = (cells: readonly string[]) =>
+  `| ${cells.map((text) => text.replaceAll("|", "\\|")).join(" | ")} |`;
 
 /** The one paragraph in which the new text of a cell differs, with its lines. */
 function rewordingOf(cell: Element, text: string): Rewording | null {
@@ -94,7 +111,39 @@ export interface NamedRows {
   readonly leaving: ReadonlyMap<Element, string>;
 }
 
-export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<string, string>>): NamedRows {
+async function findRows(
+  file: OfficePackage,
+  parts: readonly Document[],
+  changes: Readonly<Record<string, string>>,
+  isForAll: boolean,
+): Promise<ReadonlyMap<Element, string>> {
+  const phrases = Object.keys(changes)
+    .map((phrase) => ({ phrase, cells: cellsNamed(phrase) ?? [], above: namesAbove(phrase) }))
+    .filter(({ cells }) => cells.some(Boolean))
+    .map((one) => ({ ...one, key: keyOf(one.cells) }))
+    .sort((one, other) => other.above.length - one.above.length);
+  const found = new Map<Element, string>();
+  if (!phrases.length) return found;
+  const known = await watchRows(file, (row) => asPhrase(columnsOf(row).map(textOfCell)));
+  for (const row of parts.flatMap((part) => elementsIn(part, "tr"))) {
+    const key = keyOf(columnsOf(row).map(textOfCell));
+    const meant = phrases.find((one) => one.key === key && known.isBelow(row, one.above));
+    if (meant) found.set(row, meant.phrase);
+  }
+  for (const { phrase } of isForAll ? [] : phrases) {
+    const rows = [...found.keys()].filter((row) => found.get(row) === phrase);
+    if (rows.length > 1 && changes[phrase] !== phrase) throw known.refuse(phrase, rows);
+  }
+  return found;
+}
+
+/** A phrase names one row, or with `isForAll` each that says the same. */
+export async function rowsNamed(
+  file: OfficePackage,
+  parts: readonly Document[],
+  changes: Readonly<Record<string, string>>,
+  isForAll: boolean,
+): Promise<NamedRows> {
   const places = new Map<string, string[]>();
   const paragraphs = new Set<Element>();
   const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
@@ -106,19 +155,12 @@ export function rowsNamed(parts: readonly Document[], changes: Readonly<Record<s
     if (group) group.changes[old] = fresh;
     else rewordings.push({ paragraphs: [paragraph], changes: { [old]: fresh } });
   };
-  const phrases = new Map(
-    Object.keys(changes).flatMap((phrase) => {
-      const cells = cellsNamed(phrase);
-      return cells?.some(Boolean) ? [[keyOf(cells), phrase]] : [];
-    }),
-  );
-  for (const row of phrases.size ? parts.flatMap((part) => elementsIn(part, "tr")) : []) {
+  for (const [row, phrase] of await findRows(file, parts, changes, isForAll)) {
     const columns = columnsOf(row);
-    const phrase = phrases.get(keyOf(columns.map(textOfCell)));
-    if (phrase === undefined) continue;
     places.set(phrase, [...(places.get(phrase) ?? []), `[${phrase}]`]);
     for (const paragraph of paragraphsIn(row)) paragraphs.add(paragraph);
-    const text = changes[phrase] ?? "";
+    const text = wordingOfRow(changes[phrase] ?? "", namesAbove(phrase));
+    if (text === null) throw notAsRow(phrase, changes[phrase] ?? "");
     const fresh = cellsNamed(text);
     if (row.nodeName === "w:tr" && !(fresh ?? [text]).some((cell) => cell.trim())) {
       leaving.set(row, phrase);
@@ -161,9 +203,7 @@ export function watchRowsLeftEmpty(parts: readonly Document[]): () => { rowsLeft
       ({ row }) => !wordsOf(row).some(Boolean) && !isLeaving(row) && !holdsMore(row),
     );
     if (!empty.length) return {};
-    const named = empty
-      .slice(0, MAX_ROWS_SHOWN)
-      .map(({ cells }) => [`| ${cells.map((text) => text.replaceAll("|", "\\|")).join(" | ")} |`, ""]);
+    const named = empty.slice(0, MAX_ROWS_SHOWN).map(({ cells }) => [asPhrase(cells), ""]);
     return { rowsLeftEmpty: ROWS_LEFT_EMPTY(empty.length, JSON.stringify(Object.fromEntries(named))) };
   };
 }

@@ -193,7 +193,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const all = [...paragraphs, ...aside];
   toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
-  const rows = rowsNamed(parts, changes);
+  // A translation has one wording for all rows that say the same.
+  const rows = await rowsNamed(file, parts, changes, Boolean(everywhere || language));
   const nameRowsLeftEmpty = watchRowsLeftEmpty(parts);
   const inCells = rows.rewordings.flatMap((one) => Object.keys(one.changes));
   const lines = [...Object.keys(changes), ...inCells].flatMap((phrase) =>
@@ -478,7 +479,7 @@ const SMALL_SIGNS =
   ' The file has plain letters for small raised and lowered signs: write "x2" for "x²", and name more of the words around it where "x2" also stands in line.';
 
 const WHOLE_ROWS =
-  " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of changes.";
+  " A row of a table in Word or PowerPoint is named whole, as the extracted text shows it, without the marks of changes. Lines above it are its headings, or stand right above it or its table.";
 
 const MARKS_OF_NOTES =
   ' The mark of a note, such as "[^2]", is no text: leave it out where the same words stand in several places. To delete a note, name its own text.';
