@@ -104,6 +104,8 @@ export class OthersWork {
     return records.ofTurn(sessionId, turnId).flatMap((change) => {
       const { location, original, accepted, rewritten, entry } = change;
       const file = nameIn(folder, change);
+      const unclear = entry.userWork === "unclear" && contentIfReadable(location);
+      if (unclear) return { file, made: unclear, from: undefined };
       const left = rewritten && textLeft(entry);
       if (rewritten?.content && left) return { file, made: rewritten.content, from: left };
       // The turn has gone on with what they had made of its own lines.

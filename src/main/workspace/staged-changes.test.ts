@@ -172,6 +172,31 @@ describe("a push", () => {
     expect(await look("t2")).toEqual({ committed: [], open: [] });
   });
 
+  it("names what may hold keys, which no version has, whoever has committed it", async () => {
+    git("stash", "-qu");
+    put(".env.production", "API_KEY=7\n");
+    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder };
+    const find = (mayCommit: boolean) =>
+      changes.findUnsent(asked, [{ place: at("."), revisions: ["HEAD"], mayCommit }]);
+    const commit = () => {
+      put("price.ts", "14\n");
+      git("add", "-A");
+      git("commit", "-qm", "price");
+    };
+    expect(await find(true)).toMatchObject({ open: [".env.production"], secret: [] });
+    const told = await turn("t1", commit);
+    expect(told).toContain('has new files that may hold passwords or keys: ".env.production". ');
+    expect(await find(true)).toMatchObject({ open: [], committed: [], secret: [".env.production"] });
+    const [, wayBack = ""] = /run `([^`]+)`/.exec(told) ?? [];
+    await turn("t1", () => execFileSync("sh", ["-c", wayBack], { cwd: folder }));
+    expect(git("status", "--porcelain")).toBe("?? .env.production\n");
+    expect(await find(false)).toMatchObject({ committed: [], secret: [] });
+    commit();
+    git("push", "-q");
+    put(".env.production", "API_KEY=8\n");
+    expect(await turn("t2", () => git("commit", "-qam", "key"))).toBe("");
+  });
+
   it("names only the assistant's work to nobody, once the model has taken the user's out of the commit", async () => {
     const told = await turn("t1", () => {
       put("price.ts", "14\n");
@@ -955,6 +980,36 @@ describe("a commit that takes in the user's work", () => {
     expect(git("status", "--porcelain")).toBe(" M mine.ts\n?? draft.ts\n");
     expect(git("show", "HEAD:mine.ts")).toBe("// prices\nmine.ts 12\n");
   });
+
+  it.each(["t1", "t2"])(
+    "is told in %s of what they may have saved while a command of t1 ran",
+    async (turnId) => {
+      await begin();
+      const call = { id: "slow", input: { command: "npm test && echo 14 > price.ts" } };
+      const letGo = await changes.holdUnkept(folder, [], {
+        ...{ sessionId: "s1", turnId: "t1", turnStartedAt },
+        ...call,
+      });
+      put("price.ts", "14\n");
+      put("mine.ts", "saved meanwhile\n");
+      const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2000);
+      await letGo();
+      clock.mockRestore();
+      if (turnId === "t2") {
+        const ended = { workspacePath: folder, request: "", terminal: "turn.completed" } as const;
+        const changed = ["price.ts", "mine.ts"].map(at);
+        await versions.autoSaveTurn({ ...ended, changed, unclear: [at("mine.ts")] });
+        await begin();
+      }
+      const told = await run(() => git("commit", "-qam", "Raise the price"), turnId);
+      expect(told).toContain('what the user had changed and not staged: "mine.ts". ');
+      await run(takeOut(told));
+      expect([committed(), git("status", "--porcelain")]).toEqual([
+        ["Raise the price", "price.ts"],
+        " M mine.ts\n",
+      ]);
+    },
+  );
 
   it.each([
     [

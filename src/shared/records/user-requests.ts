@@ -124,6 +124,8 @@ export type PermissionRequest = {
   largeFiles?: string[];
   /** The files in which a push sends their own work, by their places in the workspace. */
   publishes?: string[];
+  /** Its new files that may hold passwords or keys, whoever has made them. */
+  publishesSecret?: string[];
   keptSkill?: { name: string; description: string };
   /**
    * Of a command: all the files and folders that the question is about. A slash at the end stands for files in that folder

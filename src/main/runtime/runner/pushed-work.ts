@@ -26,9 +26,9 @@ export function lookAtPush(
     { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder },
     pushes,
   );
-  const unknown = { committed: [], open: [], named: "" };
-  return withinTime(finding, LOOK_WAIT_MS, () => unknown).then(({ committed, open, named }) => {
-    turn.workPushed.set(mark, committed);
+  const unknown = { committed: [], secret: [], open: [], named: "" };
+  return withinTime(finding, LOOK_WAIT_MS, () => unknown).then(({ committed, secret, open, named }) => {
+    turn.workPushed.set(mark, { own: committed, secret });
     return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
   });
 }

@@ -23,7 +23,12 @@ const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
 const keeperOf = (files: string[] | null, held: string[] = []) => ({
   findUnkept: async () => files && { files, held: new Set(held) },
-  findUnsent: async () => ({ committed: [] as string[], open: [] as string[], named: "" }),
+  findUnsent: async () => ({
+    committed: [] as string[],
+    secret: [] as string[],
+    open: [] as string[],
+    named: "",
+  }),
   copyHeld: async () => undefined,
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
@@ -660,7 +665,12 @@ describe("requests of the engine", () => {
   it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
     const findUnsent = vi.fn(async (_turn: unknown, pushes: readonly PlannedPush[]) => {
       const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
-      return { committed: ["own.txt"], open, named: open.map((file) => JSON.stringify(file)).join() };
+      return {
+        committed: ["own.txt"],
+        secret: [".env.production"],
+        open,
+        named: open.map((file) => JSON.stringify(file)).join(),
+      };
     });
     const holdUnkept = vi.fn(async () => async () => "");
     const { runner, begin, draftsOf, later } = makeRunner(
@@ -676,10 +686,12 @@ describe("requests of the engine", () => {
     );
     expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
     permission(view, "alone", "cd docs && timeout 60 git push");
-    const asked = { payload: { requestId: "alone", publishes: ["own.txt"] } };
+    const asked = {
+      payload: { requestId: "alone", publishes: ["own.txt"], publishesSecret: [".env.production"] },
+    };
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
     runner.respondPermission("alone", { allow: true, remember: true });
-    const toldOfPush = ["own.txt"];
+    const toldOfPush = ["own.txt", ".env.production"];
     await later(() =>
       expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
     );

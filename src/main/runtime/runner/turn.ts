@@ -138,8 +138,8 @@ export class Turn {
   readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
   /** The mails of which the model knows that a file of theirs is out of date. */
   readonly toldOutdated = new Set<string>();
-  /** By the calls that push and have a card, what these send of the user's work. */
-  readonly workPushed = new Map<string, readonly string[]>();
+  /** By the calls that push and have a card: what these send of the user's work, and what may hold passwords or keys. */
+  readonly workPushed = new Map<string, Record<"own" | "secret", readonly string[]>>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();

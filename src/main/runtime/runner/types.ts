@@ -363,4 +363,5 @@ export type CardFacts = Pick<
   | "withoutVersion"
   | "largeFiles"
   | "publishes"
+  | "publishesSecret"
 >;

@@ -157,7 +157,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
-  const publishes = run.turn.workPushed.get(markOf(subject)) ?? [];
+  const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -166,6 +166,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(publishes.length > 0 && { publishes: [...publishes] }),
+    ...(secret.length > 0 && { publishesSecret: [...secret] }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
@@ -309,6 +310,9 @@ const quoted = (name: string) => JSON.stringify(name);
 const MAKE_ANEW =
   "Make the file anew from what that says now, and send the new one. If the older one is meant, make the same call again: the user is then asked.";
 
+const toldOfPush = ({ turn }: RunningTurn, mark: string): readonly string[] =>
+  Object.values(turn.workPushed.get(mark) ?? {}).flat();
+
 /** What an earlier "always" of the user allows leaves the house as well. */
 export async function answerUnasked(
   run: RunningTurn,
@@ -323,7 +327,7 @@ export async function answerUnasked(
   const { nonInteractiveTurn, workPushed } = run.turn;
   const mark = markOf(request.subject);
   // Whoever has allowed such a push before didn't know what of their work this one takes along.
-  const isNews = (workPushed.get(mark) ?? []).length > 0 && judge(run, request.subject).verdict === "ask";
+  const isNews = toldOfPush(run, mark).length > 0 && judge(run, request.subject).verdict === "ask";
   if (judgement.verdict === "allow" && isNews && !nonInteractiveTurn) return false;
   workPushed.delete(mark);
   return answerForTurn(run, request, automaticAnswer(run, judgement));
@@ -480,7 +484,7 @@ export async function answerForTurn(
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
   const largeFiles = protectedPlaces(run, subject);
-  const told = await toldAfter(run, subject, decision, run.turn.workPushed.get(markOf(subject)));
+  const told = await toldAfter(run, subject, decision, toldOfPush(run, markOf(subject)));
   const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),

@@ -30,9 +30,10 @@ export const GIT_BUDGET: Budget = { maxFiles: MAX_GIT_FILES, maxTotalBytes: MAX_
 
 const NO_NAMES = new Set(["", ".", ".."]);
 const IGNORED_DIRECTORY_NAMES = new Set(UNVERSIONED.folders);
+const LITTER = new Set(UNVERSIONED.litter.map((name) => name.toLowerCase()));
 
 /** Fewer than git leaves out: `createExcludeFile` has wider patterns for keys, and "*.local". */
-const IGNORED_NAME = new RegExp(
+const NAME_WITH_SECRETS = new RegExp(
   `^(?:${[
     ...UNVERSIONED.names.map((name) => name.replaceAll(".", "\\.").replace("*", ".+")),
     `.*\\.(?:${UNVERSIONED.suffixes.join("|")})`,
@@ -44,7 +45,10 @@ const IGNORED_NAME = new RegExp(
 
 /** Secrets, dependencies and build output are never versioned. */
 export const isIgnoredName = (name: string): boolean =>
-  IGNORED_DIRECTORY_NAMES.has(name) || IGNORED_NAME.test(name);
+  IGNORED_DIRECTORY_NAMES.has(name) || LITTER.has(name.toLowerCase()) || NAME_WITH_SECRETS.test(name);
+
+/** Versions leave such a file out, and nobody can tell from them whose it is. */
+export const mayHoldSecrets = (file: string): boolean => NAME_WITH_SECRETS.test(path.posix.basename(file));
 
 /** Whether a path, which is written with forward slashes, stays where it begins. */
 export function staysInside(relative: string): boolean {
@@ -75,9 +79,10 @@ function ownFolderIn(root: string): string | null {
 /** Spares git the walk into what is never versioned. */
 export function createExcludeFile(root: string): string {
   const ownFolder = ownFolderIn(root);
-  const { folders, names, suffixes, keyFiles, accountFiles } = UNVERSIONED;
+  const { folders, litter, names, suffixes, keyFiles, accountFiles } = UNVERSIONED;
   const patterns = [
     ...folders.map((name) => `${name}/`),
+    ...litter,
     ...names,
     ...["local", ...suffixes].map((suffix) => `*.${suffix}`),
     ...keyFiles.map((name) => `${name}*`),

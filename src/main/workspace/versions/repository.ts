@@ -660,6 +660,11 @@ export class RepositoryCopies {
     return [...(await this.#touchedBy(commits))].filter(Boolean);
   }
 
+  /** The files that these commits have brought. */
+  async addedBy(commits: readonly string[]): Promise<readonly string[]> {
+    return [...(await this.#touchedBy(commits, "--diff-filter=A"))].filter(Boolean);
+  }
+
   /** The ids of all files of the last commit, by their names. None before the first one. */
   async lastCommitted(): Promise<ReadonlyMap<string, string>> {
     const listed = await this.#run(this.#live, ["ls-tree", "-r", "-z", "HEAD"]).catch(() => "");

@@ -22,6 +22,8 @@ export interface PlannedPush {
 export interface UnsentWork {
   /** What the push takes along of the user's work. */
   readonly committed: readonly string[];
+  /** New files in it that may hold passwords or keys, whoever has made them. */
+  readonly secret: readonly string[];
   /** What a commit before it may take in. */
   readonly open: readonly string[];
   /** The open files, for the model. */

@@ -126,6 +126,7 @@ const LOCK_STEP_MS = 50;
 /** Whether this was only announced (`git add -N`) no entry tells, and an empty file would be committed. */
 const ANNOUNCED = "announced";
 const COMPARE = ["diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "--relative"];
+const ADDABLE = ["ls-files", "-z", "--cached", "--others", "--exclude-standard"];
 const DROPPED = ["--objects", "--no-object-names", "--ignore-missing", "--max-count=200"];
 const KEPT = ["--not", "--branches", "--remotes", "--tags", "HEAD"];
 const SETTINGS = { "core.fsmonitor": "", "core.hooksPath": devNull, "safe.directory": "*" };
@@ -256,6 +257,12 @@ export class StagedFiles {
     return [...now.staged].flatMap(([file, state]) =>
       state.index !== ANNOUNCED && stagedByOthers(all, file, [state, earlier?.get(file)]) ? file : [],
     );
+  }
+
+  /** What a commit of all would have, by its place in the workspace. */
+  async findAddable(folder: string): Promise<readonly string[]> {
+    const { output } = await this.#run(folder, [...ADDABLE]);
+    return output.split("\0").flatMap((name) => (name ? path.posix.join(folder, name) : []));
   }
 
   /**

@@ -5,7 +5,8 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts } from "../merge.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import { readPassedOver } from "./past-contents.ts";
+import { readPassedOver, readPast, recordOf } from "./past-contents.ts";
+import { mayHoldSecrets } from "./policy.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
@@ -29,6 +30,8 @@ export interface TakenIn {
   readonly file: string;
   /** Else they had changed it, and staged nothing of that. */
   readonly wasStaged: boolean;
+  /** It is new there, and may be anybody's. */
+  readonly mayHoldSecrets: boolean;
   /** What the commit would have without that, null for no such file. Undefined where the lines don't tell. */
   readonly without: Buffer | null | undefined;
 }
@@ -114,7 +117,8 @@ export async function findTakenIn(
   const { stored = new Map(), inHistory = "" } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
   // Before the first commit nothing has changed since the last one.
-  const isKnown = (file: string) => staged.has(file) || (former && (stored.has(file) || saved.has(file)));
+  const isKnown = (file: string) =>
+    staged.has(file) || mayHoldSecrets(file) || (former && (stored.has(file) || saved.has(file)));
   const named = [...files].flatMap((name) => {
     const file = path.posix.join(folder, name);
     return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
@@ -139,19 +143,25 @@ export async function findTakenIn(
   });
   const open = standing.filter(({ committed, digest }) => digest && committed !== digest);
   const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
+  const unclear = found && open.length > 0 ? await readPast(found.store, "unclear") : undefined;
   const passedOver = found && standing.length > 0 ? await readPassedOver(found.store) : undefined;
   const changed: (Changed & { readonly file: string })[] = [];
   for (const one of standing) {
     const { file, committed, digest } = one;
     const beside = saved.get(file);
     const indexed = staged.get(file);
+    const isNew = !one.before && !one.earlier;
     const from = beside?.from ? await idOf(beside.from) : beside?.from === null ? null : digest;
     const steps = [
       // Somebody may have put it back.
       ...(passedOver?.get(file)?.map((one) => ({ made: one.saved, from: one.from })) ?? []),
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
       ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
+      ...(isNew && mayHoldSecrets(file) ? [{ made: one.now, from: "" }] : []),
       ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
+      ...(open.includes(one) && unclear?.has(recordOf({ file, before: digest, version: "" }))
+        ? [{ made: digest, from: committed }]
+        : []),
     ].filter(({ made, from }) => made !== from);
     if (steps.length > 0) changed.push({ ...one, steps });
   }
@@ -177,6 +187,7 @@ export async function findTakenIn(
       file,
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
+      mayHoldSecrets: !one.before && mayHoldSecrets(file),
       without: isNew ? null : Buffer.isBuffer(without) ? without : undefined,
     });
   }
@@ -195,9 +206,11 @@ export async function findOpen(
   });
   if (changed.length === 0) return [];
   const past = await store.pastContents(new Set(changed.map(({ file }) => file)), inHistory);
-  return changed.flatMap(({ file, digest, last }) =>
-    openSteps(past.get(file) ?? [], digest, last).length > 0 ? file : [],
-  );
+  const unclear = await readPast(store, "unclear");
+  return changed.flatMap(({ file, digest, last }) => {
+    const mayBeUsers = unclear.has(recordOf({ file, before: digest, version: "" }));
+    return mayBeUsers || openSteps(past.get(file) ?? [], digest, last).length > 0 ? file : [];
+  });
 }
 
 /**
@@ -322,11 +335,17 @@ export function describeDisplaced(
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const [staged, open] = [named(({ wasStaged }) => wasStaged), named(({ wasStaged }) => !wasStaged)];
+    const secret = named((one) => one.mayHoldSecrets);
+    const changed = open.filter((file) => !secret.includes(file));
     const had = [
       ...(staged.length > 0 ? [`had staged before: ${nameSome(staged)}`] : []),
-      ...(open.length > 0 ? [`had changed and not staged: ${nameSome(open)}`] : []),
+      ...(changed.length > 0 ? [`had changed and not staged: ${nameSome(changed)}`] : []),
     ];
-    if (had.length === 0) return "";
+    const took = [
+      ...(had.length > 0 ? [`took in what the user ${had.join("; and what they ")}`] : []),
+      ...(secret.length > 0 ? [`has new files that may hold passwords or keys: ${nameSome(secret)}`] : []),
+    ];
+    if (took.length === 0) return "";
     const mixed = named(({ without }) => without === undefined);
     const git = folder ? `git -C ${wordInShell(folder)}` : "git";
     const unstaged = open
@@ -341,11 +360,11 @@ export function describeDisplaced(
       ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
     ].join(" && ");
     return [
-      `[Tovix: a commit that was made while this command ran took in what the user ${had.join("; and what they ")}.`,
-      "If they have asked for that, it is enough to name these files in your answer.",
+      `[Tovix: a commit that was made while this command ran ${took.join("; and it ")}.`,
+      "If the user has asked for that, or you have made it yourself, it is enough to name these files in your answer.",
       ...(instead
         ? [
-            `If not, and it is not pushed, run \`${wayBack}\`: the same commit without their work takes its place, and the files ` +
+            `If not, and it is not pushed, run \`${wayBack}\`: the same commit without that takes its place, and the files ` +
               "stay as they are. A tag on it has to be set anew.",
           ]
         : []),
@@ -356,7 +375,7 @@ export function describeDisplaced(
               "the user had staged stays staged.",
           ]
         : []),
-      ...(instead || parent ? [] : ["If not, and it is not pushed, commit your work anew without theirs."]),
+      ...(instead || parent ? [] : ["If not, and it is not pushed, commit your work anew without that."]),
       ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
         ? [`In ${nameSome(mixed)} their lines stand among others, and stay in the commit.`]

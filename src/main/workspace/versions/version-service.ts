@@ -83,6 +83,7 @@ import {
   MAX_FILE_BYTES,
   MAX_FILES,
   MOMENT_MS,
+  mayHoldSecrets,
 } from "./policy.ts";
 import { closeAsThen } from "./private-then.ts";
 import {
@@ -139,6 +140,8 @@ interface EndedTurn {
   readonly request: string;
   /** What the user has been told that the turn has changed. What else the version takes in is theirs. */
   readonly changed?: readonly string[];
+  /** Those of them that they may have saved themselves while a command ran. */
+  readonly unclear?: readonly string[];
 }
 
 type AutomaticSave =
@@ -723,13 +726,15 @@ export class WorkspaceVersionService {
       const project = staged.repositoryOf(path.relative(root, push.place).split(path.sep).join("/"));
       return { ...push, project, file: path.posix.join(project, REPOSITORY) };
     });
-    const [committed, open]: [string[], string[]] = [[], []];
+    const [committed, secret, open]: [string[], string[], string[]] = [[], [], []];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
       for (const { project, revisions, mayCommit } of own) {
         const commits = await repository.unsent(revisions);
         committed.push(
           ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
         );
+        const added = (await repository.addedBy(commits)).map((name) => path.posix.join(project, name));
+        secret.push(...added.filter(mayHoldSecrets));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
         open.push(...(await this.#findOpen(workspace, repository, { project, turnId })));
@@ -738,7 +743,8 @@ export class WorkspaceVersionService {
     });
     await finding.catch(without(undefined));
     const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
-    return { committed: distinct(committed), open: distinct(open), named };
+    const work = distinct(committed).filter((file) => !secret.includes(file));
+    return { committed: work, secret: distinct(secret), open: distinct(open), named };
   }
 
   /** The user's files that a commit in a project may take in, staged or not. */
@@ -748,11 +754,13 @@ export class WorkspaceVersionService {
     { project, turnId }: { readonly project: string; readonly turnId: string },
   ): Promise<readonly string[]> {
     const { root, turns, baselines, listings, staged } = workspace;
-    const revision = (turns.get(turnId)?.found ?? baselines.at(-1))?.revisionId;
-    if (!revision) return [];
     const last = new Map(
       [...(await repository.lastCommitted())].map(([name, id]) => [path.posix.join(project, name), id]),
     );
+    const addable = await staged.findAddable(project);
+    const secret = addable.filter((file) => mayHoldSecrets(file) && !last.has(file));
+    const revision = (turns.get(turnId)?.found ?? baselines.at(-1))?.revisionId;
+    if (!revision) return secret;
     const projects = await staged.findProjects(listings.at(-1)?.projects);
     const deeper = projects.filter((one) => one !== project && isFolderOrInside(project || ".", one));
     const isAsked = (file: string) =>
@@ -764,7 +772,7 @@ export class WorkspaceVersionService {
       const ids = await idsOf(await contentOf(path.join(root, file)));
       return ids.includes(last.get(file) ?? "") ? [] : file;
     });
-    return standing.flat();
+    return [...secret, ...standing.flat()];
   }
 
   /** What has gone to servers since a command began. */
@@ -1616,23 +1624,33 @@ export class WorkspaceVersionService {
   }
 
   /** Saves what a finished turn has changed. What a turn that broke off has left is saved before the next one. */
-  async autoSaveTurn({ workspacePath, terminal, request, changed }: EndedTurn): Promise<AutomaticSave> {
+  async autoSaveTurn({
+    workspacePath,
+    terminal,
+    request,
+    changed,
+    unclear = [],
+  }: EndedTurn): Promise<AutomaticSave> {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
     const asked = this.#workspace(workspacePath);
-    if (terminal !== "turn.completed") {
-      const left = (changed ?? [])
+    const namesOf = (files: readonly string[]) =>
+      files
         .map((file) => path.relative(asked.root, path.resolve(asked.root, file)).split(path.sep).join("/"))
         .filter(isSafeRelativePath);
-      await this.#read(workspacePath, (store, root) => noteHeld(store, root, "tasks", left)).catch(
-        without(0),
-      );
+    if (terminal !== "turn.completed") {
+      const noting = this.#read(workspacePath, async (store, root) => {
+        await noteHeld(store, root, "tasks", namesOf(changed ?? []));
+        await noteHeld(store, root, "unclear", namesOf(unclear));
+      });
+      await noting.catch(without(undefined));
       return skip("turn_not_completed");
     }
     if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
       const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", request);
+      await noteHeld(store, workspace.root, "unclear", namesOf(unclear)).catch(without(undefined));
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
       // What a command at work is writing is told at its end.

@@ -403,7 +403,12 @@ test("a card says what an attached file holds, and how many files a deletion cos
       (path) => ({ path }),
     );
     base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
-    const deletes = { decisionReason: "deletes", removedOutside: 23, publishes: ["own.txt"] };
+    const deletes = {
+      decisionReason: "deletes",
+      removedOutside: 23,
+      publishes: ["own.txt"],
+      publishesSecret: [".env"],
+    };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
   });
   const files = card(/Send/).locator("pre").nth(1);
@@ -422,9 +427,10 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))
     .waitFor();
-  await card(/Run a command/)
-    .getByText("also publishes your own work in own.txt")
-    .waitFor();
+  for (const stake of ["also publishes your own work in own.txt", "passwords or keys: .env"])
+    await card(/Run a command/)
+      .getByText(stake)
+      .waitFor();
 });
 
 test("a press that comes before a card names a file's comments sends nothing", async () => {

@@ -126,6 +126,7 @@ export function permissionCard(
     filesRenewed,
     opened = [],
     publishes = [],
+    publishesSecret = [],
     removedOutside,
   } = request;
   const card = promptCard(
@@ -144,6 +145,8 @@ export function permissionCard(
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
   if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
+  if (publishesSecret.length > 0)
+    warn(t("permission.publishesSecret", { names: tellNames(publishesSecret) }), true);
   if (withoutVersion)
     warn(
       largeFiles

@@ -202,13 +202,13 @@ async function saveVersion(
   // Done already, except after a turn whose end could not wait for it.
   const baseline = () => meta.workspaceVersionBaseline ?? null;
   await takeFolderChanges(services, { sessionId, turnId, tools, baseline });
+  const diffs = workspace.getDiffsForTurn(sessionId, turnId);
   const result = await workspace.versions.autoSaveTurn({
     workspacePath,
     terminal,
     request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
-    changed: workspace
-      .getDiffsForTurn(sessionId, turnId)
-      .flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
+    changed: diffs.flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
+    unclear: diffs.flatMap(({ filePath, userWork }) => (userWork === "unclear" ? filePath : [])),
   });
   if (!result.saved) return;
   const payload = { projectId, mode: result.mode, version: result.version };
