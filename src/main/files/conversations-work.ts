@@ -22,8 +22,19 @@ export const GIVEN_FOLDER = "given";
 
 type KnownMarks = SaidMarks & Pick<Marks, "figures">;
 
+export interface ChangedFile {
+  readonly place: string;
+  readonly isNew: boolean;
+  /** Where it stood before, for one that was moved. */
+  readonly movedFrom?: string | undefined;
+  /** What it held before the turn. Null where nobody knows. */
+  readBefore?(): Promise<Uint8Array | null>;
+}
+
 export interface ConversationsWork {
   readonly sessionId: string;
+  /** The user's files that it has changed, by their real paths. */
+  readonly files: readonly ChangedFile[];
   /** Whether its turn has written a file, by the real path of that. */
   hasWritten(file: string): boolean;
   /** What was said in the turn, by the user and in the calls of its model. */
@@ -38,11 +49,19 @@ export function askForWork(work: () => readonly ConversationsWork[]): void {
   workAtHand = work;
 }
 
+export const findRunning = (): readonly ConversationsWork[] => workAtHand();
+
 export const findWorkOf = (sessionId: string): ConversationsWork | undefined =>
   workAtHand().find((work) => work.sessionId === sessionId);
 
 /** Of turns that have ended, until their models have said what tells of something private. */
 export const unjudged = new Set<ConversationsWork>();
+
+/**
+ * What is closed to others only because its writer knows something private. For all else it counts as open: a mail may carry it, and it is
+ * still compared with what is private.
+ */
+export const waiting = new Set<string>();
 
 /** Tells what a conversation has written that may know something private: it is open only until that is judged. */
 export function whetherUnjudged(): (file: string) => boolean {
@@ -96,6 +115,7 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
     if (!given.some(isOf)) continue;
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
+    waiting.delete(place);
     // The second line goes with its conversation.
     noteCopies([place], [file.original], ["", sessionId]);
     noteFresh(place);

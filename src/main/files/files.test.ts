@@ -796,6 +796,7 @@ it("keeps what a conversation has written of given wages from all others, and le
     ...{ "hours.md": "Joe Bell 8 hours", "cash.csv": "wages,3083\ncakes,41" },
   });
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const closedUntilJudged: unknown[] = [];
   const ended = (sessionId: string, verdicts: readonly boolean[] | null): EndedWork => ({
     ...{ ...NO_WORK, sessionId, request: "Add up the wages." },
     describeCalls: () => "Add the cakes to cash.csv",
@@ -803,11 +804,25 @@ it("keeps what a conversation has written of given wages from all others, and le
     hasLeft: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
     judge: async (question) => {
       asked.push(question);
+      closedUntilJudged.push([closedTo("here", ...made), closedTo("elsewhere", ...made)]);
       return verdicts;
     },
   });
   await lookForPrivateCopies(folder, ended("elsewhere", null));
   expect([asked, closedTo("elsewhere", ...working, ...made)]).toEqual([[], []]);
+  onTestFinished(() => askForWork(() => []));
+  for (const [writer, closed] of [
+    ["elsewhere", []],
+    ["here", made],
+  ] as const) {
+    askForWork(() => [ended(writer, null)]);
+    await followPrivatePlaces(folder);
+    expect([closedTo("here", ...made), closedTo("another", ...made)]).toEqual([[], closed]);
+  }
+  askForWork(() => []);
+  // Who knows nothing private has no say in what others have written.
+  await lookForPrivateCopies(folder, ended("elsewhere", null));
+  expect(closedTo("another", ...made)).toEqual(made);
   await lookForPrivateCopies(folder, ended("here", [true, true, false, false, false]));
   expect(asked).toMatchObject([
     {
@@ -824,6 +839,8 @@ it("keeps what a conversation has written of given wages from all others, and le
       ],
     },
   ]);
+  expect(closedUntilJudged).toEqual([[[], made]]);
+  expect(readFileSync(at(".ignore"), "utf8")).not.toContain("invoice.md");
   expect(closedTo("here", ...working, shown, ...made)).toEqual([]);
   const closed = [...working, shown, "total.md", "chart.png"];
   expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, shown, ...made)).toEqual(closed);
@@ -852,9 +869,11 @@ it("keeps what a conversation has written of given wages from all others, and le
   const attached = ["total.md", "invoice.md"].map((name) => ({ path: at(name), filename: `my ${name}` }));
   expect(findAttachedPrivate(attached)).toEqual({ ...wages, files: ["my total.md"] });
 
-  // Nobody has told what these are, and what was there before stays open.
+  // Nobody tells what these are, though asked again.
+  asked.length = 0;
   await lookForPrivateCopies(folder, ended("here", null));
-  expect(closedTo("elsewhere", ...made)).toEqual(made.slice(0, -1));
+  expect([asked.length, closedTo("elsewhere", ...made)]).toEqual([2, made]);
+  expect(readFileSync(at(".ignore"), "utf8")).toContain("cash.csv");
 
   // The next conversation follows the same guide, and finds the names free.
   const jobs = [{ sessionId: "here", names: () => false }];
@@ -871,6 +890,21 @@ it("keeps what a conversation has written of given wages from all others, and le
   const away = [".tovix-work/given/here/pay.json", ".tovix-work/given/here/render/1/page-1.png"];
   expect(away.map((name) => readFileSync(at(name), "utf8"))).toEqual(["{}", "picture"]);
   expect([closedTo("here", ...away), closedTo("elsewhere", ...away)]).toEqual([[], away]);
+
+  // The application ends before the verdict.
+  write({ "rise.md": "Joe gets 42 more" });
+  const rise = { place: realPathOf(at("rise.md")), isNew: true };
+  await new Promise<void>((resolve) => {
+    const judge = () => new Promise<null>(() => resolve());
+    void lookForPrivateCopies(folder, { ...ended("here", null), files: [rise], judge });
+  });
+  vi.resetModules();
+  const restarted = await import("./index.ts");
+  expect(closedTo("elsewhere", "rise.md")).toEqual(["rise.md"]);
+  const { alike } = await restarted.lookForPrivatePlaces(folder, "elsewhere");
+  expect(alike).toMatchObject([{ name: "rise.md", original: path.join("Wages", "1.csv") }]);
+  expect([closedTo("here", "rise.md"), closedTo("elsewhere", "rise.md")]).toEqual([[], ["rise.md"]]);
+
   forgetCopies((sessionId) => sessionId === "here");
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
 });

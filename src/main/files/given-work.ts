@@ -11,13 +11,15 @@ import path from "node:path";
 import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct, firstUnits } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
+import { errorMessage, getLogger, realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import { dropCopies, noteCopies, originalsOf, userDataPath, writtenCopies } from "../config/index.ts";
 import {
+  type ChangedFile,
   type ConversationsWork,
   findAtWork,
   GIVEN_FOLDER,
   marksIfThere,
+  waiting,
   whetherUnjudged,
 } from "./conversations-work.ts";
 import { excerptOf } from "./excerpts.ts";
@@ -36,20 +38,9 @@ import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
 
-export interface ChangedFile {
-  readonly place: string;
-  readonly isNew: boolean;
-  /** Where it stood before, for one that was moved. */
-  readonly movedFrom?: string | undefined;
-  /** What it held before the turn. Null where nobody knows. */
-  readBefore?(): Promise<Uint8Array | null>;
-}
-
 /** What a turn that has ended has left behind. */
 export interface GivenWork {
   readonly sessionId: string;
-  /** The user's files that it has changed, by their real paths. */
-  readonly files: readonly ChangedFile[];
   /** Whether it has written a working file, which is on no list of changes. */
   hasLeft(file: string, writtenAt: number): boolean;
   /** What the user has asked for. */
@@ -80,7 +71,8 @@ export function givenTo(workspace: string, sessionId: string) {
   const own = ownCopies.filter((copy) => closed.includes(copy));
   const written = new Set(writtenCopies().map(({ copy }) => copy));
   const first = own.filter((copy) => !written.has(copy));
-  const isClosed = (file: string) => [...own, ...places].some((place) => isPathIn(place, file));
+  const isClosed = (file: string) =>
+    !waiting.has(file) && [...own, ...places].some((place) => isPathIn(place, file));
   // What it was given may be gone, and its own lists still say the same.
   return { given: first.length > 0 ? first : own, isClosed };
 }
@@ -108,6 +100,34 @@ export async function keepWorkingFiles(
     originals,
     ["", sessionId],
   );
+}
+
+/** What has been judged as nothing private, by when it was written last: its turn may still run. */
+const foundHarmless = new Map<string, number>();
+const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?? 0;
+
+/**
+ * Closes to others what a conversation that knows something private has written of the user's files, until its model has said whether that
+ * tells of it. It stays so when the application ends before.
+ */
+export async function holdWritten(
+  workspace: string,
+  { sessionId, files }: Pick<ConversationsWork, "sessionId" | "files">,
+  before?: ReadBefore,
+): Promise<void> {
+  if (files.length === 0) return;
+  const { given, isClosed } = givenTo(workspace, sessionId);
+  const originals = [...given.filter((file) => !waiting.has(file)), ...(before?.files ?? [])];
+  if (originals.length === 0) return;
+  const { workspaces, lists } = findPrivatePlaces(workspace);
+  for (const { place, movedFrom } of files) {
+    if (movedFrom && !isClosed(movedFrom)) continue;
+    const isUsers = workspaces.some((folder) => isPathIn(folder, place)) && !lists.includes(place);
+    if (!isUsers || waiting.has(place) || isClosed(place) || (await isLeftOpen(place))) continue;
+    if (foundHarmless.get(place) === writtenAt(place)) continue;
+    waiting.add(place);
+    noteCopies([place], originals, ["", sessionId]);
+  }
 }
 
 /**
@@ -304,7 +324,7 @@ interface Verdicts {
 
 /**
  * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts.
- * Without a verdict a new one tells of what was given: nobody else has worked with it yet, and the user can open it.
+ * What has no verdict the second time either is taken to tell of what was given: the user hears of it, and can open it.
  */
 export async function judgeWritten(
   workspace: string,
@@ -314,9 +334,17 @@ export async function judgeWritten(
   const { given, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const all = heldFiles(workspaces);
+  const begun = new Map(
+    all
+      .filter(({ copy, sessionId }) => sessionId === work.sessionId && waiting.has(copy))
+      .filter(({ copy }) => work.files.some(({ place }) => place === copy))
+      .map(({ copy }) => [copy, writtenAt(copy)]),
+  );
   const readable = given.filter((file) => !all.some(({ copy }) => copy === file));
   const held = all
-    .filter(({ copy, sessionId }) => sessionId === work.sessionId && work.hasWritten(copy))
+    .filter(
+      ({ copy, sessionId }) => sessionId === work.sessionId && !waiting.has(copy) && work.hasWritten(copy),
+    )
     .map(({ copy }): ChangedFile => {
       const changed = isOpenedByUser(copy) && work.files.find(({ place }) => place === copy);
       return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
@@ -331,17 +359,21 @@ export async function judgeWritten(
   const asked = made.filter((_file, index) => !open[index]);
   const said = asked.map((file) => ({ name: path.basename(file.place), read: () => readAdded(file) }));
   const known = { given: readable, before, held: held.map(({ place }) => place) };
-  const verdicts = await judgeSaid(workspace, known, said, work);
+  const verdicts = [...(await judgeSaid(workspace, known, said, work))];
+  const unclear = said.filter((_one, index) => verdicts[index] === null);
+  for (const verdict of await judgeSaid(workspace, known, unclear, work))
+    verdicts[verdicts.indexOf(null)] = verdict ?? true;
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
-  const isTelling = asked.map(
-    (file, index) => copied[index] || (verdicts[index] ?? (file.isNew || held.includes(file))),
-  );
+  const isTelling = asked.map((_file, index) => copied[index] || verdicts[index]);
   const telling = [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
     ({ place }) => place,
   );
+  // Its next turn may have written to it meanwhile.
+  const judged = [...begun].flatMap(([place, time]) => (writtenAt(place) === time ? place : []));
+  for (const place of judged) if (!telling.includes(place)) foundHarmless.set(place, writtenAt(place));
   return {
     telling,
-    harmless: held.flatMap(({ place }) => (telling.includes(place) ? [] : place)),
+    harmless: [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place)),
   };
 }
 

@@ -4,7 +4,7 @@ import type { ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
-import { findWorkOf } from "./conversations-work.ts";
+import { findWorkOf, waiting } from "./conversations-work.ts";
 import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
@@ -60,7 +60,9 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
 export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
   const everywhere = path.parse(process.cwd()).root;
   const { places } = findPrivatePlaces(everywhere);
-  const found = files.map(placed).filter((file) => places.some((place) => isPathIn(place, file.place)));
+  const found = files
+    .map(placed)
+    .filter((file) => !waiting.has(file.place) && places.some((place) => isPathIn(place, file.place)));
   if (found.length === 0) return null;
   const of = namesOfPrivate(
     everywhere,

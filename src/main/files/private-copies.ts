@@ -6,6 +6,7 @@ import path from "node:path";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, withZipArchive } from "../base/index.ts";
 import { copiesMade } from "../config/index.ts";
+import { waiting } from "./conversations-work.ts";
 import {
   type Contents,
   closedPlaces,
@@ -78,7 +79,8 @@ async function findAlike(
   if (sizes.size === 0) return { copies: [], similar: [], lookedAt: begunAt };
   // What was made of private files makes nothing known.
   const made = copiesMade();
-  const isLeftOut = (place: string) => closed.has(place.normalize()) || made.has(place);
+  const isLeftOut = (place: string) =>
+    closed.has(place.normalize()) || (made.has(place) && !waiting.has(place));
   const others = await filesIn(folders, { skipped, isLeftOut });
   const alike = others.filter(({ stats }) => sizes.has(stats.size));
   const oldest = Math.min(...secrets.values());

@@ -5,7 +5,7 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
+import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
 import {
   copiesMade,
   dropCopies,
@@ -18,14 +18,17 @@ import {
 import {
   type ConversationsWork,
   findAtWork,
+  findRunning,
   leaveToConversations,
   marksIfThere,
   unjudged,
+  waiting,
 } from "./conversations-work.ts";
 import {
   type GivenWork,
   givenTo,
   heldFiles,
+  holdWritten,
   judgeWritten,
   keepWorkingFiles,
   putWorkingFilesAway,
@@ -103,7 +106,13 @@ export async function followPrivatePlaces(workspace: string): Promise<void> {
   await inOrder(false, async () => {
     await followIn(workspace, false);
     await leaveToConversations(findPrivatePlaces(workspace).workspaces, []);
+    await holdRunning(workspace);
   });
+}
+
+/** For whoever reads next. What their conversations had read earlier is looked for only as a turn ends: there may be much of it. */
+async function holdRunning(workspace: string): Promise<void> {
+  for (const work of findRunning()) await holdWritten(workspace, work);
 }
 
 function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
@@ -120,6 +129,7 @@ export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise
     const gone = await followIn(workspace, true);
     await settleHeld(workspace);
     await closeCopies(workspace);
+    await holdRunning(workspace);
     const folders = findPrivatePlaces(workspace).workspaces;
     addKeptNews(new Set(linesIn(folders).map(({ name }) => name)));
     const isFound = (place: string) => standsElsewhere(place) || isToldOf(place);
@@ -171,7 +181,9 @@ async function keepFromOthers(workspace: string, work: KnowingWork): Promise<voi
       const known = [...given, ...work.before.files];
       for (const file of telling) await closeToOthers(workspace, file, known, [sessionId]);
       dropCopies(harmless);
-      for (const file of harmless) await keepOpen(file);
+      for (const file of harmless) {
+        if (!waiting.delete(file)) await keepOpen(file);
+      }
     });
   } catch (error) {
     getLogger("files").warn("what %s has written was not looked at: %s", sessionId, errorMessage(error));
@@ -185,6 +197,7 @@ async function closeToOthers(
   given: readonly string[],
   sessionIds: readonly string[],
 ): Promise<void> {
+  waiting.delete(file);
   const own = originalsOf([file]);
   const originals = own.length > 0 ? own : distinct([...given, ...originalsOf(given)]);
   const { folder, name } = namedIn(findPrivatePlaces(workspace).workspaces, file);
@@ -194,7 +207,9 @@ async function closeToOthers(
     return;
   }
   const copies = copiesMade();
-  const original = originals.find((one) => !copies.has(one)) ?? originals[0] ?? "";
+  // Working files were put away in a folder that the user doesn't know.
+  const isUsers = (one: string) => !copies.has(one) && !one.split(path.sep).includes(WORK_FOLDER);
+  const original = originals.find(isUsers) ?? originals[0] ?? "";
   if (addToList(folder, name, true, original)) tellAlike({ name, original, sign: "words" }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
@@ -291,7 +306,10 @@ async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []
       suspect(folder, name, { original, sign }, true);
       if (sign === "shared") await keepOpen(path.join(folder, name));
     }
-    for (const work of ended) await keepWorkingFiles(workspace, work, work.before);
+    for (const work of ended) {
+      await keepWorkingFiles(workspace, work, work.before);
+      await holdWritten(workspace, work, work.before);
+    }
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));
     const lines = linesIn(folders);

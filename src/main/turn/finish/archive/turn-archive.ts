@@ -97,13 +97,21 @@ type DoneWork = Pick<TurnRecord, "turnId" | "fileChanges" | "tools" | "user">;
 function workOf(
   { workspace, sessionManager }: TurnServices,
   sessionId: string,
-  { fileChanges, tools, user }: DoneWork,
+  { turnId, fileChanges, tools, user }: DoneWork,
 ): ConversationsWork {
   const said = [user?.text, ...tools.flatMap(({ input }) => Object.values(input ?? {}))];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
   let earlier: readonly ToolRecord[] | undefined;
   return {
     sessionId,
+    files: fileChanges
+      .filter(({ status }) => status !== "deleted")
+      .map(({ filePath, status, movedFrom }) => ({
+        place: realPathOf(filePath),
+        isNew: status === "added",
+        ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
+        readBefore: () => workspace.readBefore(sessionId, turnId, filePath),
+      })),
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     words: said.map(textOf),
@@ -129,7 +137,7 @@ function endedWorkOf(
   record: DoneWork,
   judgingMs = JUDGING_MS,
 ): EndedWork {
-  const { turnId, fileChanges, tools } = record;
+  const { tools } = record;
   const work = workOf(services, sessionId, record);
   const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
   let words = "";
@@ -147,14 +155,6 @@ function endedWorkOf(
   };
   return {
     ...work,
-    files: fileChanges
-      .filter(({ status }) => status !== "deleted")
-      .map(({ filePath, status, movedFrom }) => ({
-        place: realPathOf(filePath),
-        isNew: status === "added",
-        ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
-        readBefore: () => services.workspace.readBefore(sessionId, turnId, filePath),
-      })),
     // The application keeps files there too, and other conversations may be at work: each names its own.
     hasLeft: (file, writtenAt) =>
       tools
