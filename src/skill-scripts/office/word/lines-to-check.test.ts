@@ -122,6 +122,49 @@ test("all lines of a lease are shown that may name a clause with another number,
   expect(await lines("b.docx")).toEqual(expect.arrayContaining(LEASE.slice(0, 6)));
 });
 
+test.each([
+  {
+    language: "Spanish",
+    text: [
+      ...[
+        "Cláusula 1ª. Objeto.",
+        "Cláusula 2ª. Precio.",
+        "Se paga por transferencia.",
+        "Se revisa cada año.",
+      ],
+      ...["No hay comisión.", "Cláusula 3ª. Mora.", "Rige el tercer párrafo de la cláusula segunda."],
+      ...[
+        "Véase la cláusula 2ª, párrafo 4º.",
+        "Según la cláusula 2ª, se avisa en 15 días.",
+        "Cláusula 4ª. Ley.",
+      ],
+    ],
+    gone: "Se paga por transferencia.",
+    named: ["Rige el tercer párrafo de la cláusula segunda.", "Véase la cláusula 2ª, párrafo 4º."],
+  },
+  {
+    language: "Dutch, which has a word for it that nothing here knows",
+    text: [
+      ...["Artikel 1. Doel.", "Artikel 2. Prijs.", "Men betaalt per bank.", "De prijs stijgt elk jaar."],
+      ...["Artikel 3. Rente.", "Zie artikel 2, lid 3, en verder niets.", "Artikel 4. Recht."],
+    ],
+    gone: "Men betaalt per bank.",
+    named: ["Zie artikel 2, lid 3, en verder niets."],
+  },
+])(
+  "what may name a paragraph by its place in a clause is shown once that is another: $language",
+  async ({ text, gone, named }) => {
+    const { change } = await desk(text);
+    for (const option of ["", " --track Ann"]) {
+      const { linesToCheck } = await change(`a.docx b.docx${option}`, { [gone]: "" });
+      expect(linesToCheck).toEqual(named);
+    }
+    const last = text[text.findIndex((line) => /^\S+ 3/.test(line)) - 1] ?? "";
+    for (const harmless of [{ [gone]: "Cash." }, { [last]: `${last}\nCash.` }])
+      expect(await change("a.docx c.docx", harmless)).not.toHaveProperty("linesToCheck");
+  },
+);
+
 test("each way to name a figure is shown, in footnotes and headers too, and those are right that were renewed with it", async () => {
   const text = [
     ...[

@@ -39,40 +39,13 @@ import {
   wordsForNames,
 } from "./numbers-in-lines.ts";
 import { type OtherNumber, otherNumbers } from "./other-numbers.ts";
+import { type ParagraphsMoved, paragraphsMoved, paragraphsNamedIn } from "./paragraphs-of-clauses.ts";
 import { phrasesToCheck } from "./phrases-to-check.ts";
 import { IN_BRACKETS } from "./typed-numbers.ts";
 import { clausesNotCounted, type Looks } from "./uncounted-clauses.ts";
 
-/** A text counts the paragraphs of an article as well, as in "第七条第二款". */
-function paragraphsOf(state: State): Map<Element, Element[]> {
-  const paragraphs = new Map<Element, Element[]>();
-  for (const [one, article] of articlesAround(state))
-    if (!state.clauses.has(one) && state.texts.get(one)?.shown.trim())
-      paragraphs.set(article, [...(paragraphs.get(article) ?? []), one]);
-  return paragraphs;
-}
-
 const isSameRow = (one: readonly Element[], other: readonly Element[]) =>
   one.length === other.length && one.every((element, place) => element === other[place]);
-
-/** What a text calls them. */
-const PARAGRAPH = "款";
-
-function articlesRearranged(before: State, now: State): Row[] {
-  const present = paragraphsOf(now);
-  return [...paragraphsOf(before)].flatMap(([meant, paragraphs]) => {
-    const [was = "", label = ""] = [before, now].map(({ clauses }) => clauses.get(meant)?.label);
-    if (!label || isSameRow(paragraphs, present.get(meant) ?? [])) return [];
-    const counts = new Set(paragraphs.map((_, place) => `${place + 1}`));
-    return {
-      word: PARAGRAPH,
-      chapter: [],
-      counts,
-      all: counts,
-      article: { meant, article: undefined, was, now: label },
-    };
-  });
-}
 
 /** What stands right above and below a paragraph: text, clauses and captions. */
 function neighboursIn({ texts, clauses, captions }: State): (paragraph: Element) => Element[] {
@@ -187,7 +160,7 @@ export interface LinesToCheck {
   readonly clausesNotCounted?: readonly string[];
   /** Lines with their numbers, where nobody has counted on. */
   readonly numberedLines?: string;
-  /** Articles of which a text may count the paragraphs. */
+  /** Clauses with other paragraphs than before, of which the text may name one by its number. */
   readonly paragraphsChangedIn?: readonly string[];
   /**
    * As phrases, which stand once in the text, first those that name what has another number now. One beside a number that Word
@@ -293,7 +266,12 @@ interface Numbers {
 function reader(
   captions: readonly Renumbered[],
   rows: readonly Row[],
-  { before, now, typed }: { before: State; now: State; typed: ClauseNumbers },
+  {
+    before,
+    now,
+    typed,
+    rearranged,
+  }: { before: State; now: State; typed: ClauseNumbers; rearranged: readonly ParagraphsMoved[] },
 ): (paragraph: Element, line: Line) => Numbers {
   const isNaming = wordsForNames(now.texts.values());
   const [search, searchBefore] = [searchIn(now, rows, isNaming), searchIn(before, rows, isNaming)];
@@ -315,12 +293,17 @@ function reader(
 
   const numbersIn = (paragraph: Element, line: Line, way: Search, labels: ReturnType<typeof labelsIn>) => {
     const own = labels(paragraph, line);
-    const found = matchesIn(line, paragraph, way);
+    const isOwn = (match: Match) => own.some(({ start, end }) => start <= match.start && match.end <= end);
+    const ofParagraphs = paragraphsNamedIn(line, paragraph, way, { moved: rearranged, isOwn });
+    const others = matchesIn(line, paragraph, way).filter(
+      ({ start }) => !ofParagraphs.some((one) => one.start === start),
+    );
+    const found = [...others, ...ofParagraphs];
     const ofNotes = noteNumbers(line).filter(
       (note) => !found.some(({ start, isNamed }) => start === note.start && (isNamed || !note.isNamed)),
     );
     return [...found.filter(({ start }) => !ofNotes.some((note) => note.start === start)), ...ofNotes]
-      .filter((match) => !own.some(({ start, end }) => start <= match.start && match.end <= end))
+      .filter((match) => !isOwn(match))
       .sort((one, other) => one.start - other.start);
   };
   /** "Under paragraph 1" goes along with its own paragraph, and would mean another one there. */
@@ -407,7 +390,7 @@ export function linesToCheck(
   const text = [...new Set([...now.texts.values()].map(({ shown }) => shown))].join("\n\n");
   const isMoved = (one: Renumbered) => isShifted(one, before.texts, written);
   const renumbered = all.some((one) => isMoved(one) || isRewritten(one)) ? rowsIn(all) : [];
-  const rearranged = text.includes(PARAGRAPH) ? articlesRearranged(before, now) : [];
+  const rearranged = paragraphsMoved(before, now);
   const ofClauses = all.filter((one) => one.before !== before.captions);
   const areMoved = ofClauses.some(isMoved);
   const notCounted = clausesNotCounted(before, now, looks, areMoved);
@@ -431,12 +414,12 @@ export function linesToCheck(
     ...rows.map((row) => ({ ...row, counts: row.all })),
     ...rowsOfOther.map((row) => ({ ...row, isAboutOther: true })),
   ];
-  const renewed = [...renumbered, ...rearranged, ...rows];
+  const renewed = [...renumbered, ...rows];
   const sought = [...renewed, ...clauseRows];
   const notesChanged = numbersChanged([{ before: before.notes, now: now.notes }]);
-  if (!sought.length && !notesChanged.length) return uncounted;
+  if (!sought.length && !notesChanged.length && !rearranged.length) return uncounted;
   const ofCaptions = all.filter((one) => !ofClauses.includes(one));
-  const read = reader(ofCaptions, sought, { before, now, typed });
+  const read = reader(ofCaptions, sought, { before, now, typed, rearranged });
   const renumberedNames = new Set(
     [...renewed, ...clauseRows.filter((row) => row.isAboutOther)].flatMap(({ word, chapter, counts }) =>
       Array.from(counts, (count) => nameOf(word, [...chapter, count])),
@@ -449,6 +432,7 @@ export function linesToCheck(
   const [fresh, short] = [new Set<string>(), new Set<string>()];
   const others: OtherNumber[] = [];
   const ofNotes: NoteMatch[] = [];
+  const articles = new Set<string>();
   let namesNotes = false;
   for (const [paragraph, line] of now.texts) {
     const { matches, isFresh } = read(paragraph, line);
@@ -458,14 +442,17 @@ export function linesToCheck(
     const unsaid: Match[] = [];
     const seen: Label[] = [];
     namesNotes ||= matches.some(isOfNote);
+    const isAdded = ({ start, end }: Label) => isSettled && added.slice(start, end).includes(ADDED);
+    const isParagraphRenewed = matches.some((match) => match.article) && foundIn(line).some(isAdded);
     for (const match of matches) {
-      const { start, end, isNamed } = match;
+      const { start, end, isNamed, article } = match;
       if (end <= (ends.get(paragraph) ?? 0)) continue;
-      if (isSettled && added.slice(start, end).includes(ADDED)) continue;
+      if (isAdded(match) || (article && isParagraphRenewed)) continue;
       if (!isNamed) {
         if (isRenumbered(match)) unsaid.push(match);
         continue;
       }
+      if (article) articles.add(article);
       const last = places.at(-1);
       const isParted = counted.some((one) => last && one.start >= last.end && one.end <= start);
       if (!last || isParted || start - last.end > TOGETHER) places.push({ start, end });
@@ -488,14 +475,12 @@ export function linesToCheck(
       else others.push({ ...match, paragraph, text: line.shown });
   }
   const lines = [...likely, ...unlikely];
-  const articles =
-    lines.length + fresh.size + short.size ? rearranged.flatMap(({ article }) => article?.now ?? []) : [];
   const named = new Set([...lines, ...fresh, ...short]);
   const phrases = phrasesToCheck(clauseRows, { before, now, inWords });
   const inWordsAlone = phrases.filter((phrase) => ![...named].some((one) => one.includes(phrase)));
   return {
     ...uncounted,
-    ...(articles.length > 0 && { paragraphsChangedIn: articles }),
+    ...(articles.size > 0 && { paragraphsChangedIn: [...articles] }),
     ...(lines.length > 0 && { linesToCheck: lines.slice(0, MOST_LISTED) }),
     ...(inWordsAlone.length > 0 && { phrasesToCheck: shortList(inWordsAlone, MOST_LISTED) }),
     ...(short.size > 0 && { shortLinesToCheck: shortList([...short], MOST_LISTED) }),

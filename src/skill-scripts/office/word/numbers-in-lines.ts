@@ -37,9 +37,9 @@ export const foundIn = ({ shown, typed }: Line): Found[] =>
 const ONE_MORE =
   /^\.?[ªº°]?[^\p{L}\p{N}。;；\n]*(?:\p{sc=Han}|\p{sc=Latin}{1,4}(?!$))?[^\p{L}\p{N}。;；\n]*$/u;
 /** So far may a number stand behind the word for what it names, or behind the chapter that it leaves out. */
-const NEAR = 30;
+export const NEAR = 30;
 const NEAR_HAN = 12;
-const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
+export const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
 /** "一" also begins "一致". */
 const MAY_BE_HAN_NUMBER = /(?:[第、，,和與与及或至到～~]|\p{Ps}|\p{Pd})$/u;
 /** "前款", "上述条款" and "the preceding clause" name whatever stands beside them. */
@@ -139,6 +139,8 @@ export interface Match {
   readonly isNamed: boolean;
   /** Whether it stands behind a word that mostly has a number there, such as "Quelle". */
   readonly isLikely: boolean;
+  /** The clause of which a paragraph may be meant. */
+  readonly article?: string;
 }
 
 export interface Search {
