@@ -109,13 +109,43 @@ test.each([
   });
 });
 
+const LOAN =
+  "Loan|1. Sum|Ten euros.|2. Rent|It is paid monthly.|a) in cash|b) by bank|Both are free.|3. Law|English.|Signed";
+
+test.each([
+  ["loses its first line", { "2. Rent": "" }, ["It is paid monthly.", "Both are free."], "1. Sum"],
+  ["gets a new one above them", { "1. Sum": "1. Sum\n2. Use\nAny." }, ["Ten euros."], "2. Use"],
+])("the other paragraphs of a clause are named when it %s", async (_, changes, left, nowBelow) => {
+  const change = await desk(LOAN);
+  for (const options of [[], ["a.docx", "b.docx", "--track", "Ann"]]) {
+    const { leftInOldPlace } = (await change(changes, ...options)).answer;
+    expect(leftInOldPlace).toEqual([{ left, nowBelow }]);
+  }
+});
+
+test("no paragraph is named that is below its own clause still, or below the last one", async () => {
+  const change = await desk(LOAN);
+  const harmless: Record<string, string>[] = [
+    { "2. Rent": "2. Price" },
+    { "b) by bank": "b) by bank\nc) by card" },
+    { "b) by bank": "" },
+    { "English.": "English.\n4. Notices\nBy mail." },
+    { "3. Law": "", "English.": "" },
+    { "1. Sum": "", "Ten euros.": "", "3. Law": "3. Sum\nTen euros.\n4. Law" },
+    { "Ten euros.": "Ten euros.\n2. Use\nAny.", "2. Rent": "3. Rent", "3. Law": "4. Law" },
+  ];
+  for (const changes of harmless) expect((await change(changes)).answer).not.toHaveProperty("leftInOldPlace");
+});
+
 test("formulas are named that stay, with their numbers, and none is where its clause is still above it", async () => {
   const change = await desk("Paper|1. Lakes|They rest.|=a|2. Seas|They roll.|=b|3. End|#Signed");
   const gone = { "1. Lakes": "", "They rest.": "", "2. Seas": "", "They roll.": "" };
   expect((await change(gone)).answer.leftInOldPlace).toEqual([{ left: ["=a", "=b"], nowBelow: "Paper" }]);
+  expect((await change({ "2. Seas": "" })).answer.leftInOldPlace).toEqual([
+    { left: ["They roll.", "=b"], nowBelow: "1. Lakes" },
+  ]);
   const harmless: Record<string, string>[] = [
     { "1. Lakes": "1. Ponds", "They rest.": "They are still." },
-    { "2. Seas": "" },
     { "They rest.": "They rest.\nThey freeze." },
     { "3. End": "3. End\n4. Thanks" },
   ];

@@ -1,9 +1,10 @@
 /*
- * No phrase holds a table, a picture, a formula or a text box, but each belongs to the clause or heading above it. Whatever the
- * change was, one that stands below another clause afterwards is told.
+ * What stands below a clause or heading belongs to it: its other paragraphs, and the tables, pictures, formulas and text boxes that no
+ * phrase holds. Whatever the change was, what stands below another clause afterwards is told.
  */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import { isStanding, nameOf } from "../word/changed-figures.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { wordsBehindNumber } from "../word/clause-rows.ts";
@@ -20,11 +21,14 @@ interface Left {
 }
 
 const LONGEST = 60;
+const MOST_NAMED = 12;
+const HEADING = "heading";
 
 const isThing = (block: Element) =>
   block.localName === "tbl" || (block.localName === "p" && (hasFormula(block) || hasOtherThanText(block)));
 
 function namedBy(block: Element): string {
+  if (!isThing(block)) return textOf(block).slice(0, LONGEST);
   const lines = block.localName === "tbl" ? linesIn(block) : elementsIn(block, "p");
   const words = lines.filter(hasText).map(textOf).join(" | ").slice(0, LONGEST);
   if (block.localName === "tbl") return `[Table] ${words}`.trim();
@@ -44,6 +48,8 @@ interface Reading {
   readonly shownIn: (block: Element | undefined) => string;
   /** Whether it begins a clause or a chapter. */
   readonly isClause: (paragraph: Element) => boolean;
+  /** What it has in common with the clauses or headings that count on from it. */
+  readonly kindOf: (paragraph: Element) => string;
   /** Its paragraphs with words, from the nearest on. */
   readonly linesAbove: (block: Element) => Iterable<Element>;
 }
@@ -66,15 +72,15 @@ const blocksIn = (parent: Element): Element[] =>
 async function readText(file: OfficePackage): Promise<Reading> {
   const blocks = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body").flatMap(blocksIn) : [];
   const places = new Map(blocks.map((block, place) => [block, place]));
-  const hasThings = blocks.some(isThing);
-  const levelOf = hasThings ? await headingLevels(file) : () => null;
-  const clauses = hasThings ? await clauseNumbersIn(file) : new Map();
+  const levelOf = await headingLevels(file);
+  const clauses = await clauseNumbersIn(file);
   const shown = keeping((one) => (one.localName === "p" ? wordsBesideFormulas(one) : ""));
+  const kindOf = keeping((one) => (levelOf(one) === null ? rankOf(one, clauses) : HEADING));
   return {
-    ...{ blocks, places },
+    ...{ blocks, places, kindOf },
     shownIn: (block) => (block && places.has(block) ? shown(block) : ""),
     // "(3.1)" stands beside a formula as well.
-    isClause: keeping((one) => levelOf(one) !== null || (!hasFormula(one) && rankOf(one, clauses) !== "")),
+    isClause: keeping((one) => kindOf(one) === HEADING || (!hasFormula(one) && kindOf(one) !== "")),
     *linesAbove(block) {
       for (let place = places.get(block) ?? -1; place >= 0; place -= 1) {
         const one = blocks[place];
@@ -124,8 +130,6 @@ function comparedWith(wordsBefore: ReadonlyMap<Element, string>, now: Reading): 
     const isStill = now.shownIn(owner) !== "" && placeOf(owner) <= placeOf(thing);
     for (const line of now.linesAbove(thing)) {
       if (line === owner) return hasMoved(owner);
-      // Its heading alone was taken out.
-      if (between.has(line) && !hasFormula(line) && !isStill && !hasMoved(owner)) return false;
       if (!between.has(line) && now.isClause(line))
         return !isSame(line, owner) && (!isStill || isBeforeClause(thing));
     }
@@ -133,17 +137,79 @@ function comparedWith(wordsBefore: ReadonlyMap<Element, string>, now: Reading): 
   };
 }
 
+interface Line {
+  readonly owner: Element;
+  readonly kind: string;
+  readonly shown: string;
+}
+
+/**
+ * The paragraphs that are known to belong to a clause or heading, since the next of its kind follows. Below the last of them may
+ * stand what belongs to all, or the signatures.
+ */
+function ownedLines({ blocks, isClause, kindOf, shownIn }: Reading): Map<Element, Line> {
+  const owned = new Map<Element, Line>();
+  /** A chapter, its clause and the point of that. */
+  const above: Element[] = [];
+  let waiting: { readonly line: Element; readonly depth: number }[] = [];
+  for (const block of blocks) {
+    if (!shownIn(block)) continue;
+    if (!isClause(block)) {
+      if (!isThing(block)) waiting.push({ line: block, depth: above.length });
+      continue;
+    }
+    const kind = kindOf(block);
+    const level = kind === HEADING ? 0 : above.findIndex((one) => kindOf(one) === kind);
+    const owner = above[level];
+    if (owner) {
+      for (const { line, depth } of waiting)
+        if (depth > level) owned.set(line, { owner, kind: kindOf(owner), shown: shownIn(line) });
+      waiting = waiting.filter(({ depth }) => depth <= level);
+      above.length = level;
+    }
+    above.push(block);
+  }
+  return owned;
+}
+
+/** Those that have another clause or heading above them now, with that. */
+function linesBelowAnother(
+  lines: ReadonlyMap<Element, Line>,
+  wordsBefore: ReadonlyMap<Element, string>,
+  { blocks, places, isClause, kindOf, shownIn }: Reading,
+): Map<Element, Element | undefined> {
+  const latest = new Map<string, Element>();
+  const placeOf = (one: Element | undefined) => (one && places.get(one)) ?? -1;
+  const found = new Map<Element, Element | undefined>();
+  for (const block of blocks) {
+    const line = lines.get(block);
+    if (shownIn(block) && isClause(block)) latest.set(kindOf(block), block);
+    // Whoever wrote it anew or moved it knows where it stands.
+    else if (line && !movedBlocks.has(block) && shownIn(block) === line.shown) {
+      const [heading, clause] = [latest.get(HEADING), latest.get(line.kind)];
+      const above = placeOf(heading) > placeOf(clause) ? heading : clause;
+      if (above !== line.owner && wordsBehindNumber(shownIn(above)) !== wordsBefore.get(line.owner))
+        found.set(block, above);
+    }
+  }
+  return found;
+}
+
 /** In the order of the text, those below one clause together. */
-function named(left: ReadonlySet<Element>, { places, linesAbove, isClause, shownIn }: Reading): Left[] {
+function named(
+  left: ReadonlySet<Element>,
+  clauses: ReadonlyMap<Element, Element | undefined>,
+  { places, linesAbove, isClause, shownIn }: Reading,
+): Left[] {
   const groups = new Map<Element | undefined, string[]>();
   const inOrder = [...left].sort((one, other) => (places.get(one) ?? 0) - (places.get(other) ?? 0));
   for (const block of inOrder) {
     const lines = [...linesAbove(block)].filter((one) => !left.has(one));
-    const clause = lines.find(isClause) ?? lines[0];
+    const clause = clauses.get(block) ?? lines.find(isClause) ?? lines[0];
     groups.set(clause, [...(groups.get(clause) ?? []), namedBy(block)].filter(Boolean));
   }
   return Array.from(groups, ([clause, names]) => ({
-    left: names,
+    left: shortList(names, MOST_NAMED),
     nowBelow: shownIn(clause).slice(0, LONGEST),
   })).filter((one) => one.left.length);
 }
@@ -158,15 +224,22 @@ export async function watchOwners(
   const before = await readText(file);
   const things = before.blocks.filter((one) => isThing(one) && isStanding(one));
   const owned = things.flatMap((one) => ownerOf(one, before));
+  const linesBefore = ownedLines(before);
+  const isOwning = owned.length + linesBefore.size > 0;
   const words = new Map(
-    (owned.length ? before.blocks : []).map((one) => [one, wordsBehindNumber(before.shownIn(one))]),
+    (isOwning ? before.blocks : []).map((one) => [one, wordsBehindNumber(before.shownIn(one))]),
   );
   return async (others) => {
-    if (!owned.length && !others.length) return [];
+    if (!isOwning && !others.length) return [];
     const now = await readText(file);
     const isBelowAnother = comparedWith(words, now);
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
-    const left = [...others.filter(isStanding), ...stayed.filter(isBelowAnother).map(({ thing }) => thing)];
-    return named(new Set(left), now);
+    const lines = linesBelowAnother(linesBefore, words, now);
+    const left = [
+      ...others.filter(isStanding),
+      ...stayed.filter(isBelowAnother).map(({ thing }) => thing),
+      ...lines.keys(),
+    ];
+    return named(new Set(left), lines, now);
   };
 }
