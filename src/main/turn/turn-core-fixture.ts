@@ -6,6 +6,14 @@ import type { TurnCore, TurnServices } from "./model/index.ts";
 
 const NO_TASK = { taskRun: null, taskCore: null, taskAdmission: null };
 
+export const NOTHING_LEFT_IN_GIT = {
+  stashed: [],
+  bringBack: "",
+  inConflict: [],
+  unfinished: [],
+  published: [],
+};
+
 export const NO_SKILLS_CALLED_FOR: SkillUsageAudit = {
   schemaVersion: 1,
   mode: "advisory",

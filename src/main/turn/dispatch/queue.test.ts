@@ -3,6 +3,7 @@ import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { lostTurnNote, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
+import { NOTHING_LEFT_IN_GIT } from "../turn-core-fixture.ts";
 import { type DispatchBench, DispatchFixture } from "./dispatch-fixture.ts";
 
 const fixture = new DispatchFixture();
@@ -141,15 +142,11 @@ it("after a hard kill says what the turn has left open in git", async () => {
   const { core, events, sessionId } = fixture.launch({
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
-      tellLeftInGit: async () => {
-        return {
-          stashed: ["fees.py"],
-          bringBack: "git stash pop --index",
-          inConflict: [],
-          unfinished: [],
-          published: [],
-        };
-      },
+      tellLeftInGit: async () => ({
+        ...NOTHING_LEFT_IN_GIT,
+        stashed: ["fees.py"],
+        bringBack: "git stash pop --index",
+      }),
     } as never,
   });
   const recordLateCheck = vi.fn(() => true);

@@ -10,7 +10,7 @@ import {
   type TurnServices,
   type TurnState,
 } from "../model/index.ts";
-import { NO_SKILLS_CALLED_FOR, turnCoreFixture } from "../turn-core-fixture.ts";
+import { NO_SKILLS_CALLED_FOR, NOTHING_LEFT_IN_GIT, turnCoreFixture } from "../turn-core-fixture.ts";
 import { createTranscriptStore, createTurnArchive, createTurnFinishMethods } from "./index.ts";
 
 type Overrides = { readonly [Area in keyof TurnServices]?: Partial<TurnServices[Area]> };
@@ -140,13 +140,7 @@ function neighbours(workspacePath: string): Overrides {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
       noteUncompared: nothing,
-      tellLeftInGit: async () => ({
-        stashed: [],
-        bringBack: "",
-        inConflict: [],
-        unfinished: [],
-        published: [],
-      }),
+      tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

@@ -22,7 +22,7 @@ import {
   type TurnRunner,
   type TurnServices,
 } from "../model/index.ts";
-import { turnCoreFixture } from "../turn-core-fixture.ts";
+import { NOTHING_LEFT_IN_GIT, turnCoreFixture } from "../turn-core-fixture.ts";
 import { createTurnStartMethods } from "./turn-start.ts";
 
 type Overrides = { readonly [Area in keyof TurnServices]?: Partial<TurnServices[Area]> };
@@ -187,13 +187,7 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: async () => "",
-      tellLeftInGit: async () => ({
-        stashed: [],
-        bringBack: "",
-        inConflict: [],
-        unfinished: [],
-        published: [],
-      }),
+      tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {
