@@ -213,6 +213,37 @@ export class CellStyles {
     });
   }
 
+  /** The same for cells with the same colours and typeface. */
+  coloursOf(style: string | undefined): string {
+    const one = this.#styles[Number(style ?? 0)];
+    return `${one?.getAttribute("fillId") ?? 0} ${one?.getAttribute("fontId") ?? 0}`;
+  }
+
+  /** The style that looks like the first one, but in the colours and the typeface of the second one. */
+  withColoursOf(style: string | undefined, other: string | undefined): string | undefined {
+    const colours = this.coloursOf(other);
+    if (this.coloursOf(style) === colours) return style;
+    return this.#variant(style, `colours ${colours}`, (copy) => {
+      const [fill = "0", font = "0"] = colours.split(" ");
+      copy.setAttribute("fillId", fill);
+      copy.setAttribute("applyFill", "1");
+      copy.setAttribute("fontId", font);
+      copy.setAttribute("applyFont", "1");
+      return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  /** The style whose colours most of these have. Of several, the plain one, or else the last. */
+  usualColours(styles: readonly (string | undefined)[]): string {
+    const byColours = new Map<string, string[]>();
+    for (const style of styles.map((one) => one ?? "0"))
+      byColours.set(this.coloursOf(style), [...(byColours.get(this.coloursOf(style)) ?? []), style]);
+    const most = Math.max(...[...byColours.values()].map((alike) => alike.length));
+    const usual = [...byColours].filter(([, alike]) => alike.length === most);
+    const [, found] = usual.find(([colours]) => colours === this.coloursOf("0")) ?? usual.at(-1) ?? [];
+    return found?.[0] ?? "0";
+  }
+
   /** The style that looks like the given one, but sets a long text in several lines. */
   wrapping(style: string | undefined): string | undefined {
     return this.wraps(style) ? style : this.#aligned(style, "wrapText", "1");

@@ -135,6 +135,81 @@ test("a day marked as leave marks nobody else's, whatever is written below it", 
   expect([cell("C3").value, cell("E3").numFmt]).toEqual(["L", "0.00 €"]);
 });
 
+const [PLAIN, GREY, YELLOW] = ["", "FFDDDDDD", "FFFFFF00"];
+const coloured = (argb: string) => ({ type: "pattern", pattern: "solid", fgColor: { argb } }) as const;
+
+test.each([
+  { what: "on leave above it", table: [PLAIN, PLAIN, YELLOW], row: 5, gets: [PLAIN] },
+  { what: "on leave, of two", table: [PLAIN, YELLOW], row: 4, gets: [PLAIN] },
+  {
+    what: "on leave above and below it",
+    table: [PLAIN, YELLOW, YELLOW, PLAIN, PLAIN],
+    row: 4,
+    gets: [PLAIN],
+  },
+  { what: "on leave first of all", table: [YELLOW, PLAIN, PLAIN], row: 2, gets: [PLAIN] },
+  { what: "in a table on grey", table: [GREY, GREY, YELLOW], row: 5, gets: [GREY] },
+  { what: "in a striped table", table: [PLAIN, GREY, PLAIN, GREY], row: 6, gets: [PLAIN, GREY, PLAIN] },
+])("a new row has its table's colours and nobody else's: $what", async ({ table, row, gets }) => {
+  const fill = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRow(["Carer", "Hours", "Pay"]).font = { bold: true };
+    for (const [index, argb] of table.entries()) {
+      const added = sheet.addRow([`Carer ${index}`, 8, { formula: `B${index + 2}*14` }]);
+      added.getCell(3).numFmt = "0.00 €";
+      for (const column of argb ? [1, 2, 3] : []) added.getCell(column).fill = coloured(argb);
+    }
+  };
+  const given = gets.map(() => ["Eva", 7, null]);
+  const isBelow = row > table.length + 1;
+  const { cell } = await changedBook({ T: fill }, { [`T!A${row}`]: isBelow ? given : { insert: given } });
+  for (const [index, argb] of gets.entries())
+    for (const column of ["A", "B", "C"])
+      expect(cell(`${column}${row + index}`).fill, column).toEqual(
+        argb ? coloured(argb) : expect.not.objectContaining({ fgColor: expect.anything() }),
+      );
+  expect(cell(`C${row}`)).toMatchObject({ numFmt: "0.00 €", value: { formula: `B${row}*14` } });
+});
+
+test.each([
+  { what: "typed beside it", cells: { "S!D1": "April", "S!D2": 7, "S!D3": "=SUM(D2:D2)" } },
+  { what: "put in behind it", cells: { "S!D1": { insertColumn: ["April", 7] } } },
+])("a month $what is not marked like the one before", async ({ cells }) => {
+  const months = (sheet: ExcelJS.Worksheet) => {
+    const sums = ["B", "C"].map((column) => ({ formula: `SUM(${column}2:${column}2)` }));
+    sheet.addRows([
+      ["", "February", "March"],
+      ["Rent", 5, 9],
+      ["Sum", ...sums],
+    ]);
+    sheet.getRow(3).eachCell((one) => {
+      one.font = { bold: true };
+      one.numFmt = "#,##0.00";
+    });
+    sheet.getCell("C3").font = { bold: true, color: { argb: "FFFF0000" } };
+    sheet.getCell("C2").fill = coloured(YELLOW);
+  };
+  const { cell } = await changedBook({ S: months }, cells);
+  expect(cell("D3")).toMatchObject({
+    numFmt: "#,##0.00",
+    font: { bold: true },
+    value: { formula: "SUM(D2:D2)" },
+  });
+  expect(cell("D3").font.color).toBeUndefined();
+  expect(cell("D2").fill).not.toEqual(coloured(YELLOW));
+});
+
+test("an amount with the currency that its column shows is a number", async () => {
+  const fees = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Fee"], [20], [35.5]]);
+    sheet.getCell("A2").numFmt = '"CHF "0';
+    sheet.getCell("A3").numFmt = '"CHF "0.00';
+  };
+  const { answer, cell } = await changedBook({ S: fees }, { "S!A4": [["CHF 25"], ["EUR 25"]] });
+  expect([cell("A4").value, cell("A5").value]).toEqual([25, "EUR 25"]);
+  // However many decimals each has, it is the same unit.
+  expect(answer).not.toHaveProperty("unitsToCheck");
+});
+
 test("a new article among others with different units has that of the one above it, and is named", async () => {
   const fill = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Packung"], [10], [400]]);

@@ -2,6 +2,7 @@ import { numberAsCode } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
+import { readAmount } from "./amounts-with-marks.ts";
 import type { CellStyles, Figure } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
@@ -50,6 +51,8 @@ const DATE_WIDTH = 10.5;
 /** A formula's result is not known yet. So much holds nine digits with their marks. */
 const RESULT_WIDTH = 13;
 export const MAX_TEXT_WIDTH = 30;
+/** So many on each side of a new one tell how its table looks. */
+const CELLS_COMPARED = 8;
 /** How far from new ones a row is looked for that they may be like. */
 const ROWS_LOOKED_AT = 200;
 
@@ -157,8 +160,10 @@ export class Sheet {
   readonly #filledColumns = new Set<number>();
   /** Whether a row has the formulas of the one next to it, by both. */
   readonly #ofTable = new Map<string, boolean>();
-  /** The rows around a new one that are entries of its table, by its neighbours. */
-  readonly #entries = new Map<string, readonly number[]>();
+  /** The colours that most cells of a column have. */
+  readonly #coloursOfColumns = new Map<number, string>();
+  /** The rows around a new one that are of its kind, by its neighbours. */
+  readonly #rowsBeside = new Map<string, { near: readonly number[]; beyond: readonly number[] }>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
   /** Whether a group's heading or subtotal stands below it, as is usual. */
@@ -193,7 +198,17 @@ export class Sheet {
         return [row, row - 1, last, before, this.#above(before)];
       }),
     );
-    for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
+    const written = new Set(changes.map(({ row }) => row));
+    for (const row of written)
+      for (let one = this.#above(row), left = CELLS_COMPARED; left && !written.has(one); left -= 1) {
+        nearby.add(one);
+        one = this.#above(one);
+      }
+    for (const first of new Set(rowsAfter.values()))
+      for (let row = first, left = CELLS_COMPARED; left; left -= 1) {
+        nearby.add(row);
+        row = this.#below(row);
+      }
     const sections = sectionsIn(changes);
     for (const section of sections) for (const one of rowsAround(section)) nearby.add(one);
     for (const { column, value } of changes)
@@ -609,7 +624,8 @@ export class Sheet {
     if (below || ![style, before].every((one) => this.#styles.hasUnit(one)))
       return below ?? this.#usualStyle(column, row);
     // Packs of pieces may stand among those of grams.
-    this.#unitsToCheck.push({ column, row });
+    const [unit, other] = [style, before].map((one) => this.#styles.figureOf(one).unit);
+    if (unit !== other) this.#unitsToCheck.push({ column, row });
     return style;
   }
 
@@ -622,42 +638,66 @@ export class Sheet {
 
   /** Within a table, some cells of a column may be wrapped or marked, and a new one looks like most of them. */
   #usualStyle(column: number, row: number): string | undefined {
-    const counts = new Map<string, number>();
-    for (const one of this.#entriesAround(row)) {
-      const cell = this.#cell(column, one);
-      const style = cell && attributeOf(cell, "s");
-      if (style) counts.set(style, (counts.get(style) ?? 0) + 1);
+    const counts = new Map<string | undefined, number>();
+    const { near, beyond } = this.#rowsLikeNew(row);
+    for (const one of [...near, ...beyond]) {
+      const style = this.#lookAt(column, one);
+      counts.set(style, (counts.get(style) ?? 0) + 1);
     }
     const most = Math.max(...counts.values());
     return [...counts].find(([, count]) => count === most)?.[0];
   }
 
-  /** The nearest first. None where the new row stands beside a header or a row of totals only. */
-  #entriesAround(row: number): readonly number[] {
-    const last = this.#rowAbove.get(row) ?? row - 1;
-    const after = this.#rowsAfter.get(row);
+  /**
+   * A colour that the row above has alone tells something of that row, such as a person's leave. Those that most rows have,
+   * or every other one, are the table's.
+   */
+  #withColoursOfTable(column: number, row: number, style: string | undefined): string | undefined {
+    const { near, beyond } = this.#rowsLikeNew(row);
+    if (!near.length) return style;
+    const looks = near.map((one) => this.#lookAt(column, one));
+    const distance = Math.abs(row - this.#rowBefore(row));
+    const [own, other] = [0, 1].map((odd) => {
+      const stripe = looks.filter((_, index) => (index + distance) % 2 === odd);
+      const usual = this.#styles.usualColours(stripe);
+      const alike = stripe.filter((one) => this.#styles.coloursOf(one) === this.#styles.coloursOf(usual));
+      return stripe.length > 1 && 2 * alike.length > stripe.length ? usual : undefined;
+    });
+    const isStriped = own && other && this.#styles.coloursOf(own) !== this.#styles.coloursOf(other);
+    const all = [...looks, ...beyond.map((one) => this.#lookAt(column, one))];
+    return this.#styles.withColoursOf(style, isStriped ? own : this.#styles.usualColours(all));
+  }
+
+  /** Those next to a new row, on the side that it continues and on the other. Totals are like totals only. */
+  #rowsLikeNew(row: number) {
+    const last = this.#rowBefore(row);
+    const after = (!this.#rowsLike.has(row) && this.#rowsAfter.get(row)) || last;
     const key = `${last} ${after}`;
-    const known = this.#entries.get(key);
+    const known = this.#rowsBeside.get(key);
     if (known) return known;
-    const before = this.#beyond(last, row);
-    const around = new Set([last, before, this.#beyond(before, row)]);
-    if (after) around.add(after).add(this.#below(after));
-    const entries = [...around].filter((one) =>
-      [...around].some((other) => one !== other && this.#looksLike(one, other)),
-    );
-    const found = entries.some((one) => one === last || one === after) ? entries : [];
-    this.#entries.set(key, found);
+    const isTotal = (one: number) =>
+      [...(this.#cells.get(one)?.keys() ?? [])].some(
+        (column) => this.#formulaIn(column, one) && !this.#readsItsRow(column, one),
+      );
+    const isFilled = (one: number) =>
+      [...(this.#cells.get(one)?.values() ?? [])].some((cell) => !cell.isBlank);
+    const from = (first: number) => {
+      const rows: number[] = [];
+      for (let one = first; rows.length < CELLS_COMPARED; one = this.#beyond(one, row)) {
+        if (!isFilled(one) || this.#isHeading(one) || isTotal(one) !== isTotal(last)) break;
+        rows.push(one);
+      }
+      return rows;
+    };
+    const found = { near: from(last), beyond: after === last ? [] : from(after) };
+    this.#rowsBeside.set(key, found);
     return found;
   }
 
-  /** In most of their cells. */
-  #looksLike(one: number, other: number): boolean {
-    const columns = new Set([one, other].flatMap((row) => [...(this.#cells.get(row)?.keys() ?? [])]));
-    const alike = [...columns].filter((column) => {
-      const [cell, beside] = [this.#cell(column, one), this.#cell(column, other)];
-      return cell && beside && attributeOf(cell, "s") === attributeOf(beside, "s");
-    });
-    return 2 * alike.length > columns.size;
+  /** Its row may have a look for the cells that are not there. */
+  #lookAt(column: number, row: number): string | undefined {
+    const element = this.#cell(column, row) ?? this.#rowsByNumber.get(row);
+    return element && attributeOf(element, "s");
   }
 
   /** Or sums. Years and days as headings are figures too, so only the look tells: it is bold from end to end. */
@@ -690,7 +730,8 @@ export class Sheet {
     const look = this.#looks.get(column);
     const beside = look && this.#cell(look.like, row);
     const own = this.#ownStyle(column, row);
-    const style = beside ? (attributeOf(beside, "s") ?? (own && "0")) : own;
+    const found = beside ? (attributeOf(beside, "s") ?? (own && "0")) : own;
+    const style = beside && !look.isAsked ? this.#withColoursAcross(look.like, row, found) : found;
     if (!look?.format) return style;
     const formatted = this.#styles.withFormat(style, look.format);
     // A header stays a text, but dates may stand beside names.
@@ -770,7 +811,26 @@ export class Sheet {
     const beside = this.#cell(column - 1, row);
     const isSame =
       isFormula(value) && shiftedFormula(this.#formulaIn(column - 1, row), 1, 0) === value.slice(1);
-    return isSame && beside ? attributeOf(beside, "s") : undefined;
+    return isSame && beside
+      ? this.#withColoursAcross(column - 1, row, attributeOf(beside, "s") ?? "0")
+      : undefined;
+  }
+
+  /** A colour that neither its row nor its column shares, such as that of a sum over budget, is its own cell's alone. */
+  #withColoursAcross(column: number, row: number, style: string | undefined): string | undefined {
+    const stylesOf = (cells: readonly (SheetCell | undefined)[]) =>
+      cells.flatMap((cell) => (cell ? [attributeOf(cell, "s")] : []));
+    const ofColumn =
+      this.#coloursOfColumns.get(column) ??
+      this.#styles.coloursOf(
+        this.#styles.usualColours(stylesOf([...this.#cells.values()].map((cells) => cells.get(column)))),
+      );
+    this.#coloursOfColumns.set(column, ofColumn);
+    if (this.#styles.coloursOf(style) === ofColumn) return style;
+    const beside = [...(this.#cells.get(row)?.values() ?? [])]
+      .sort((one, other) => Math.abs(one.column - column) - Math.abs(other.column - column))
+      .slice(0, CELLS_COMPARED);
+    return this.#styles.withColoursOf(style, this.#styles.usualColours(stylesOf(beside)));
   }
 
   /** Its result is as long as that of the formula beside it. */
@@ -934,7 +994,9 @@ export class Sheet {
     // What holds something plain was meant so.
     const like = () => {
       if (present?.isBlank === false) return plain;
-      return this.#rowAbove.has(row) ? this.#styleAbove(column, row) : this.#withFigureAbove(change, usual);
+      return this.#rowAbove.has(row)
+        ? this.#withColoursOfTable(column, row, this.#styleAbove(column, row))
+        : this.#withFigureAbove(change, usual);
     };
     const beside = this.#looks.get(column)?.isAsked || !own ? this.#styleBeside(change) : undefined;
     const kept = beside ?? own ?? this.#styleOfSameFormula(change) ?? like() ?? usual;
@@ -965,13 +1027,17 @@ export class Sheet {
 
   /** Among numbers, a figure that was written as text would be left out of every sum. */
   #figureAmongOthers({ column, row, value }: Change, style: string | undefined): number | null {
-    const [format, text] = [this.#styles.numberFormat(style), String(value)];
+    const format = this.#styles.numberFormat(style);
+    const amount = readAmount(String(value));
+    // Its format shows the currency.
+    const isWithUnit = amount?.mark && amount.mark === this.#styles.figureOf(style).unit;
+    const text = isWithUnit ? (/[-(]/.test(amount.minus) ? "-" : "") + amount.figure : String(value);
     const [own, above] = [this.#cell(column, row), this.#cell(column, this.#rowBefore(row))];
     const isAmongNumbers = [own, above].some((cell) => cell && isFigure(cell));
     // A header has nothing above it, and stays a text.
     const isForNumbers = isAmongNumbers
       ? /[0#]|^General$/.test(format)
-      : /[0#]/.test(format) && above?.isBlank === false;
+      : /[0#]/.test(format) && (isWithUnit || above?.isBlank === false);
     if (!isForNumbers || this.#styles.isOfDays(style) || isUnclear(text)) return null;
     const figure = /[%٪]/.test(text) && !format.includes("%") ? null : figureIn(text, areWithComma([text]));
     // Among codes such as 0015, "15" is another one.
