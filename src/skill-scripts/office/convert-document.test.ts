@@ -364,7 +364,7 @@ test("amounts of a CSV file are numbers that show their currency, and what may b
     ],
     [
       ["Room 12", "Room 12"],
-      ["Room 14", "Room 14"],
+      ["Room 014", "Room 014"],
       ["Room 3", "Room 3"],
     ],
     [
@@ -382,14 +382,44 @@ test("amounts of a CSV file are numbers that show their currency, and what may b
       ["Anna", "Anna"],
       ["Floor 3", "Floor 3"],
     ],
+    // Without a sign, the same word beside each figure of the column is its unit.
+    [
+      ["CHF 20", 20, '"CHF "0'],
+      ["CHF 35.50", 35.5, '"CHF "0.00'],
+      ["CHF -3", -3, '"CHF "0;"CHF "-0'],
+    ],
+    [
+      ["20元", 20, '0"元"'],
+      ["5元", 5, '0"元"'],
+      ["", undefined],
+    ],
+    [
+      ["٢٠ ريال", 20, '0" ريال"'],
+      ["٥ ريال", 5, '0" ريال"'],
+      ["٧ ريال", 7, '0" ريال"'],
+    ],
+    [
+      ["K1001", "K1001"],
+      ["K1002", "K1002"],
+      ["K1003", "K1003"],
+    ],
+    [
+      ["5a", "5a"],
+      ["5a", "5a"],
+      ["5a", "5a"],
+    ],
   ];
   const rows = [0, 1, 2].map((row) => columns.map((column) => column[row]?.[0]).join("\t"));
   writeFileSync(
     at("pay.tsv"),
     [columns.map((_, index) => `Pay ${2020 + index}`).join("\t"), ...rows].join("\n"),
   );
-  const told = { columns: ["G", "H"], note: expect.stringContaining("set_cells.cjs") };
-  expect(await run(convertDocument, "pay.tsv pay.xlsx")).toMatchObject({ ok: true, amountsAsText: told });
+  const note = expect.stringContaining("set_cells.cjs");
+  expect(await run(convertDocument, "pay.tsv pay.xlsx")).toMatchObject({
+    ok: true,
+    amountsAsText: { columns: ["G", "H", "N", "O"], note },
+    unitsInFormat: { columns: ["K", "L", "M"], note },
+  });
   const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("pay.xlsx"))).worksheets;
   for (const [index, column] of columns.entries())
     for (const [row, [written, value, format]] of column.entries()) {

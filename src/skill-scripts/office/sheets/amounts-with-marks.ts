@@ -1,6 +1,7 @@
 /*
- * "£27,400.00" and "1 200 kr" are numbers to whoever adds them up, and "Room 12" is a name. A currency's sign tells, and
- * so does a mark between thousands, which no name has. Otherwise a word and a figure may be either.
+ * "£27,400.00" and "1 200 kr" are numbers to whoever adds them up, and "Room 12" may be a name. A currency's sign tells, and
+ * so does a mark between thousands, which no name has. Otherwise a word that stands beside each figure of a column is taken
+ * for their unit, and the agent is told.
  */
 import { withPlainDigits } from "../../../shared/values/index.ts";
 
@@ -33,6 +34,8 @@ interface Amount {
 export interface Amounts {
   /** Of the whole column, where its figures are surely amounts. */
   readonly mark?: string;
+  /** Only the column tells that the mark is a unit. */
+  readonly isByColumn?: boolean;
   /** Those with a sign or a word. */
   readonly texts: readonly string[];
   readonly figures: readonly string[];
@@ -59,6 +62,14 @@ export function readAmount(text: string): Amount | null {
 const isSurelyCounted = ({ mark, behind, written }: Amount) =>
   CURRENCY.test(mark) || THOUSANDS.test(written) || (behind !== "" && SPACED_THOUSANDS.test(written));
 
+/** "K1001" is a code, and so are padded figures, telephones, and "5a" where all have the same. */
+function isUnitOf(amounts: readonly Amount[]): boolean {
+  const isInOneWord = amounts.length === 1 && amounts.some(({ behind }) => /^\p{L}/u.test(behind));
+  const isCode = ({ before, behind, written }: Amount) =>
+    /\p{L}$/u.test(before) || (before !== "" && behind !== "") || /^0\d|\s|\d{16}/.test(written);
+  return !isInOneWord && !amounts.some(isCode);
+}
+
 /** Undefined for a column without any. Its first text is the header. */
 export function amountsIn([, ...column]: readonly string[]): Amounts | undefined {
   const texts: string[] = [];
@@ -75,8 +86,14 @@ export function amountsIn([, ...column]: readonly string[]): Amounts | undefined
   if (!first) return undefined;
   const isOfOne = amounts.every(({ mark }) => mark === first.mark);
   const isCounted = amounts.some(isSurelyCounted);
-  const isSure = isOfOne && isCounted && (others === 0 || CURRENCY.test(first.mark));
+  const isByColumn =
+    !isCounted && isOfOne && texts.length === column.filter(Boolean).length && isUnitOf(amounts);
+  const isSure = isByColumn || (isOfOne && isCounted && (others === 0 || CURRENCY.test(first.mark)));
   // Names and remarks have figures, too.
   if (!isCounted && (!isOfOne || texts.length * 2 <= column.length)) return undefined;
-  return { ...(isSure && { mark: first.mark }), texts, figures: amounts.map(({ figure }) => figure) };
+  return {
+    ...(isSure && { mark: first.mark, isByColumn }),
+    texts,
+    figures: amounts.map(({ figure }) => figure),
+  };
 }

@@ -46,6 +46,8 @@ const TOO_EARLY =
   "Excel has no dates before March 1900, so those of these columns are texts, and no formula counts with them.";
 const MAY_BE_AMOUNTS =
   "In these columns, figures with a word or a sign stay texts, and no formula counts with them: they may be names, as Room 12 is, be in different units, or have a point of unclear meaning. Where they are amounts, write them as numbers with set_cells.cjs before you add them up.";
+const WITH_THEIR_UNIT =
+  'In these columns each cell is a number now, and only its format shows the word beside it: formulas, scripts and the extracted text have 20, and not CHF 20. Where they are names or days, as Room 12 and 12 May are, write them anew with set_cells.cjs and "format": "text".';
 
 /** Some programs give a workbook that name. */
 export const isDelimitedTable = (extension: string, content: Uint8Array): boolean =>
@@ -81,6 +83,9 @@ export async function workbookOfTable(
   const [either, early] = [named("either"), named("early")];
   const unsure = readers.flatMap(({ leavesAmounts }, index) =>
     leavesAmounts ? columnLetters(index + 1) : [],
+  );
+  const units = amounts.flatMap((one, index) =>
+    one?.isByColumn && !readers[index]?.leavesAmounts ? columnLetters(index + 1) : [],
   );
   const font = { name: hasChinese(text) ? CJK_FONT : LATIN_FONT, size: 10 };
   const styles = new Map<string, Partial<ExcelJS.Style>>();
@@ -120,6 +125,7 @@ export async function workbookOfTable(
       ...(either.length > 0 && { datesAsText: { columns: either, note: MAY_BE_EITHER } }),
       ...(early.length > 0 && { datesTooEarly: { columns: early, note: TOO_EARLY } }),
       ...(unsure.length > 0 && { amountsAsText: { columns: unsure, note: MAY_BE_AMOUNTS } }),
+      ...(units.length > 0 && { unitsInFormat: { columns: units, note: WITH_THEIR_UNIT } }),
     },
   };
 }
