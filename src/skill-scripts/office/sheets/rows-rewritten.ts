@@ -20,17 +20,15 @@ export async function leftByRewrittenRows(
     const xml = before.get(sheet) ?? "";
     const formerRows = rowsMoved(xml, ofSheet, shared);
     if (!formerRows.size) continue;
+    const left = new Set([...formerRows].flat());
     for (const name of await relatedParts(workbook, parts.get(sheet) ?? ""))
       for (const [, , place = ""] of (await workbook.text(name)).matchAll(NOTE))
-        if (formerRows.has(Number(/\d+$/.exec(place)?.[0]))) remarks.push(`${sheet}!${place}`);
-    const styles = new Map<string, string>();
-    scanSheet(xml, {
-      cell: (cell) => styles.set(cellName(cell.column, cell.row), attributeOf(cell, "s") ?? "0"),
-    });
-    const styleOf = (column: number, row: number) => styles.get(cellName(column, row)) ?? "0";
+        if (left.has(Number(/\d+$/.exec(place)?.[0]))) remarks.push(`${sheet}!${place}`);
+    const formerStyles = stylesIn(xml);
+    const styles = stylesIn(await workbook.text(parts.get(sheet) ?? ""));
     for (const { column, row } of ofSheet) {
       const former = formerRows.get(row);
-      if (former && styleOf(column, row) !== styleOf(column, former))
+      if (former && styles.get(cellName(column, row)) !== formerStyles.get(cellName(column, former)))
         looks.push(`${sheet}!${cellName(column, row)}`);
     }
   }
@@ -40,22 +38,65 @@ export async function leftByRewrittenRows(
   };
 }
 
-/** Where each row's content stood before, told by a text that only one row had in that column. */
-function rowsMoved(xml: string, changes: readonly Change[], shared: readonly string[]): Map<number, number> {
-  const changed = new Set(changes.map(({ column, row }) => cellName(column, row)));
-  /** 0 where several rows have the text. */
-  const rowOf = new Map<string, number>();
+interface Texts {
+  count: number;
+  /** 0 for a text that several rows have. */
+  readonly rowOf: Map<string, number>;
+}
+
+function stylesIn(xml: string): ReadonlyMap<string, string> {
+  const styles = new Map<string, string>();
   scanSheet(xml, {
     cell: (cell) => {
-      if (cell.isBlank || cell.formula || !changed.has(cellName(cell.column, cell.row))) return;
-      const key = `${cell.column} ${textOfCell(cell, xml, shared)}`;
-      rowOf.set(key, rowOf.has(key) ? 0 : cell.row);
+      const style = attributeOf(cell, "s") ?? "0";
+      if (style !== "0") styles.set(cellName(cell.column, cell.row), style);
     },
   });
+  return styles;
+}
+
+/**
+ * Where each row's content stood before. Only columns tell it whose texts nearly all differ, as names do: several people
+ * may have the same shift.
+ */
+function rowsMoved(xml: string, changes: readonly Change[], shared: readonly string[]): Map<number, number> {
+  const given = new Map<number, Map<number, unknown>>();
+  for (const { column, row, value } of changes)
+    given.set(row, (given.get(row) ?? new Map<number, unknown>()).set(column, value));
+  const columns = new Map<number, Texts>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.isBlank || cell.formula || (attributeOf(cell, "t") ?? "n") === "n") return;
+      const { column, row } = cell;
+      const text = textOfCell(cell, xml, shared);
+      const known: Texts = columns.get(column) ?? { count: 0, rowOf: new Map() };
+      columns.set(column, known);
+      known.count += 1;
+      known.rowOf.set(text, known.rowOf.has(text) ? 0 : row);
+      const ofRow = given.get(row);
+      if (ofRow && !ofRow.has(column)) ofRow.set(column, text);
+    },
+  });
+  const telling = [...columns].filter(
+    ([, { count, rowOf }]) => 4 * [...rowOf.values()].filter(Boolean).length >= 3 * count,
+  );
   const moved = new Map<number, number>();
-  for (const { column, row, value } of changes) {
-    const former = typeof value === "string" && rowOf.get(`${column} ${value}`);
-    if (former && former !== row) moved.set(row, former);
+  for (const [row, texts] of given) {
+    const formerRows = telling.flatMap(([column, { rowOf }]) => {
+      const text = texts.get(column);
+      if (typeof text !== "string" || !text) return [];
+      const former = rowOf.get(text) ?? 0;
+      // A name that still stands there has a second entry.
+      const hasGone = given.has(former) && given.get(former)?.get(column) !== text;
+      return former === row || hasGone ? former : 0;
+    });
+    for (const former of new Set(formerRows))
+      if (
+        former &&
+        former !== row &&
+        2 * formerRows.filter((one) => one === former).length > formerRows.length
+      )
+        moved.set(row, former);
   }
   return moved;
 }

@@ -215,7 +215,27 @@ test("rows written anew in another order name the remarks and colours that staye
     remarksToCheck: ["期中!B4"],
     looksToCheck: expect.arrayContaining(["期中!B3", "期中!B4"]),
   });
-  // A corrected mark is no other pupil's.
-  const corrected = await set({ "期中!B4": 75 });
-  expect(corrected).not.toHaveProperty("remarksToCheck");
+  // A corrected mark is no other pupil's, nor is a word that two have had, or a second entry.
+  for (const cells of [
+    { "期中!B4": 75 },
+    { "期中!A3": [["王小明", "缺考"]], "期中!B4": 75 },
+    { "期中!A4": [["黄欣怡", "缺考"]], "期中!A9": [["黄欣怡", 75]] },
+  ]) {
+    const answer = await (await marks()).set(cells);
+    expect(answer).not.toHaveProperty("remarksToCheck");
+    expect(answer).not.toHaveProperty("looksToCheck");
+  }
+  // Who moves down leaves the remark in the emptied row.
+  const moved = await (await marks()).set({ "期中!A4": [[null, null]], "期中!A6": [["黄欣怡", "缺考"]] });
+  expect(moved).toMatchObject({ remarksToCheck: ["期中!B4"] });
+});
+
+test("a row that was emptied is shown as such, though its formulas give 0", async () => {
+  const { set } = await marks((sheet) => {
+    for (const place of ["A7", "B7", "C7", "E7"]) sheet.getCell(place).value = null;
+    sheet.getCell("D7").value = { formula: "SUM(B7:C7)", result: 0 };
+  });
+  expect(await set({ "期中!A3:E7": { sortBy: "姓名", order: "up" } })).toMatchObject({
+    formerFirstAndLast: expect.objectContaining({ "期中!A7": "(empty)" }),
+  });
 });
