@@ -15,6 +15,7 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import type { TurnFacts } from "../../../shared/turn/index.ts";
+import type { TurnNote } from "../../../shared/values/index.ts";
 import type { CharacterTurn } from "../../character-worlds/index.ts";
 import type { EvidenceLedger } from "../../evidence/index.ts";
 import type { TurnBinding, TurnInput } from "../../store/index.ts";
@@ -98,8 +99,8 @@ export interface LastingState {
   lastStartOptions: TurnStartOptions | null;
   turnModelRoute: ModelRouteTrace | null;
   legacyContextHydrated: boolean;
-  /** The model goes on without the earlier messages. Outlives a turn that a retry may replace. */
-  contextLost: boolean;
+  /** Stand below the next answer. They outlive a turn that a retry may replace. */
+  notesForAnswer: readonly TurnNote[];
   queue: QueueItem[];
   outcomeUnknownTurns: OutcomeUnknownTurn[];
   outcomeUnknownTurnIds: Set<string>;
@@ -183,7 +184,7 @@ export function createTurnState(sessionId: string): TurnState {
     lastStartOptions: null,
     turnModelRoute: null,
     legacyContextHydrated: false,
-    contextLost: false,
+    notesForAnswer: [],
     queue: [],
     outcomeUnknownTurns: [],
     outcomeUnknownTurnIds: new Set(),

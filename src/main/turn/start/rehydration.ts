@@ -12,6 +12,8 @@ const WITHOUT_HISTORY =
   "This conversation has earlier messages, which the user still sees and you do not have. If the request depends " +
   "on them, say so and ask for what you need. Do not guess what they said.";
 
+const CONTEXT_LOST = "CONTEXT_LOST";
+
 /** The one way by which a conversation's stored history gets into an engine text. */
 export function rehydrate(
   core: TurnCore,
@@ -63,6 +65,8 @@ export function textForEmptyEngineSession(core: TurnCore, sessionId: string, tex
   } catch (error) {
     log.warn("history not given to a fresh engine session: %s", errorMessage(error));
   }
-  state.contextLost = true;
+  // The earlier messages are still on the screen, so without this the user takes it that the model knows them.
+  const others = state.notesForAnswer.filter(({ code }) => code !== CONTEXT_LOST);
+  state.notesForAnswer = [...others, { code: CONTEXT_LOST }];
   return addLayersToEngineText(text, { platformContext: WITHOUT_HISTORY });
 }

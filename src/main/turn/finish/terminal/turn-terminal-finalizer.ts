@@ -92,7 +92,7 @@ function beginEnd(
     state,
     turnId,
     type,
-    payload: withLostContextNote(state, payload),
+    payload: withAwaitedNotes(state, payload),
     isProven: false,
   };
 }
@@ -100,7 +100,7 @@ function beginEnd(
 function claimEnd(proposed: Ending): Ending {
   const { core, state, turnId, type, payload } = proposed;
   const outcome = claimTerminal(core, state, turnId, type, payload);
-  if (outcome.type === "turn.completed") state.contextLost = false;
+  if (outcome.type === "turn.completed") state.notesForAnswer = [];
   return { ...proposed, ...outcome };
 }
 
@@ -115,9 +115,8 @@ function withReadableFailure(
   return { ...payload, assistant: inUserLanguage(assistant, { code, params }) + closing };
 }
 
-/** The earlier messages are still on the screen, so without this the user takes it that the model knows them. */
-const withLostContextNote = ({ contextLost }: TurnState, payload: FinalizePayload): FinalizePayload =>
-  contextLost ? { ...payload, notes: [...(payload.notes ?? []), { code: "CONTEXT_LOST" }] } : payload;
+const withAwaitedNotes = ({ notesForAnswer }: TurnState, payload: FinalizePayload): FinalizePayload =>
+  notesForAnswer.length > 0 ? { ...payload, notes: [...(payload.notes ?? []), ...notesForAnswer] } : payload;
 
 interface AnswerDraft {
   readonly answer: FinalAnswer;
