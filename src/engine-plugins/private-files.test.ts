@@ -46,6 +46,8 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
   const closedTo = (sessionId: string) => findPrivatePlace(home, { path: "list.txt" }, { sessionId });
   expect(["here", "there"].map(closedTo)).toEqual([undefined, "list.txt"]);
+  // Who names a file that another conversation has written hasn't opened it for this one.
+  expect(isOpen(home, list, `source path: ${list}`)).toBe(false);
   expect(refusalOfPrivate(home, "list.txt", { sessionId: "there" })).toMatch(
     /^Another conversation has this .* call `read` with this path now/,
   );

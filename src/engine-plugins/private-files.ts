@@ -135,7 +135,7 @@ function reasonFor(directory: string, file: string): string {
     files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
   );
   const source = name ? `\`${name}\`` : "a file elsewhere";
-  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, or since a job could read that before it wrote here, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
+  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, or since a job could read that before it wrote here, or since nobody has looked yet whether a conversation that knows it has told of it here, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
 }
 
 /** Such as the files of a mail, whose `filename` is what the recipient sees. Other words of a part may be the name of a client. */
@@ -247,7 +247,7 @@ function placesClosedTo(directory: string, { messages = [], sessionId }: Reader 
   const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files, sessionId);
   // A link may lead to the workspace.
   const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));
-  const attached = all.copies.filter((copy) =>
+  const attached = all.attachments.filter((copy) =>
     messages.some((text) => text.includes(copy) || text.includes(inWorkspace(copy))),
   );
   return { places: all.places.filter((place) => !attached.includes(place)), data: all.data };

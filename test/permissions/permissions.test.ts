@@ -117,8 +117,8 @@ test("a private place is opened only by the user's leave", async () => {
   gateway.reply("I left it closed.");
   await app.say("Go on.");
   const closed = "Closed by Tovix for now: december.csv. Private details from wages.csv were found there.";
-  await newest().getByText(closed).first().waitFor({ state: "attached" });
   await answeredWith("I left it closed.");
+  await newest().getByText(closed).waitFor();
 
   // To file it shows nothing of it.
   const filed = path.join(workspace, "2026", "december.csv");

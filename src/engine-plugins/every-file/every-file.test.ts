@@ -53,7 +53,7 @@ test("a search in the copy of a private file finds something in the conversation
   const cwd = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", cwd);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const copy = path.join(cwd, "copy.md");
+  const copy = path.join(cwd, "document-query-index", "texts", "copy.md");
   writeFileSync(path.join(cwd, ".ignore"), "# private\npay.txt\n");
   const files = [{ copy, originals: [path.join(cwd, "pay.txt")], sessionId: "s" }];
   writeFileSync(path.join(cwd, "copied-files.json"), JSON.stringify({ files }));

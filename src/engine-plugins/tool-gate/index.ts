@@ -22,10 +22,11 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   type WantedFile,
+  type WrittenFiles,
   type WrittenList,
 } from "../../shared/engine-plugins/index.ts";
 import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
-import { isFileWritingTool, readToolInput } from "../../shared/turn/index.ts";
+import { isFileWritingTool, readToolInput, writtenPaths } from "../../shared/turn/index.ts";
 import {
   errorMessage,
   escapeRegExp,
@@ -182,6 +183,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     };
     const wanted = { directory, wantedFile: place, sessionId: reader.sessionId };
     const known = isFile ? await askHost(wanted) : null;
+    // What another conversation has written may have turned out to be nothing private.
+    if (find() !== closed) return passPrivateFiles(call);
     if (known?.copy) {
       if (mayBeGiven && give(known)) return;
       throw new Error(refusalWithCopy(known.copy));
@@ -315,6 +318,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     },
 
     async "tool.execute.after"({ tool, sessionID, callID, args }, result) {
+      if (isFileWritingTool(tool))
+        await failOpen(async () => {
+          const files = writtenPaths(args).map((file) => path.resolve(directory, file));
+          const sessionId = liveConversation(conversationOf(sessionID));
+          await askHost({ writtenIn: directory, files, sessionId });
+        })();
       // Taken now: a question put after the run's end would wait for ever, and others behind it.
       const end = endOfRun(sessionID);
       const page = shownPage(tool, resultText(result) ?? "");
@@ -437,7 +446,7 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
 }
 
 async function askHost(
-  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | WrittenList | ReadExcerpt,
+  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | WrittenFiles | WrittenList | ReadExcerpt,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

@@ -55,7 +55,7 @@ export const findWorkOf = (sessionId: string): ConversationsWork | undefined =>
   workAtHand().find((work) => work.sessionId === sessionId);
 
 /** Of turns that have ended, until their models have said what tells of something private. */
-export const unjudged = new Set<ConversationsWork>();
+export const unjudged = new Map<ConversationsWork, Promise<void>>();
 
 /**
  * What is closed to others only because its writer knows something private. For all else it counts as open: a mail may carry it, and it is
@@ -65,7 +65,7 @@ export const waiting = new Set<string>();
 
 /** Tells what a conversation has written that may know something private: it is open only until that is judged. */
 export function whetherUnjudged(): (file: string) => boolean {
-  const all = [...workAtHand(), ...unjudged];
+  const all = [...workAtHand(), ...unjudged.keys()];
   return (file) => all.some((work) => work.hasWritten(file));
 }
 

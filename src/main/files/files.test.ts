@@ -39,6 +39,7 @@ import {
   getDimensions,
   getThumbnail,
   guardPrivatePlaces,
+  holdNewWork,
   isArchiveFilePath,
   keepDraftCopies,
   keepSentCopies,
@@ -49,6 +50,7 @@ import {
   readPagesWith,
   resolveLiveFilePath,
   takeListedPlaces,
+  untilJudged,
   withLiveFilePath,
   withOpenCopies,
 } from "./index.ts";
@@ -891,6 +893,32 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect(away.map((name) => readFileSync(at(name), "utf8"))).toEqual(["{}", "picture"]);
   expect([closedTo("here", ...away), closedTo("elsewhere", ...away)]).toEqual([[], away]);
 
+  write({ "tarts.md": "Three tarts, 12.00" });
+  const tarts = { ...ended("here", null), files: [{ place: realPathOf(at("tarts.md")), isNew: true }] };
+  askForWork(() => [tarts]);
+  await holdNewWork(folder, "here");
+  askForWork(() => []);
+  // Changed back before the turn ends, so nobody is asked about it.
+  write({ "as-before.md": "Open from nine to five" });
+  await holdNewWork(folder, "here", [at("as-before.md"), at("gone.md")]);
+  const held = ["tarts.md", "as-before.md"];
+  expect([closedTo("here", ...held), closedTo("elsewhere", ...held)]).toEqual([[], held]);
+  // Others wait while it's judged, its own conversation doesn't.
+  let tell: (verdicts: readonly boolean[]) => void = () => undefined;
+  await new Promise<void>((resolve) => {
+    const judge = () => {
+      resolve();
+      return new Promise<readonly boolean[]>((answer) => (tell = answer));
+    };
+    void lookForPrivateCopies(folder, { ...tarts, judge });
+  });
+  await untilJudged(folder, [at("tarts.md")], "here");
+  const openedTo = untilJudged(folder, [at("tarts.md")], "elsewhere").then(() =>
+    closedTo("elsewhere", ...held),
+  );
+  tell([false]);
+  expect(await openedTo).toEqual([]);
+
   // The application ends before the verdict.
   write({ "rise.md": "Joe gets 42 more" });
   const rise = { place: realPathOf(at("rise.md")), isNew: true };
@@ -902,7 +930,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   const restarted = await import("./index.ts");
   expect(closedTo("elsewhere", "rise.md")).toEqual(["rise.md"]);
   const { alike } = await restarted.lookForPrivatePlaces(folder, "elsewhere");
-  expect(alike).toMatchObject([{ name: "rise.md", original: path.join("Wages", "1.csv") }]);
+  expect(alike).toMatchObject([{ name: "rise.md", original: path.join("Wages", "1.csv"), sign: "unjudged" }]);
   expect([closedTo("here", "rise.md"), closedTo("elsewhere", "rise.md")]).toEqual([[], ["rise.md"]]);
 
   forgetCopies((sessionId) => sessionId === "here");

@@ -17,6 +17,7 @@ import {
   type ChangedFile,
   type ConversationsWork,
   findAtWork,
+  findWorkOf,
   GIVEN_FOLDER,
   marksIfThere,
   waiting,
@@ -122,9 +123,14 @@ export async function holdWritten(
   const { workspaces, lists } = findPrivatePlaces(workspace);
   for (const { place, movedFrom } of files) {
     if (movedFrom && !isClosed(movedFrom)) continue;
-    const isUsers = workspaces.some((folder) => isPathIn(folder, place)) && !lists.includes(place);
+    const isUsers =
+      workspaces.some((folder) => isPathIn(folder, place)) &&
+      !place.split(path.sep).includes(WORK_FOLDER) &&
+      !lists.includes(place);
     if (!isUsers || waiting.has(place) || isClosed(place) || (await isLeftOpen(place))) continue;
     if (foundHarmless.get(place) === writtenAt(place)) continue;
+    // It may have been judged meanwhile.
+    if (givenTo(workspace, sessionId).isClosed(place)) continue;
     waiting.add(place);
     noteCopies([place], originals, ["", sessionId]);
   }
@@ -318,6 +324,8 @@ async function shownOf({ text, before = "" }: Wording, secret: readonly string[]
 interface Verdicts {
   /** By their real paths. */
   readonly telling: readonly string[];
+  /** Those of them without a verdict. */
+  readonly unclear: readonly string[];
   /** What was held until then, and is nothing private. */
   readonly harmless: readonly string[];
 }
@@ -334,10 +342,14 @@ export async function judgeWritten(
   const { given, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const all = heldFiles(workspaces);
+  const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
+    files.some(({ place }) => place === file);
+  const next = findWorkOf(work.sessionId);
   const begun = new Map(
     all
       .filter(({ copy, sessionId }) => sessionId === work.sessionId && waiting.has(copy))
-      .filter(({ copy }) => work.files.some(({ place }) => place === copy))
+      // What the turn has changed and then changed back is none of its files any more.
+      .filter(({ copy }) => isAmong(work, copy) || !next || !isAmong(next, copy))
       .map(({ copy }) => [copy, writtenAt(copy)]),
   );
   const readable = given.filter((file) => !all.some(({ copy }) => copy === file));
@@ -359,20 +371,21 @@ export async function judgeWritten(
   const asked = made.filter((_file, index) => !open[index]);
   const said = asked.map((file) => ({ name: path.basename(file.place), read: () => readAdded(file) }));
   const known = { given: readable, before, held: held.map(({ place }) => place) };
-  const verdicts = [...(await judgeSaid(workspace, known, said, work))];
-  const unclear = said.filter((_one, index) => verdicts[index] === null);
-  for (const verdict of await judgeSaid(workspace, known, unclear, work))
-    verdicts[verdicts.indexOf(null)] = verdict ?? true;
+  const first = await judgeSaid(workspace, known, said, work);
+  const unanswered = said.filter((_one, index) => first[index] === null);
+  const second = [...(await judgeSaid(workspace, known, unanswered, work))];
+  const verdicts = first.map((verdict) => verdict ?? second.shift() ?? null);
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
-  const isTelling = asked.map((_file, index) => copied[index] || verdicts[index]);
-  const telling = [...written.filter(isGiven), ...asked.filter((_file, index) => isTelling[index])].map(
-    ({ place }) => place,
-  );
+  const placesWith = (verdict: boolean | null) =>
+    asked.flatMap(({ place }, index) => ((copied[index] || verdicts[index]) === verdict ? place : []));
+  const unclear = placesWith(null);
+  const telling = [...written.filter(isGiven).map(({ place }) => place), ...placesWith(true), ...unclear];
   // Its next turn may have written to it meanwhile.
   const judged = [...begun].flatMap(([place, time]) => (writtenAt(place) === time ? place : []));
   for (const place of judged) if (!telling.includes(place)) foundHarmless.set(place, writtenAt(place));
   return {
     telling,
+    unclear,
     harmless: [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place)),
   };
 }

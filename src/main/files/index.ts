@@ -32,12 +32,15 @@ export {
   findToldOfListed,
   followPrivatePlaces,
   guardPrivatePlaces,
+  holdNewWork,
   lookForPrivateCopies,
   lookForPrivatePlaces,
   noticePrivatePlaces,
+  untilJudged,
 } from "./private-looks.ts";
 export { type PrivateNews, takeListedPlaces } from "./private-news.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
+export { isClosing } from "./suspicion.ts";
 export { askForJobs, leaveToApplication } from "./written-by-jobs.ts";

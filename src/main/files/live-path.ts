@@ -30,28 +30,31 @@ export function resolveLiveFilePath({ sourcePath, path, filePath }: FileLocation
   return readableFilePath(sourcePath) || readableFilePath(copy) || sourcePath || copy || "";
 }
 
-/** Tells of a file that a message names whether the tools of the agent in that workspace open it. */
-export function findOpenFiles(workspace: string): (file: string) => boolean {
-  const { places, copies } = findPrivatePlaces(workspace);
+/** Tells of a file that a message names whether the agent's tools open it in that workspace and conversation. */
+export function findOpenFiles(workspace: string, sessionId?: string): (file: string) => boolean {
+  const { places, attachments } = findPrivatePlaces(workspace, sessionId);
   return (file) => {
     const named = realPathOf(file);
     // What was attached is open as the copy that was made of it.
-    return !places.some((place) => isPathIn(place, named) && !(place === named && copies.includes(place)));
+    return !places.some(
+      (place) => isPathIn(place, named) && !(place === named && attachments.includes(place)),
+    );
   };
 }
 
 /**
- * The attachments as the agent of that workspace can open them. What the user keeps private stays closed to it also when they
- * attach it: the copy is all that it has of such a file.
+ * The attachments as the agent can open them in that workspace and conversation. What the user keeps private stays closed
+ * to it also when they attach it: the copy is all that it has of such a file.
  */
 export function withOpenCopies<File extends FileLocation>(
   files: readonly File[],
   workspace: string,
+  sessionId?: string,
 ): readonly File[] {
   const isCopied = ({ path, sourcePath }: File) =>
     sourcePath && sourcePath !== path && readableFilePath(path);
   if (!files.some(isCopied)) return files;
-  const isOpen = findOpenFiles(workspace);
+  const isOpen = findOpenFiles(workspace, sessionId);
   return files.map((file) => {
     if (!isCopied(file) || isOpen(file.sourcePath ?? "")) return file;
     const { sourcePath: _, ...copy } = file;

@@ -2,13 +2,16 @@
  * The looks at the user's files by which what is private stays so. They come one after the other: as a turn or a command begins, and when
  * something is saved or comes.
  */
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
 import {
   copiesMade,
   dropCopies,
+  filesGivenTo,
   noteCopies,
   noteCopy,
   noteListed,
@@ -19,6 +22,7 @@ import {
   type ConversationsWork,
   findAtWork,
   findRunning,
+  findWorkOf,
   leaveToConversations,
   marksIfThere,
   unjudged,
@@ -36,6 +40,7 @@ import {
 } from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
+import { findOpenFiles } from "./live-path.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
 import { keptOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
@@ -66,7 +71,7 @@ import { findPrivatePlaces } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
-import { isClosing } from "./suspicion.ts";
+import { isClosing, type Sign } from "./suspicion.ts";
 import { findTold } from "./told-elsewhere.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
@@ -115,6 +120,24 @@ async function holdRunning(workspace: string): Promise<void> {
   for (const work of findRunning()) await holdWritten(workspace, work);
 }
 
+/**
+ * The same as soon as a command of this conversation has ended, or a tool that has `written` these: others may read that next. Doesn't wait
+ * for the looks, which may take seconds.
+ */
+export async function holdNewWork(
+  workspace: string,
+  sessionId: string,
+  written?: readonly string[],
+): Promise<void> {
+  if (filesGivenTo(sessionId).length === 0) return;
+  try {
+    const files = written?.filter(existsSync).map((file) => ({ place: realPathOf(file), isNew: false }));
+    await holdWritten(workspace, { sessionId, files: files ?? findWorkOf(sessionId)?.files ?? [] });
+  } catch (error) {
+    getLogger("files").warn("what %s has written is not held: %s", sessionId, errorMessage(error));
+  }
+}
+
 function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
   latestWorkspace = workspace;
   return follow(workspace, forgets, (places) => {
@@ -146,24 +169,47 @@ export async function lookForPrivateCopies(workspace: string, ...ended: EndedWor
   await readPhrases();
 }
 
-async function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
-  for (const work of ended) unjudged.add(work);
-  try {
-    const known = await Promise.all(
-      ended.map(async (work) => {
-        // A turn without calls has written nothing.
-        const hasWorked = work.describeCalls() !== "";
-        return { ...work, before: hasWorked ? await findReadBefore(workspace, work) : NOTHING_READ };
-      }),
-    );
-    await inOrder(true, async () => {
-      await followIn(workspace, false);
-      await closeCopies(workspace, known);
+function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
+  const judging = Promise.resolve()
+    .then(() => judgeInOrder(workspace, ended))
+    .finally(() => {
+      for (const work of ended) unjudged.delete(work);
     });
-    for (const work of known) await keepFromOthers(workspace, work);
-  } finally {
-    for (const work of ended) unjudged.delete(work);
-  }
+  for (const work of ended) unjudged.set(work, judging);
+  return judging;
+}
+
+async function judgeInOrder(workspace: string, ended: readonly EndedWork[]): Promise<void> {
+  const known = await Promise.all(
+    ended.map(async (work) => {
+      // A turn without calls has written nothing.
+      const hasWorked = work.describeCalls() !== "";
+      return { ...work, before: hasWorked ? await findReadBefore(workspace, work) : NOTHING_READ };
+    }),
+  );
+  await inOrder(true, async () => {
+    await followIn(workspace, false);
+    await closeCopies(workspace, known);
+  });
+  for (const work of known) await keepFromOthers(workspace, work);
+}
+
+/** A verdict mostly takes seconds. The user is asked about what still has none then. */
+const MOST_WAITING_MS = 10_000;
+
+/** For a conversation that wants to read files while they are held for another: most turn out to be nothing private. */
+export async function untilJudged(
+  workspace: string,
+  files: readonly string[],
+  sessionId: string,
+): Promise<void> {
+  if (unjudged.size === 0) return;
+  const isOpen = findOpenFiles(workspace, sessionId);
+  const held = new Set(files.filter((file) => !isOpen(file)).map(realPathOf));
+  const judging = [...unjudged].flatMap(([work, judged]) =>
+    work.files.some(({ place }) => held.has(place)) ? judged : [],
+  );
+  if (judging.length > 0) await withinTime(Promise.allSettled(judging), MOST_WAITING_MS, () => undefined);
 }
 
 interface KnowingWork extends EndedWork {
@@ -174,12 +220,15 @@ interface KnowingWork extends EndedWork {
 async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, harmless } = await judgeWritten(workspace, work, work.before);
+    const { telling, unclear, harmless } = await judgeWritten(workspace, work, work.before);
     if (telling.length + harmless.length === 0) return;
     await inOrder(false, async () => {
       const { given } = givenTo(workspace, sessionId);
       const known = [...given, ...work.before.files];
-      for (const file of telling) await closeToOthers(workspace, file, known, [sessionId]);
+      for (const file of telling) {
+        const sign = unclear.includes(file) ? "unjudged" : "words";
+        await closeToOthers(workspace, file, known, [sessionId], sign);
+      }
       dropCopies(harmless);
       for (const file of harmless) {
         if (!waiting.delete(file)) await keepOpen(file);
@@ -196,6 +245,7 @@ async function closeToOthers(
   file: string,
   given: readonly string[],
   sessionIds: readonly string[],
+  sign: Sign,
 ): Promise<void> {
   waiting.delete(file);
   const own = originalsOf([file]);
@@ -210,7 +260,7 @@ async function closeToOthers(
   // Working files were put away in a folder that the user doesn't know.
   const isUsers = (one: string) => !copies.has(one) && !one.split(path.sep).includes(WORK_FOLDER);
   const original = originals.find(isUsers) ?? originals[0] ?? "";
-  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign: "words" }, sessionIds);
+  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
 }
@@ -227,11 +277,12 @@ async function settleHeld(workspace: string): Promise<void> {
   const closed = closedPlaces(linesIn(folders));
   const opened = writtenCopies().filter(({ copy, isListed }) => isListed && !placeAbove(closed, copy));
   if (opened.length > 0) dropCopies(opened.map(({ copy }) => copy));
-  const busy = [...findAtWork(), ...[...unjudged].map(({ sessionId }) => sessionId)];
+  const busy = [...findAtWork(), ...[...unjudged.keys()].map(({ sessionId }) => sessionId)];
   const held = heldFiles(folders);
   for (const file of distinct(held.map(({ copy }) => copy))) {
     const writers = held.flatMap(({ copy, sessionId }) => (copy === file ? sessionId : []));
-    if (!writers.some((writer) => busy.includes(writer))) await closeToOthers(workspace, file, [], writers);
+    if (!writers.some((writer) => busy.includes(writer)))
+      await closeToOthers(workspace, file, [], writers, "unjudged");
   }
 }
 

@@ -86,6 +86,13 @@ export interface LeftPlaces {
   readonly leftIn: string;
 }
 
+/** Files that a tool of the conversation has just written. What it knows of private files may stand there. */
+export interface WrittenFiles {
+  readonly writtenIn: string;
+  readonly files: readonly string[];
+  readonly sessionId: string;
+}
+
 /** The workspace whose list of private files the conversation has just written. */
 export interface WrittenList {
   readonly listedIn: string;

@@ -32,6 +32,8 @@ export const SAVED_VERSIONS = ["vault.git", "index", "snapshots", "repositories"
   (name) => `.tovix-work/version-${name}`,
 );
 
+const ATTACHMENT_FOLDERS = [OPEN_DATA.attachments, OPEN_DATA.phoneAttachments, OPEN_DATA.documents];
+
 /** Editors of Windows put a mark before the first line, which counts as a space. */
 const HEADING = /^\s*#\s*private\s*$/im;
 
@@ -72,8 +74,10 @@ export interface PrivatePlaces {
   /** The files that name something. */
   readonly lists: readonly string[];
   readonly places: readonly string[];
-  /** Those of the places that are copies of attached files. */
+  /** Those of the places that are private for the sake of other files: copies, and what conversations have written. */
   readonly copies: readonly string[];
+  /** Of these, what the application has made of attached files. A message that names one has it attached. */
+  readonly attachments: readonly string[];
   /** Copies of what was attached to the conversation, which it may read. */
   readonly ownCopies: readonly string[];
   /** Null as long as nothing is private. */
@@ -124,6 +128,8 @@ export function privatePlacesFor(
   const copied = closed.length > 0 ? read(`${userData}/${COPIES_FILE}`) : "";
   const { copies, ownCopies } = copiesOf(closed, copied, sessionId);
   const own = new Set(ownCopies.map((copy) => copy.normalize()));
+  const attachmentFolders =
+    copies.length > 0 ? ATTACHMENT_FOLDERS.flatMap((name) => pathsOf(`${userData}/${name}`)) : [];
   return {
     workspaces,
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
@@ -133,6 +139,7 @@ export function privatePlacesFor(
       ...copies,
     ]),
     copies,
+    attachments: copies.filter((copy) => attachmentFolders.some((folder) => isPathIn(folder, copy))),
     ownCopies,
     data,
   };

@@ -31,9 +31,10 @@ export function buildAttachmentFallbackPromptPayload<Payload extends AttachmentP
   payload: Payload,
   reason: string,
   workspace: string,
+  sessionId = "",
 ): Payload {
   if (payload.attachmentFallback) return payload;
-  const manifest = buildAttachmentFallbackManifest(payload.files, { reason, workspace });
+  const manifest = buildAttachmentFallbackManifest(payload.files, { reason, workspace, sessionId });
   if (!manifest) return payload;
   const text = payload.text ? `${payload.text}\n\n${manifest}` : manifest;
   return { ...payload, text, files: [], attachmentFallback: true };
@@ -41,10 +42,10 @@ export function buildAttachmentFallbackPromptPayload<Payload extends AttachmentP
 
 export function buildAttachmentFallbackManifest(
   files: readonly unknown[] = [],
-  { reason = "", workspace = "" } = {},
+  { reason = "", workspace = "", sessionId = "" } = {},
 ): string {
   if (!files.length) return "";
-  const isOpen = findOpenFiles(workspace);
+  const isOpen = findOpenFiles(workspace, sessionId);
   const omitted = files.length - MAX_LISTED;
   return [
     "[Attachment fallback manifest]",

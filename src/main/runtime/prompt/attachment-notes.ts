@@ -2,7 +2,7 @@ import { createReadStream, type Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
-import { ATTACHED_PLACE } from "../../../shared/engine-plugins/index.ts";
+import { ASKS_ONLY_ON_THEIR_WORD, ATTACHED_PLACE } from "../../../shared/engine-plugins/index.ts";
 import { decodeText, knownEncoding, looksLikeText } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName } from "./attachment.ts";
@@ -16,7 +16,8 @@ export const ARCHIVE_REASON =
 
 /** Tools refuse it, whatever else would read it. */
 const PRIVATE_REASON =
-  "the user keeps this file private, so no tool opens it, and nothing of it was copied for this conversation; say so if you need it";
+  "closed to this conversation, since the user keeps it private or another conversation has it from something private; nothing of it was " +
+  `copied for you. ${ASKS_ONLY_ON_THEIR_WORD} this very file, call \`read\` with its path: they are then asked`;
 
 /** Why nothing of an attachment travels along, and how it is read. */
 export async function pathOnlyReason({ source, kind }: AttachmentRecord, livePath: string): Promise<string> {

@@ -4,7 +4,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
-import { noteCopy } from "../../config/index.ts";
+import { fileStagingDir, noteCopy } from "../../config/index.ts";
 import { buildLayeredEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
 import { buildAttachmentFallbackManifest } from "../policy/attachment-fallback.ts";
 import { buildOpencodePromptBody } from "./prompt-body.ts";
@@ -195,15 +195,27 @@ test("the index tells where each attachment lies and how many it leaves out", as
 test("a private file is called readable only where a tool opens it", async () => {
   const workspace = path.join(folder, "firm");
   mkdirSync(workspace);
-  const [large, copy] = [file("firm/large.zip"), file("copy.txt")];
+  mkdirSync(fileStagingDir(), { recursive: true });
+  const [large, copy, total] = [
+    file("firm/large.zip"),
+    path.join(fileStagingDir(), "1.txt"),
+    file("firm/total.md"),
+  ];
+  writeFileSync(copy, "");
   writeFileSync(path.join(workspace, ".ignore"), "# private\nlarge.zip\npay.txt\n");
   noteCopy(copy, [path.join(workspace, "pay.txt")], "s1");
-  const files = [{ path: large }, { path: copy }];
+  noteCopy(total, [path.join(workspace, "pay.txt")], "writer");
+  const files = [{ path: large }, { path: copy }, { path: total, pathOnly: true }];
   const { text, skips } = await build(files, { workspace });
   const manifest = buildAttachmentFallbackManifest(files, { workspace });
-  for (const list of [text, manifest])
-    expect(list.match(/readable now: \w+/g)).toEqual(["readable now: no", "readable now: yes"]);
-  expect(skips).toMatch(/large\.zip.*the user keeps this file private, so no tool opens it/);
+  const ofWriter = await build(files, { workspace, sessionId: "writer" });
+  for (const [list, ...readable] of [
+    [text, "no", "yes", "no"],
+    [manifest, "no", "yes", "no"],
+    [ofWriter.text, "no", "yes", "yes"],
+  ])
+    expect(list?.match(/(?<=readable now: )\w+/g)).toEqual(readable);
+  expect(skips).toMatch(/large\.zip.*closed to this conversation.*call `read` with its path/);
   expect(skips).not.toContain("read_archive_entry;");
 });
 

@@ -34,7 +34,8 @@ export async function buildOpencodePromptBody(
 ): Promise<OpencodePromptBody> {
   const attachments = readAttachments(options.files);
   const content = await readContents(attachments, options, services);
-  const isOpen = attachments.length > 0 ? findOpenFiles(options.workspace ?? "") : () => true;
+  const isOpen =
+    attachments.length > 0 ? findOpenFiles(options.workspace ?? "", options.sessionId) : () => true;
   const isWordless = hasLayeredEngineText(options.text) && !extractUserOriginalRequest(options.text);
   const fromFiles = [
     isWordless ? WITHOUT_WORDS : "",

@@ -39,6 +39,8 @@ export interface PromptBodyOptions {
   readonly files?: readonly unknown[] | null;
   /** In which the agent's tools run. */
   readonly workspace?: string;
+  /** The conversation, to which what it has written itself is open. */
+  readonly sessionId?: string;
   /** The conversation's guide. */
   readonly guidance?: string | null;
   /** Without one the engine's "build" agent runs the prompt. */

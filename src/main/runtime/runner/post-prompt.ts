@@ -41,7 +41,10 @@ async function withHistoryIfNeeded(
 }
 
 /** The prompt for another try. Its files may be what failed, so it only names them. */
-export function promptForRetry({ turn, engine }: RunningTurn, reason: string): PromptPayload | null {
+export function promptForRetry(
+  { turn, engine, sessionId }: RunningTurn,
+  reason: string,
+): PromptPayload | null {
   const prompt = turn.pendingPromptPayload;
-  return prompt && buildAttachmentFallbackPromptPayload(prompt, reason, engine.cwd ?? "");
+  return prompt && buildAttachmentFallbackPromptPayload(prompt, reason, engine.cwd ?? "", sessionId);
 }

@@ -29,7 +29,9 @@ import {
   findPrivatePlaces,
   findToldOfListed,
   followPrivatePlaces,
+  holdNewWork,
   lookForPrivateCopies,
+  untilJudged,
 } from "../../files/index.ts";
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
@@ -122,13 +124,25 @@ export async function openToolGate(
       );
       return;
     }
+    if (isPlainRecord(body) && typeof body.writtenIn === "string") {
+      const files = listOf(body.files).map(textOf);
+      void answerWith(
+        holdNewWork(body.writtenIn, textOf(body.sessionId), files).then(() => ""),
+        response,
+      );
+      return;
+    }
     if (isPlainRecord(body) && typeof body.listedIn === "string") {
       void answerWith(findToldOfListed(body.listedIn, textOf(body.sessionId)).then(describeTold), response);
       return;
     }
     if (isPlainRecord(body) && typeof body.wantedFile === "string") {
       const { directory, wantedFile, sessionId } = body;
-      void copyIfKnown(textOf(directory), wantedFile, textOf(sessionId), textOfDocument).then(
+      const [folder, reader] = [textOf(directory), textOf(sessionId)];
+      const copying = untilJudged(folder, [wantedFile], reader).then(() =>
+        copyIfKnown(folder, wantedFile, reader, textOfDocument),
+      );
+      void copying.then(
         (copy) => sendJson(response, { allow: copy !== null, ...copy } satisfies GateVerdict),
         () => sendJson(response, { allow: false } satisfies GateVerdict),
       );
@@ -237,6 +251,8 @@ export async function openToolGate(
       if (movesPrivate) await lookForPrivateCopies(directory);
       await afterMove?.();
       const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(directory)]);
+      // The user may be asked about what it has printed, and the engine tells of its end only after that.
+      await holdNewWork(directory, terms.sessionId ?? "");
       return told.filter(Boolean).join("\n");
     });
     for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);

@@ -44,6 +44,7 @@ export async function buildPromptBody(
         text,
         files: prompt.files,
         workspace: options.cwd,
+        sessionId: options.ownerSessionId,
         guidance: prompt.guidance,
         agent: options.agent,
         model: turnModel ?? options.model,

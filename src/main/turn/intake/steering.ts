@@ -38,7 +38,7 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
         state.enginePayload?.allowImageFileParts ?? allowImageFileParts(core.services.models, { ok: true });
       try {
         const workspace = core.services.projectManager.find(session.projectId)?.path ?? "";
-        const open = withOpenCopies(files, workspace);
+        const open = withOpenCopies(files, workspace, session.id);
         const words = [text, ...open.map(({ path }) => path)].filter(Boolean).join("\n");
         const read = readAttachments(core, claim, text, open, { nativeVision: nativeImages });
         const message = read.then((message) => {

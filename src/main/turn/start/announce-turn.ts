@@ -1,7 +1,7 @@
-import { distinct, firstNames } from "../../../shared/values/index.ts";
+import { type CodedMessage, distinct, firstNames } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
-import type { PrivateNews } from "../../files/index.ts";
+import { isClosing, type PrivateNews } from "../../files/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
 import { type EnginePayload, isUnprompted, speakerOf } from "../model/index.ts";
 import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
@@ -14,18 +14,27 @@ export function tellGoneModel(turn: StartingTurn): void {
   noticeSink(turn)({ code: "chosenModelGone", params: { model }, level: "warning", panel: true, done: true });
 }
 
-/** What the user keeps private and has moved or copied themselves. Of what is nowhere, only they know whether it is elsewhere. */
+/**
+ * What the user keeps private and has moved or copied themselves. Of what is nowhere, only they know whether it is elsewhere. What has been
+ * closed stands below the answer: among the steps, which are folded, they would hardly see it.
+ */
 export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): void {
-  const tell = (code: string, names: readonly string[] = [], more = {}) => {
-    const params = { names: firstNames(names), ...more };
-    if (names.length > 0) noticeSink(turn)({ code, params, level: "warning", panel: true, done: true });
+  const { state } = turn;
+  const amongSteps = (note: CodedMessage) =>
+    noticeSink(turn)({ ...note, level: "warning", panel: true, done: true });
+  const belowAnswer = (note: CodedMessage) => {
+    state.notesForAnswer = [...state.notesForAnswer, note];
   };
-  tell("privatePlaceLost", news?.lost);
-  tell("privatePlaceFound", news?.closed);
+  const tell = (show: typeof belowAnswer, code: string, names: readonly string[] = [], more = {}) => {
+    if (names.length > 0) show({ code, params: { names: firstNames(names), ...more } });
+  };
+  tell(amongSteps, "privatePlaceLost", news?.lost);
+  tell(belowAnswer, "privatePlaceFound", news?.closed);
   for (const [sign, code] of Object.entries(LIKE_PRIVATE)) {
     const files = news?.alike.filter((file) => file.sign === sign) ?? [];
     const names = files.map(({ name }) => name);
-    tell(code, names, { originals: firstNames(distinct(files.map(({ original }) => original))) });
+    const originals = firstNames(distinct(files.map(({ original }) => original)));
+    tell(files.some(isClosing) ? belowAnswer : amongSteps, code, names, { originals });
   }
 }
 
@@ -35,6 +44,7 @@ const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string
   form: "privatePlaceSameForm",
   unread: "privatePlaceUnread",
   job: "privatePlaceOfJob",
+  unjudged: "privatePlaceUnjudged",
   shared: "privatePlaceShared",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",

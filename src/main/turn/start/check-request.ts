@@ -1,6 +1,6 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { withOpenCopies } from "../../files/index.ts";
+import { untilJudged, withOpenCopies } from "../../files/index.ts";
 import type { ModelRoute } from "../../models/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
@@ -31,7 +31,10 @@ export async function checkRequest(
   const admitted = given?.sessionId === session.id ? given : null;
   const plain = { core, session, options, rawText: text.trim(), admitted, project, attachments };
   const files = await withMentionedDocuments({ ...plain, files: attachments });
-  const request = { ...plain, files: withOpenCopies(files, project?.path ?? "") };
+  const workspace = project?.path ?? "";
+  const places = files.flatMap(({ path, sourcePath }) => sourcePath || path || []);
+  await untilJudged(workspace, places, session.id);
+  const request = { ...plain, files: withOpenCopies(files, workspace, session.id) };
   const route = await routeRequest(request);
   return { ...request, route, allowImageFileParts: allowImageFileParts(models, route) };
 }
