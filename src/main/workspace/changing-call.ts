@@ -36,13 +36,22 @@ export interface FolderWork {
   readonly othersCalls?: readonly ChangingCall[] | undefined;
 }
 
-/** The calls that may have changed files which they do not name, or which are too large to be read before and after. */
-export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
+interface OfCalls {
+  readonly endOfRunning?: number;
+  /** By the end of the application, which may have come before what the writing tools had done was kept. */
+  readonly isBrokenOff?: boolean | undefined;
+}
+
+/** The calls that may have changed files which they do not name, or which were not read before and after, as large ones. */
+export const changingCalls = (
+  tools: Iterable<ToolRecord>,
+  { endOfRunning = Date.now(), isBrokenOff = false }: OfCalls = {},
+): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt, input, result }) =>
     // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
     // What only reads a web page may save it, or a picture of it.
     startedAt &&
-    (!isFileWritingTool(name) || writtenPaths(input).some(isLarge)) &&
+    (!isFileWritingTool(name) || isBrokenOff || writtenPaths(input).some(isLarge)) &&
     (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
       ? [
           {

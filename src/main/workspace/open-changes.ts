@@ -24,6 +24,8 @@ interface KeptChange extends FileDiffEntry {
   readonly accepted?: string | null;
   /** The file changed once while another conversation's command ran too, and going back leaves that. */
   readonly isMixed?: boolean;
+  /** The user has judged it already, while its turn was at work. */
+  readonly isAccepted?: boolean;
   readonly isOwnGone?: boolean;
   readonly isSettled?: boolean;
   /** When its turn began to work: folders that are newer go with their files. */

@@ -75,15 +75,18 @@ export class RecordedChanges {
   readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
     if (!this.#options.workspaceFolder(sessionId)) return [];
-    const { changes, mixed, folders } = this.of(sessionId);
+    const { changes, mixed, folders, knownTurns, comparedTurns } = this.of(sessionId);
+    /** Where the application ends before, the next start compares its folder, and would find anew what was accepted. */
+    const isAtWork = (turnId: string) => knownTurns.has(turnId) && !comparedTurns.has(turnId);
     return changes.flatMap((change) => {
       const isMixed = mixed.has(change.location);
       const { entry, accepted, isAccepted, isSettled, isOwnGone } = change;
-      if (isAccepted) return [];
+      if (isAccepted && !isAtWork(entry.turnId)) return [];
       return {
         ...entry,
         workedSince: folders.get(entry.turnId)?.workedSince,
         ...(isMixed && { isMixed }),
+        ...(isAccepted && { isAccepted }),
         ...(isOwnGone && { isOwnGone }),
         ...(isSettled && { isSettled }),
         ...(accepted?.content !== undefined && { accepted: accepted.content?.toString("base64") ?? null }),
@@ -138,9 +141,12 @@ export class RecordedChanges {
       rejected: new Map(),
       unclear: new Set(),
       changes: open.map(
-        ({ accepted, isMixed, isOwnGone = false, isSettled = false, workedSince: _, ...entry }) => {
+        ({ accepted, isMixed, isAccepted = false, isOwnGone = false, isSettled = false, ...kept }) => {
+          const { workedSince: _, ...entry } = kept;
           const change = Object.assign(this.#recorded(sessionId, entry), {
-            ...{ isAccepted: false, isSettled, isOwnGone },
+            isAccepted,
+            isSettled,
+            isOwnGone,
           });
           if (accepted !== undefined)
             change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };

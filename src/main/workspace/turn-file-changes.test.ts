@@ -2004,6 +2004,32 @@ describe("what several turns have done to a file", () => {
     expect(open().sort()).toEqual(["1.jpg", "1.pdf", "2.jpg", "2.pdf"].map((name) => `scans/bills/${name}`));
   });
 
+  it("has what a tool had written just before the application was killed, and not what was accepted by then", async () => {
+    put("letter.txt", "Hello,\nBye\n");
+    put("list.txt", "one\n");
+    const baseline = await versions.captureBaseline(folder);
+    const startedAt = Date.now();
+    write("t1", "list.txt", "1\n");
+    changes.removeAcceptedDiff("s1", at("list.txt"));
+    await changes.close();
+    changes = start();
+    // Nobody has come to record it.
+    put("letter.txt", "Dear Ann,\nBye\n");
+    const edits = ["letter.txt", "list.txt"].map((name) => ({
+      ...{ id: name, name: "edit", input: { filePath: at(name) } },
+      ...{ startedAt, endedAt: Date.now() },
+    }));
+    const calls = changingCalls(edits, { isBrokenOff: true });
+    const ended = { turnId: "t1", baseline: () => baseline, calls, names: () => true, isBrokenOff: true };
+    await changes.takeFolderChanges("s1", ended);
+    expect(open()).toEqual(["letter.txt"]);
+    write("t2", "letter.txt", "Dear Ann,\nKind regards\n");
+    for (const left of ["Dear Ann,\nBye\n", "Hello,\nBye\n"]) {
+      await changes.rejectChange("s1", at("letter.txt"), anywhere);
+      expect(read("letter.txt")).toBe(left);
+    }
+  });
+
   it("waits for the user again once they have undone a reject", async () => {
     for (const name of ["a.txt", "old.txt", "far.txt"]) put(name, "one\ntwo\nthree\n");
     write("t1", "a.txt", "1\ntwo\nthree\n");

@@ -135,6 +135,7 @@ export class TurnFileChanges {
     const { comparedTurns } = this.#records.of(sessionId);
     if (!folder || comparedTurns.has(work.turnId)) return;
     comparedTurns.add(work.turnId);
+    this.#records.noteChange(sessionId);
     const comparison = this.#compareFolder(sessionId, folder, work);
     this.#comparing.add(comparison);
     try {

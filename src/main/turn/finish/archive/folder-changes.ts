@@ -27,15 +27,15 @@ interface EndingTurn {
 export async function takeFolderChanges(services: TurnServices, turn: EndingTurn): Promise<void> {
   const { sessionId, turnId } = turn;
   const tools = [...turn.tools];
-  const calls = changingCalls(tools);
+  const { baseline, isBrokenOff, othersTools = [] } = turn;
+  const calls = changingCalls(tools, { isBrokenOff });
   const folder = workspaceFolderOf(services, sessionId);
   if (!turnId || !folder) return;
   // What the user has renamed of it meanwhile is still theirs.
   if (tools.length > 0) await withinTime(followPrivatePlaces(folder), COMPARISON_WAIT_MS, () => undefined);
   const taking = services.workspace.takeJobChanges(sessionId, turnId, jobsFoundEnded(tools));
   if (taking) await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
-  const { baseline, isBrokenOff, othersTools = [] } = turn;
-  const othersCalls = changingCalls(othersTools, Number.POSITIVE_INFINITY);
+  const othersCalls = changingCalls(othersTools, { endOfRunning: Number.POSITIVE_INFINITY });
   let words = "";
   const names = (fileName: string) => {
     words ||= JSON.stringify(tools.map(({ input }) => input));
