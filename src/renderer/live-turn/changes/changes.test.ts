@@ -242,11 +242,23 @@ test("the user is asked before a new file is removed", async () => {
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
-test("the user is asked before one file goes back only as far as an earlier task has left it", async () => {
+test("the user is asked before one file goes back only as far as an earlier task has left it, and told whose work stays", async () => {
   for (const turnId of ["t0", "t1"]) await change("draft.md", { turnId });
+  await inPage(({ runtimeStore }) => {
+    runtimeStore.getRuntimeSession("a").committedMessages = [
+      { role: "user", turnId: "t0", content: "make it formal" },
+      { role: "user", turnId: "t1", content: "go on" },
+    ];
+  });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("draft.md");
+  await expect
+    .poll(() => textsOf(".diff-fate"))
+    .toEqual([
+      "Back to the state before “go on”:\ndraft.md",
+      "What was done there for “make it formal” stays until you reject that too.",
+      "What the files hold now stays in “Versions”.",
+    ]);
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 

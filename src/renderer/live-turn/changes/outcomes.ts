@@ -208,6 +208,7 @@ export function foretell(
   const allHistories = historiesOf(open);
   const fates = new Map<string, readonly NamedFile[]>();
   const unusual: boolean[] = [];
+  const tasksLeft: string[] = [];
   for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
     const { filePath, ok, became, turns, isStaged, isCommitted } = result;
     const named = files.filter((file) => file.filePath === filePath);
@@ -217,7 +218,10 @@ export function foretell(
     const fate = fateOf(result, going);
     fates.set(fate, [...(fates.get(fate) ?? []), ...named]);
     if (!ok) continue;
-    const staysInPart = became === "partly" || (allHistories.get(filePath)?.length ?? 0) > history.length;
+    const meant = new Set(history.map(({ turnId }) => turnId));
+    const rest = (allHistories.get(filePath) ?? []).filter(({ turnId }) => !meant.has(turnId));
+    tasksLeft.push(...rest.map(taskOf));
+    const staysInPart = became === "partly" || rest.length > 0;
     unusual.push(going.some(mayHoldYours) || staysInPart || Boolean(isStaged || isCommitted));
   }
   const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
@@ -236,6 +240,8 @@ export function foretell(
   return {
     details: [
       ...[...fates].map(([fate, named]) => drawFate(fate, named)),
+      // A task that was broken off may have gone on under another name, and half of its work would stay.
+      ...distinct(tasksLeft).map((task) => drawNote(t("diff.otherStays", { task: nameTask(task) }))),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
       ...(isKept ? [drawNote(t("diff.rejectKept"))] : []),
