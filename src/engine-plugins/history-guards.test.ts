@@ -480,9 +480,7 @@ test("the model learns what others have changed among the files that its command
     };
   };
   const loop = 'for k in 3 4; do node print.mjs "marks $k.csv"; done';
-  const changed = (names: string) =>
-    `since you last looked, the user or something that ran has changed ${names}`;
-  const changedByEither = (names: string) => `while this ran, it or the user has changed ${names}`;
+  const changed = (names: string) => `the user or something that ran has changed ${names}`;
   save("marks 3.csv", "marks 4.csv");
   const [report, talk, marks] = ["report", "talk", "marks"].map(conversation);
   if (!report || !talk || !marks) throw new Error("no conversations");
@@ -508,11 +506,11 @@ test("the model learns what others have changed among the files that its command
       save("marks 3.csv");
       await addMarks();
     });
-    expect(await report.told()).toBe(changedByEither('"marks 3.csv"'));
+    expect(await report.told()).toBe(changed('"marks 3.csv"'));
     await report.run(loop);
   }
   await report.run("node pages.mjs", () => save("new.csv"), 60);
-  expect(await report.told()).toBe(changedByEither('"new.csv"'));
+  expect(await report.told()).toBe(changed('"new.csv"'));
   await report.run("node pages.mjs", () => save("new.csv"), 60);
   expect(await report.told()).toBe("");
 

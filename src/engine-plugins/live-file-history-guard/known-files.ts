@@ -53,6 +53,8 @@ interface KnownFile {
   readonly isTold?: boolean;
   /** While the call ran in which it came up last: the call may have done it. */
   readonly hasChangedInCall?: boolean;
+  /** No call speaks of it. It only stood where commands ran, and most such files they never read. */
+  readonly isUnnamed?: boolean;
 }
 
 const memories = new RecentlyUsed(128, () => ({
@@ -194,7 +196,7 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
   const at = Math.max(...commands.values());
   for (const folder of commands.keys())
     for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
-      if (!files.has(file)) files.set(file, { at });
+      if (!files.has(file)) files.set(file, { at, isUnnamed: true });
   const duringCalls = await takeUpReached(sessionID);
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
   const looks = await Promise.all(known.map(([file, one]) => newsOf(files, file, one, directory)));
@@ -225,8 +227,9 @@ async function takeUpReached(sessionID: string): Promise<News[]> {
     // What is known of it tells more.
     if (!isUsers(file) || (known && !known.isTold)) continue;
     const at = Date.now();
-    if (isFromCall) duringCalls.push({ file, changedAt: at, isFromCall });
-    else files.set(file, { content: NOT_LOOKED_AT, ...known, at, hasChangedInCall: false, isTold: false });
+    const one = known ?? { isUnnamed: true };
+    if (isFromCall) duringCalls.push({ file, changedAt: at, isFromCall, isUnnamed: one.isUnnamed });
+    else files.set(file, { content: NOT_LOOKED_AT, ...one, at, hasChangedInCall: false, isTold: false });
   }
   return duringCalls;
 }
@@ -236,6 +239,7 @@ interface News {
   readonly isGone?: boolean;
   readonly changedAt: number;
   readonly isFromCall: boolean;
+  readonly isUnnamed?: boolean | undefined;
   /** What stands in another place of a workbook. */
   readonly moved?: string | undefined;
 }
@@ -264,14 +268,16 @@ async function newsOf(
   const unseen = joined(known.unseen, changes);
   if (isNews || isOwn) files.set(file, { ...known, content: live.content, unseen, isTold: isOthers });
   else if (!isOther) known.content = live.content;
-  return isNews ? [{ file, changedAt, isFromCall, moved: changes?.moved }] : [];
+  const { isUnnamed } = known;
+  return isNews ? [{ file, changedAt, isFromCall, isUnnamed, moved: isUnnamed ? "" : changes?.moved }] : [];
 }
 
 function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
   // Of one from before the engine was started anew nobody knows when it went.
   if (!known.content || known.isTold || existsSync(file)) return [];
   files.set(file, { ...known, isTold: true });
-  return [{ file, isGone: true, changedAt: Date.now(), isFromCall: known.hasChangedInCall === true }];
+  const { hasChangedInCall: isFromCall = false, isUnnamed } = known;
+  return [{ file, isGone: true, changedAt: Date.now(), isFromCall, isUnnamed }];
 }
 
 /**
@@ -344,16 +350,20 @@ function describe(news: readonly News[], directory: string): string {
     return JSON.stringify(relative.startsWith("..") ? file : relative);
   };
   const namesOf = (files: readonly News[]) => firstNames(files.map(nameOf));
-  const [fromCall, others] = [true, false].map((isFrom) => {
+  const whatBecame = (some: readonly News[]) => {
     const [changed, gone] = [false, true].map((isGone) =>
-      news.filter((one) => one.isFromCall === isFrom && Boolean(one.isGone) === isGone),
+      some.filter((one) => Boolean(one.isGone) === isGone),
     );
     const told = [
       changed?.length && `changed ${namesOf(changed)}`,
       gone?.length && `taken away ${namesOf(gone)}`,
     ];
     return told.filter(Boolean).join(" and ");
-  });
+  };
+  const named = news.filter(({ isUnnamed }) => !isUnnamed);
+  const fromCall = whatBecame(named.filter(({ isFromCall }) => isFromCall));
+  const others = whatBecame(named.filter(({ isFromCall }) => !isFromCall));
+  const unnamed = whatBecame(news.filter(({ isUnnamed }) => isUnnamed));
   const moved = news
     .flatMap((one) => (one.moved ? ` In ${nameOf(one)}, ${one.moved}.` : []))
     .slice(0, MOST_MOVED);
@@ -364,6 +374,9 @@ function describe(news: readonly News[], directory: string): string {
     others &&
       `[Tovix: since you last looked, the user or something that ran has ${others}. What you took from ` +
         `there before may no longer hold: go by what stands there now.${moved.join("")}]`,
+    unnamed &&
+      `[Tovix: the user or something that ran has ${unnamed}. If your commands had read that before, go by ` +
+        "what stands there now.]",
   ];
   return notes.filter(Boolean).join("\n");
 }
