@@ -76,6 +76,8 @@ export class CommandChanges {
         othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
         mayBeOthers: (files) => this.#parts.others.mayHaveSaved({ ...starting, folder }, files),
         savedBeside: () => this.#parts.others.savedBeside({ ...starting, folder }),
+        whoseIs: (file, made, from) =>
+          this.#parts.others.whoseIs(sessionId, path.join(folder, file), [digestOf(from), digestOf(made)]),
         noteOutside: (changed) => this.#recordOutside(folder, command, changed),
       })
       .catch((error) => {

@@ -5,7 +5,7 @@ import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { FileSinceTurn, SavedBeside, SavedFile } from "./versions/index.ts";
+import type { FileSinceTurn, SavedBeside, SavedFile, WhoseIs } from "./versions/index.ts";
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -129,6 +129,26 @@ export class OthersWork {
     const left = this.changesAt(sessionId, location, since);
     const present = left.length > 0 && digest === undefined ? digestOf(contentIfReadable(location)) : digest;
     return left.some(({ entry }) => entry.digest === present);
+  }
+
+  /** For one that was made of another, by their digests. Own is only what has no part of the user's. */
+  whoseIs(
+    sessionId: string,
+    location: string,
+    [from, made]: readonly [from: string | null | undefined, made: string | null],
+  ): ReturnType<WhoseIs> {
+    const isOwn = this.#parts.records
+      .of(sessionId)
+      .changes.some(
+        (change) =>
+          change.location === location &&
+          change.entry.digest === made &&
+          from !== undefined &&
+          change.originalDigest === from &&
+          !change.entry.userWork,
+      );
+    if (isOwn) return "own";
+    return this.haveLeft(sessionId, location, { digest: made }) ? "another conversation's" : undefined;
   }
 
   changesAt(sessionId: string, location: string, since = 0): Change[] {

@@ -283,6 +283,24 @@ it("leaves it to the user what they had deleted and renamed in a project, when a
   expect(inShop("status", "--porcelain")).toBe(before);
 });
 
+it("tells the model what git has staged itself for a stash with a conflict, with the way back", async () => {
+  for (const name of ["price.ts", "mine.ts", "both.ts"]) put(name, `open ${name}\n`);
+  git("add", "both.ts");
+  const told = await turn(
+    "t1",
+    () => {
+      git("stash", "-q");
+      put("price.ts", "14\n");
+      git("commit", "-qam", "price");
+    },
+    () => expect(() => git("stash", "pop")).toThrow(),
+  );
+  expect(told).toContain('which were not staged before: "mine.ts". ');
+  const [, command = ""] = /`(git restore --staged .+?)`/.exec(told) ?? [];
+  expect(await turn("t2", () => execFileSync("/bin/sh", ["-c", command], { cwd: folder }))).toBe("");
+  expect(git("status", "--porcelain")).toBe("M  both.ts\n M mine.ts\nUU price.ts\n");
+});
+
 it("takes nothing for staged by the user that git has staged for a stash with a conflict", async () => {
   vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
   put("price.ts", "ours\n");
@@ -854,8 +872,8 @@ describe("a commit that takes in the user's work", () => {
     turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
   };
   /** Answers what the model gets beside its result. */
-  const run = async (work: () => void, turnId = "t1") => {
-    const starting = { sessionId: "s1", turnId, turnStartedAt, id: String(work), input: {} };
+  const run = async (work: () => void, turnId = "t1", sessionId = "s1") => {
+    const starting = { sessionId, turnId, turnStartedAt, id: String(work), input: {} };
     const letGo = await changes.holdUnkept(folder, [], starting);
     work();
     return letGo();
@@ -1091,6 +1109,51 @@ describe("a commit that takes in the user's work", () => {
     expect(git("diff", "--name-only", "HEAD^1", "HEAD")).toBe("price.ts\nreadme.md\nsenior.ts\n");
     expect(git("show", "HEAD:readme.md")).toBe(readme("Tickets for seniors"));
     expect(git("status", "--porcelain")).toBe(" M mine.ts\n M readme.md\n?? todo.txt\n");
+  });
+
+  it("is not told of a commit that only brings back what git had, as a revert or a pick", async () => {
+    put("mine.ts", "half done\n");
+    await begin();
+    const told = await run(() => {
+      git("checkout", "-qb", "topic");
+      git("commit", "-qam", "mine");
+    });
+    expect(told).toContain('had changed and not staged: "mine.ts". ');
+    await run(() => {
+      put("mine.ts", "done\n");
+      git("commit", "-qam", "done");
+      put("price.ts", "14\n");
+      git("commit", "-qam", "price");
+    });
+    put("later.ts", "open\n");
+    expect(await run(() => git("revert", "--no-edit", "HEAD~1"))).toBe("");
+    expect(git("show", "HEAD:mine.ts")).toBe("half done\n");
+    await run(() => git("checkout", "-q", "main"));
+    expect(await run(() => git("cherry-pick", "topic~3"))).toBe("");
+  });
+
+  it("is told of another conversation's open work too, and of none of its own", async () => {
+    put("mine.ts", "half done\n");
+    await begin();
+    await run(() => put("price.ts", "14\n"));
+    await begin();
+    await run(() => put("later.ts", "14\n"), "t2", "s2");
+    // What a conversation finds here of the other one is not the user's for ever.
+    await run(() => put("both.ts", "14\n"));
+    await begin();
+    const told = await run(
+      () => {
+        git("add", "--all");
+        git("commit", "-qm", "Later");
+      },
+      "t3",
+      "s2",
+    );
+    expect(told).toContain('what the user had changed and not staged: "mine.ts"; and it has what another ');
+    expect(told).toContain(`maybe with changes of the user's: "both.ts", "price.ts". `);
+    await run(takeOut(told), "t3", "s2");
+    expect(committed()).toEqual(["Later", "later.ts"]);
+    expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
   });
 
   it("is told of each of several commits", async () => {

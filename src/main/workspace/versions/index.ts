@@ -10,7 +10,7 @@ export type { LastLook, Standing } from "./repository.ts";
 export type { PlannedPush, UnsentWork } from "./sent-work.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
-export type { SavedBeside } from "./taken-in.ts";
+export type { SavedBeside, WhoseIs } from "./taken-in.ts";
 export type { UnfinishedWork } from "./unfinished.ts";
 export {
   type EndOfCommand,

@@ -642,6 +642,11 @@ export class RepositoryCopies {
     return this.#missingFrom([former], ["HEAD", "--branches", "--remotes"]);
   }
 
+  /** Those to which a branch or `former` leads, and not the earlier one, which is empty before the first. */
+  commitsSince(begun: string, former: string): Promise<readonly string[]> {
+    return this.#missingFrom(["--branches", ...(former ? [former] : [])], begun ? [begun] : []);
+  }
+
   async #missingFrom(tips: readonly string[], known: readonly string[]): Promise<readonly string[]> {
     const listed = [
       "rev-list",

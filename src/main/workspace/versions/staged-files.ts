@@ -96,6 +96,12 @@ export interface Committed {
   readonly stagedThen: ReadonlyMap<string, string>;
 }
 
+/** In a repository, all by their places in the workspace. */
+export interface StagedByGit {
+  readonly folder: string;
+  readonly files: readonly string[];
+}
+
 /** What others had staged in a file before a command. */
 export interface FormerlyStaged {
   /** Its place in the workspace, and that of its repository. */
@@ -242,6 +248,14 @@ export class StagedFiles {
       return { folder, former: known.commit, open: known.open, ...found };
     });
     return found.flat();
+  }
+
+  /** After a command: what git has staged itself meanwhile, since a stash came back with a conflict in another file. */
+  async findStagedByGit(earlier: Indexes): Promise<readonly StagedByGit[]> {
+    return mapFew([...earlier], async ([folder, known]) => {
+      const now = await this.#indexOf(folder);
+      return { folder, files: (now?.ofGit ?? []).filter((file) => !known?.staged.has(file)) };
+    });
   }
 
   /**

@@ -4,11 +4,12 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts } from "../merge.ts";
+import { mapFew } from "./disk.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
 import { readPassedOver, readPast, recordOf } from "./past-contents.ts";
 import { mayHoldSecrets } from "./policy.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
-import type { Committed, FormerlyStaged } from "./staged-files.ts";
+import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
 import { type OpenBeforeStash, wordInShell } from "./unfinished.ts";
 
@@ -24,10 +25,23 @@ export interface SavedBeside {
   readonly from: Buffer | null | undefined;
 }
 
-/** A file that a commit has with the user's work. */
+/**
+ * Whose work a file's content is, where a conversation is known to have left it so: `from` is what it was made of, null for no file
+ * and undefined where nobody knows.
+ */
+export type WhoseIs = (
+  file: string,
+  made: Buffer,
+  from: Buffer | null | undefined,
+) => "own" | "another conversation's" | undefined;
+
+/** A file that a commit has with work that isn't the conversation's own. */
 export interface TakenIn {
   /** By its place in the workspace. */
   readonly file: string;
+  /** Another conversation has left it so. The user may have a part in it all the same. */
+  readonly isOfConversation: boolean;
+  readonly mayBeUsers: boolean;
   /** Else they had changed it, and staged nothing of that. */
   readonly wasStaged: boolean;
   /** It is new there, and may be anybody's. */
@@ -82,6 +96,8 @@ interface Commit extends Committed {
   readonly files: ReadonlySet<string>;
   /** Its id: something else may have been checked out since. */
   readonly last: string;
+  /** The commits that were there before the command, and to which the one of the turn's start did not lead. */
+  readonly had: readonly string[];
 }
 
 /** How a turn has found the workspace. */
@@ -91,12 +107,15 @@ interface Found {
   /** Contents of versions, by their ids. */
   read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>>;
   readonly saved: readonly SavedBeside[];
+  readonly whoseIs: WhoseIs;
 }
 
-/** What the user has made of a file, and of what. Null where nobody knows. */
+/** What somebody has made of a file, and of what. Null where nobody knows. */
 interface Step {
   readonly made: string;
   readonly from: string | null;
+  /** Made by the turn of some conversation, as far as versions tell. */
+  readonly isTurns?: boolean;
 }
 
 /** The ids of a file's contents. */
@@ -105,6 +124,8 @@ interface Changed {
   /** In the last commit as this one was made, and as the command began. */
   readonly before: string;
   readonly earlier: string;
+  /** In other commits that were there by then: a revert, pick or merge may bring that back. */
+  readonly had: readonly string[];
   readonly steps: readonly Step[];
 }
 
@@ -112,7 +133,7 @@ interface Changed {
 export async function findTakenIn(
   found: Found | null,
   repository: RepositoryCopies,
-  { folder, former, begun, parent, open: merge, files, last, staged, stagedThen }: Commit,
+  { folder, former, begun, parent, open: merge, files, last, had, staged, stagedThen }: Commit,
 ): Promise<TakenIn[]> {
   const { stored = new Map(), inHistory = "" } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
@@ -145,7 +166,7 @@ export async function findTakenIn(
   const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
   const unclear = found && open.length > 0 ? await readPast(found.store, "unclear") : undefined;
   const passedOver = found && standing.length > 0 ? await readPassedOver(found.store) : undefined;
-  const changed: (Changed & { readonly file: string })[] = [];
+  const changed: (Omit<Changed, "had"> & { readonly file: string })[] = [];
   for (const one of standing) {
     const { file, committed, digest } = one;
     const beside = saved.get(file);
@@ -165,26 +186,39 @@ export async function findTakenIn(
     ].filter(({ made, from }) => made !== from);
     if (steps.length > 0) changed.push({ ...one, steps });
   }
+  const nameOf = (file: string) => path.posix.relative(folder, file);
+  const hadOf = await mapFew(changed, async ({ file }) =>
+    distinct(await repository.idsAt(had.map((id) => `${id}:${nameOf(file)}`))),
+  );
   const asked = distinct(
-    changed.flatMap(({ now, before, earlier, steps }) => [
-      ...[now, before, earlier],
+    changed.flatMap(({ now, before, earlier, steps }, index) => [
+      ...[now, before, earlier, ...(hadOf[index] ?? [])],
       ...steps.flatMap(({ made, from }) => [made, from ?? ""]),
     ]),
   ).filter((id) => !contents.has(id));
   const [committed, versioned] = await Promise.all([repository.read(asked), found?.read(asked)]);
   for (const [id, content] of [...(versioned ?? []), ...committed]) contents.set(id, content);
   const taken: TakenIn[] = [];
-  for (const one of changed) {
+  for (const [index, { steps: all, ...one }] of changed.entries()) {
     // To compare the lines of a thousand files would hold up the main process.
     await nextRound();
     const { file } = one;
     const indexed = staged.get(file);
-    const without = takeOut(contents, one);
+    const steps = all.flatMap((step) => {
+      const content = contents.get(step.made);
+      const base = step.from === "" ? null : contents.get(step.from ?? "unknown");
+      const whose = content && !indexed ? found?.whoseIs(file, content, base) : undefined;
+      const isOwn = whose === "own" || (step.isTurns && !whose);
+      return isOwn ? [] : { ...step, isOfConversation: whose !== undefined };
+    });
+    const without = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
     // Of a project of its own, which may be staged as well, there is no content here.
     if (without === "nothing" && (!indexed || contents.has(indexed[1]))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
     taken.push({
       file,
+      isOfConversation: steps.every(({ isOfConversation }) => isOfConversation),
+      mayBeUsers: steps.some(({ isTurns }) => !isTurns),
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
       mayHoldSecrets: !one.before && mayHoldSecrets(file),
@@ -209,7 +243,9 @@ export async function findOpen(
   const unclear = await readPast(store, "unclear");
   return changed.flatMap(({ file, digest, last }) => {
     const mayBeUsers = unclear.has(recordOf({ file, before: digest, version: "" }));
-    return mayBeUsers || openSteps(past.get(file) ?? [], digest, last).length > 0 ? file : [];
+    return mayBeUsers || openSteps(past.get(file) ?? [], digest, last).some(({ isTurns }) => !isTurns)
+      ? file
+      : [];
   });
 }
 
@@ -245,7 +281,7 @@ export async function findUnstaged(
   return unstaged;
 }
 
-/** What the user had done to a file since it stood as a commit had it, the latest first. */
+/** What was done to a file since it stood as a commit had it, the latest first. */
 function openSteps(past: readonly FoundContent[], found: string, committed: string): Step[] {
   const latest = past.findIndex(({ digest }) => digest === found);
   // The history has only what stood there as a turn began or ended: this was written since.
@@ -258,19 +294,21 @@ function openSteps(past: readonly FoundContent[], found: string, committed: stri
   }
   return since.slice(0, end).flatMap(({ digest, isUsers }, index) => {
     const earlier = since[index + 1]?.digest;
-    return isUsers && earlier !== undefined
-      ? [{ made: digest, from: index + 1 < end ? earlier : committed }]
-      : [];
+    return earlier === undefined
+      ? []
+      : [{ made: digest, from: index + 1 < end ? earlier : committed, isTurns: !isUsers }];
   });
 }
 
 /** The content without what these steps have brought. */
 function takeOut(
   contents: ReadonlyMap<string, Buffer>,
-  { now, before, earlier, steps }: Changed,
+  { now, before, earlier, had, steps }: Changed,
 ): Buffer | "nothing" | "unclear" {
   const [whole, parent, former] = [now, before, earlier].map((id) => contents.get(id));
   if (!whole || !parent || !former) return "nothing";
+  const known = distinct([parent, former, ...had.flatMap((id) => contents.get(id) ?? [])]);
+  const knownLines = linesOfAll(known);
   let rest = whole;
   let isUnclear = false;
   for (const { made, from } of steps) {
@@ -280,12 +318,13 @@ function takeOut(
     const without = (text: Buffer) => base && (text.equals(content) ? base : mergeTexts(content, text, base));
     const next = without(rest);
     // A rebase makes commits anew that were there before the command.
-    const wasIn = distinct([parent, former]).some((text) => !(without(text) ?? text).equals(text));
+    const wasIn = known.some((text) => !(without(text) ?? text).equals(text));
     if (next && !wasIn) rest = next;
     if (next) continue;
-    const known = linesOfAll([...(base ? [base] : []), parent, former]);
-    const lines = linesOfAll([rest]);
-    isUnclear ||= [...linesOfAll([content]).keys()].some((line) => !known.has(line) && lines.has(line));
+    const [baseLines, lines] = [linesOfAll(base ? [base] : []), linesOfAll([rest])];
+    isUnclear ||= [...linesOfAll([content]).keys()].some(
+      (line) => !knownLines.has(line) && !baseLines.has(line) && lines.has(line),
+    );
   }
   if (!rest.equals(whole)) return isBetween(rest, parent, whole) ? rest : "unclear";
   return isUnclear ? "unclear" : "nothing";
@@ -314,6 +353,7 @@ export function describeDisplaced(
     stashed,
     popped,
     unstaged,
+    stagedByGit,
   }: {
     readonly commits: readonly Displaced[];
     readonly stashed: {
@@ -323,9 +363,12 @@ export function describeDisplaced(
     };
     readonly popped: readonly PoppedStash[];
     readonly unstaged: readonly Unstaged[];
+    readonly stagedByGit: readonly StagedByGit[];
   },
 ): string {
-  if (commits.length + stashed.aside.length + popped.length + unstaged.length === 0) return "";
+  const newlyStaged = stagedByGit.filter(({ files }) => files.length > 0);
+  if (commits.length + stashed.aside.length + popped.length + unstaged.length + newlyStaged.length === 0)
+    return "";
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed.aside));
@@ -334,15 +377,22 @@ export function describeDisplaced(
   const told = commits.map(({ folder, files, last, instead, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
-    const [staged, open] = [named(({ wasStaged }) => wasStaged), named(({ wasStaged }) => !wasStaged)];
+    const conversations = named((one) => one.isOfConversation);
     const secret = named((one) => one.mayHoldSecrets);
-    const changed = open.filter((file) => !secret.includes(file));
+    const open = named(({ wasStaged }) => !wasStaged);
+    const staged = named((one) => one.wasStaged && !one.isOfConversation);
+    const changed = open.filter((file) => !secret.includes(file) && !conversations.includes(file));
     const had = [
       ...(staged.length > 0 ? [`had staged before: ${nameSome(staged)}`] : []),
       ...(changed.length > 0 ? [`had changed and not staged: ${nameSome(changed)}`] : []),
     ];
     const took = [
       ...(had.length > 0 ? [`took in what the user ${had.join("; and what they ")}`] : []),
+      ...(conversations.length > 0
+        ? [
+            `has what another conversation had left uncommitted, maybe with changes of the user's: ${nameSome(conversations)}`,
+          ]
+        : []),
       ...(secret.length > 0 ? [`has new files that may hold passwords or keys: ${nameSome(secret)}`] : []),
     ];
     if (took.length === 0) return "";
@@ -421,7 +471,18 @@ export function describeDisplaced(
     const files = others(stash.files.map((file) => path.posix.join(stash.folder, file)));
     return files.length > 0 ? describePopped(stash, files) : "";
   });
-  return [...told, inStash, ...back, ...replaced].filter(Boolean).join("\n");
+  const byGit = newlyStaged.map(({ folder, files }) => {
+    const named = others(files);
+    if (named.length === 0) return "";
+    const names = named.map((file) => wordInShell(path.posix.relative(folder, file))).join(" ");
+    const git = folder ? `git -C ${wordInShell(folder)}` : "git";
+    return (
+      `[Tovix: a stash came back with a conflict, and so git has staged its other files too, which were not staged before: ` +
+      `${nameSome(named)}. Unless they are meant for the next commit, run \`${git} restore --staged -- ${names}\` before you ` +
+      "answer: the files stay as they are.]"
+    );
+  });
+  return [...told, inStash, ...back, ...replaced, ...byGit].filter(Boolean).join("\n");
 }
 
 function describePopped(stash: PoppedStash, files: readonly string[]): string {

@@ -129,6 +129,7 @@ import {
   type SavedBeside,
   type TakenIn,
   type Unstaged,
+  type WhoseIs,
 } from "./taken-in.ts";
 import { gitIn, type OpenBeforeStash, type UnfinishedWork } from "./unfinished.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
@@ -267,6 +268,7 @@ interface CommandWatch {
   readonly mayBeOthers?: (files: readonly SavedFile[]) => readonly SavedFile[];
   /** What they have written to files that the turn has changed as well. */
   readonly savedBeside?: () => readonly SavedBeside[];
+  readonly whoseIs?: WhoseIs;
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
 
@@ -656,7 +658,13 @@ export class WorkspaceVersionService {
     folder: string,
     places: readonly string[],
     turn: TurnOfCommand,
-    { othersOf = () => [], mayBeOthers, savedBeside = () => [], noteOutside }: CommandWatch = {},
+    {
+      othersOf = () => [],
+      mayBeOthers,
+      savedBeside = () => [],
+      whoseIs = () => undefined,
+      noteOutside,
+    }: CommandWatch = {},
   ): Promise<EndOfCommand> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
@@ -683,7 +691,7 @@ export class WorkspaceVersionService {
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
       const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed"> = {
-        ...{ commits: [], unstaged: [], popped: [] },
+        ...{ commits: [], unstaged: [], popped: [], stagedByGit: [] },
       };
       const findInGit = async (before: Indexes): Promise<typeof unknown> => {
         const returned = await this.#findReturned(workspace.root, stashes, begun);
@@ -691,13 +699,14 @@ export class WorkspaceVersionService {
         const command = { earlier: before, begun };
         if (isStopped)
           await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
-        const asked = { before, begun: baseline?.begun ?? before, revision, saved };
+        const asked = { before, begun: baseline?.begun ?? before, revision, saved, whoseIs };
         const commits = await this.#findCommitted(workspace, asked);
         if (isStopped) return unknown;
         const unstaged = await this.#findUnstaged(workspace, command, returned);
         workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
         await workspace.staged.keepUntold([]);
-        return { commits, unstaged, popped: await this.#findPopped(workspace, before, returned) };
+        const popped = await this.#findPopped(workspace, before, returned);
+        return { commits, unstaged, popped, stagedByGit: await workspace.staged.findStagedByGit(before) };
       };
       const finding = staged ? findInGit(staged).catch(without(unknown)) : Promise.resolve(unknown);
       const sending = finding.then(() => this.#findSent(workspace, begun, turn)).catch(without(NOTHING_SENT));
@@ -857,11 +866,13 @@ export class WorkspaceVersionService {
       begun,
       revision,
       saved,
+      whoseIs,
     }: {
       readonly before: Indexes;
       readonly begun: Indexes;
       readonly revision: string | null;
       readonly saved: readonly SavedBeside[];
+      readonly whoseIs: WhoseIs;
     },
   ): Promise<readonly Displaced[]> {
     const commits = (await staged.findCommitted(before, begun)).map((commit) => {
@@ -874,19 +885,21 @@ export class WorkspaceVersionService {
         if (!last) continue;
         const { folder } = commit;
         const parent = [...made.values()].at(-1) ?? "";
-        const asked = { ...commit, files: changed, last, parent, begun: begun.get(folder)?.commit ?? "" };
+        const atStart = begun.get(folder)?.commit ?? "";
+        const had = (await repository.commitsSince(atStart, commit.former)).filter((id) => !made.has(id));
+        const asked = { ...commit, files: changed, last, parent, begun: atStart, had };
         const findIn = (one: typeof asked) => {
           if (!revision) return findTakenIn(null, repository, one);
           return this.#read(root, async (store) => {
             const stored = await filesIn(this.#workspace(root), store, revision);
             const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
-            return findTakenIn({ store, files: stored, read, saved }, repository, one);
+            return findTakenIn({ store, files: stored, read, saved, whoseIs }, repository, one);
           });
         };
         const files = await findIn(asked);
         const keep = (ids: Iterable<string>, users: readonly TakenIn[]) =>
           this.#read(root, (store) => {
-            const taken = users.map(({ file }) => file);
+            const taken = users.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
             return noteCommits(store, repository, { ...commit, made: [...ids] }, taken);
           });
         await keep(made.keys(), files);
