@@ -427,7 +427,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))
     .waitFor();
-  for (const stake of ["also publishes your own work in own.txt", "passwords or keys: .env"])
+  for (const stake of ["with your own work in own.txt", "passwords or keys: .env"])
     await card(/Run a command/)
       .getByText(stake)
       .waitFor();
