@@ -87,6 +87,25 @@ test("sorted rows take along what belongs to them, and their formulas read their
   expect(drawn).toMatch(/<x:Row>4<\/x:Row>\s*<x:Column>1</);
 });
 
+test("rows are sorted although their formulas read cells outside, and others read all of them", async () => {
+  const total = (row: number) => `SUM(B${row}:C${row})*$H$1*Weights!$B$2*Weight`;
+  const { file, set, read } = await marks((sheet, workbook) => {
+    for (const row of [3, 4, 5, 7]) {
+      const { result } = sheet.getCell(row, 4);
+      sheet.getCell(row, 4).value = { formula: total(row), result } as ExcelJS.CellFormulaValue;
+    }
+    const count = { formula: "COUNTIF(期中!$D$3:$D$7,A1)", result: 1 };
+    workbook.addWorksheet("Weights").addRow([80, count]);
+    workbook.definedNames.add("Weights!$B$3", "Weight");
+  });
+  expect(await set({ "期中!A3:E7": { sortBy: "总分", order: "down" } })).toMatchObject({ rowsSorted: 5 });
+  const sheet = await read();
+  expect(namesOf(sheet)).toEqual(["陈晨", "杨俊杰", "黄欣怡", "张伟", ""]);
+  expect([3, 4, 5, 6].map((row) => sheet?.getCell(row, 4).formula)).toEqual([3, 4, 5, 6].map(total));
+  const weights = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Weights");
+  expect(weights?.getCell("B1").formula).toBe("COUNTIF(期中!$D$3:$D$7,A1)");
+});
+
 test.each([
   { is: "one cell", change: (sheet: ExcelJS.Worksheet) => sheet.mergeCells("D1:D2") },
   {

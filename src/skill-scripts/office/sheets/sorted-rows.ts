@@ -268,7 +268,7 @@ function shareOf(block: Block, area: Area): "none" | "all" | "one" | "some" {
   return fromRow === toRow && isWithin ? "one" : "some";
 }
 
-const isPartly = (block: Block, area: Area) => /one|some/.test(shareOf(block, area));
+const isPartly = (block: Block, area: Area) => ["one", "some"].includes(shareOf(block, area));
 
 /** Whether they mean the row's new place or what stands in it, nobody can tell. */
 async function refuseOtherReaders(
@@ -306,7 +306,7 @@ async function refuseOtherReaders(
   if (found.length)
     throw refusal(
       "ROWS_NEEDED_IN_PLACE",
-      "Nothing was written. These formulas or names read single rows of the range, or some of them, and would read others then. If one is a total within the range, leave its row out. Else let it find its row by a name (INDEX with MATCH), or empty it and write it anew after sorting.",
+      "Nothing was written. These formulas or names read single rows of the range, or some of them, and would read others then. If one is a total within the range, leave its row out. Else let it find its row by a name (INDEX with MATCH), or put its present value there, sort, and then write the formula anew.",
       { formulas: listedCells(found) },
     );
   for (const name of workbook.names(/^xl\/charts\/[^/]+\.xml$/))
