@@ -41,6 +41,7 @@ import {
   growTables,
   type IsNew,
   ONLY_SUBTOTAL,
+  placesLeftOpen,
   placesPassedOver,
   refreshPivots,
   sumsGrownElsewhere,
@@ -438,15 +439,20 @@ async function newCellsAmong(
   };
   // A new column adds no row to what it crosses.
   const isInNewRow: IsNew = (sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row);
-  const passedOver = new Set<string>();
-  for (const sheet of newValues.size ? requests.keys() : [])
-    for (const name of placesPassedOver(await workbook.text(parts.get(sheet) ?? ""), sheet, isInNewRow))
-      passedOver.add(`${sheet}!${name}`);
+  const [passedOver, leftOpen] = [new Set<string>(), new Set<string>()];
+  for (const sheet of newValues.size ? requests.keys() : []) {
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    for (const name of placesPassedOver(xml, sheet, isInNewRow)) passedOver.add(`${sheet}!${name}`);
+    for (const name of placesLeftOpen(xml, sheet, isInNewRow)) leftOpen.add(`${sheet}!${name}`);
+  }
+  const isNew: IsNew = (sheet, column, row) =>
+    isInNewRow(sheet, column, row) || passedOver.has(`${sheet}!${cellName(column, row)}`);
   return {
     isFilled,
     isWritten: ((sheet, column, row) => newValues.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
-    isNew: ((sheet, column, row) =>
-      isInNewRow(sheet, column, row) || passedOver.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
+    isNew,
+    isNewOrOpen: ((sheet, column, row) =>
+      isNew(sheet, column, row) || leftOpen.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
     isNewBeside: ((sheet, column, row) => isFilled(sheet, column, row, true)) as IsNew,
     rows: new Set([...newValues, ...passedOver].map((name) => Number(/\d+$/.exec(name)?.[0]))),
   };
@@ -512,7 +518,7 @@ async function formulasLeft(
   requests: Requests,
   newColumns: readonly NewColumn[],
   { further, names }: Awaited<ReturnType<typeof growAll>>,
-  { isNew, isNewBeside, rows }: Awaited<ReturnType<typeof newCellsAmong>>,
+  { isNew, isNewOrOpen, isNewBeside, rows }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
   { isComplete }: NewSections,
 ) {
@@ -526,7 +532,7 @@ async function formulasLeft(
         goingOn,
       ))
         onColumnBeside.push(found);
-  const above = await formulasEndingAbove(workbook, parts, rows, isNew);
+  const above = await formulasEndingAbove(workbook, parts, rows, isNewOrOpen);
   for (const [sheet, cells] of above)
     above.set(
       sheet,

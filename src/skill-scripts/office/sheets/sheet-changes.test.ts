@@ -777,3 +777,25 @@ test.each([
   const { answer } = await changedBook({ S: groups }, { "S!A7": { insert } });
   expect([answer.formulasFilledDown, answer.formulasToCheck]).toEqual([filled, toCheck]);
 });
+
+test("with a person who is added for the first days, the counts of the later ones are named too", async () => {
+  const { answer } = await changedBook(
+    {
+      Rota: (sheet) => {
+        sheet.addRows([
+          ["Carer", "Mon", "Tue", "Wed", null, "Phone"],
+          ["Ann", "N", "N", "N", null, 214],
+          ["Ben", "N", null, null, null, 215],
+          [],
+          [
+            "At night",
+            ...["B", "C", "D", "F"].map((column) => ({ formula: `COUNTA(${column}2:${column}3)` })),
+          ],
+        ]);
+      },
+    },
+    { "Rota!A4": [["Eva", "N"]] },
+  );
+  // The telephones are another table.
+  expect(Object.keys(answer.formulasEndingAbove)).toEqual(["Rota!B5", "Rota!C5", "Rota!D5"]);
+});
