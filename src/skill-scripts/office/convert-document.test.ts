@@ -428,3 +428,46 @@ test("amounts of a CSV file are numbers that show their currency, and what may b
       if (format) expect(cell?.numFmt, written).toBe(format);
     }
 });
+
+test.each<{ what: string; stock?: string[]; others: string[]; read: unknown[]; told?: string }>([
+  { what: "beside whole numbers", others: ["x"], read: [1200, 35, 1050, 12], told: "pointsBetweenThousands" },
+  { what: "beside a decimal comma", others: ["4,90"], read: [1200, 35, 1050, 12] },
+  {
+    what: "beside decimal points",
+    others: ["4.90"],
+    read: ["1.200", 35, "1.050", 12],
+    told: "amountsAsText",
+  },
+  {
+    what: "that may be decimal",
+    stock: ["1.234", "35"],
+    others: ["x"],
+    read: ["1.234", 35],
+    told: "amountsAsText",
+  },
+  {
+    what: "in both ways elsewhere",
+    others: ["4,90", "$3.50"],
+    read: [1200, 35, 1050, 12],
+    told: "pointsBetweenThousands",
+  },
+  {
+    what: "or a minus behind an amount",
+    stock: ["3,00- €", "-5,00 €"],
+    others: ["x"],
+    read: ["3,00- €", -5],
+    told: "amountsAsText",
+  },
+])("a point of a CSV file $what is read as its columns tell, and the model hears of a doubt", async (one) => {
+  const { stock = ["1.200", "35", "1.050", "12"], others, read, told } = one;
+  const { at, run } = desk();
+  const rows = [["Stock", ...others.map(() => "Other")], ...stock.map((figure) => [figure, ...others])];
+  writeFileSync(at("a.csv"), rows.map((row) => row.join(";")).join("\n"));
+  const answer = await run(convertDocument, "a.csv a.xlsx");
+  const notes = Object.entries(answer).filter(([, value]) => (value as { note?: string }).note);
+  expect(notes.map(([name, value]) => [name, (value as { columns: string[] }).columns])).toEqual(
+    told ? [[told, ["A"]]] : [],
+  );
+  const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"))).worksheets;
+  expect(read.map((_, index) => sheet?.getCell(index + 2, 1).value)).toEqual(read);
+});

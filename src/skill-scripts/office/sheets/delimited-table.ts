@@ -12,7 +12,7 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 import { CJK_FONT, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { type Amounts, amountsIn, readAmount } from "./amounts-with-marks.ts";
-import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
+import { areWithComma, areWithThousands, figureIn, isAmount, isUnclear } from "./figures-as-text.ts";
 import { columnWidth } from "./row-heights.ts";
 import { streamed } from "./streamed-workbook.ts";
 import { DAY_MS, FIRST_DAY, momentIn, timeNumber } from "./times.ts";
@@ -45,9 +45,11 @@ const MAY_BE_EITHER =
 const TOO_EARLY =
   "Excel has no dates before March 1900, so those of these columns are texts, and no formula counts with them.";
 const MAY_BE_AMOUNTS =
-  "In these columns, figures with a word or a sign stay texts, and no formula counts with them: they may be names, as Room 12 is, be in different units, or have a point of unclear meaning. Where they are amounts, write them as numbers with set_cells.cjs before you add them up.";
+  "In these columns, some figures stay texts, and no formula counts with them: they may be names, as Room 12 is, be in different units, or have a sign or point of unclear meaning. Where they are amounts, write them as numbers with set_cells.cjs before you add them up.";
 const WITH_THEIR_UNIT =
   'In these columns each cell is a number now, and only its format shows the word beside it: formulas, scripts and the extracted text have 20, and not CHF 20. Where they are names or days, as Room 12 and 12 May are, write them anew with set_cells.cjs and "format": "text".';
+const WITH_THOUSANDS =
+  "In these columns 1.200 was taken for 1200, since other figures there have no decimals. Where it is little more than 1, write these figures anew with set_cells.cjs.";
 
 /** Some programs give a workbook that name. */
 export const isDelimitedTable = (extension: string, content: Uint8Array): boolean =>
@@ -83,6 +85,9 @@ export async function workbookOfTable(
   const [either, early] = [named("either"), named("early")];
   const unsure = readers.flatMap(({ leavesAmounts }, index) =>
     leavesAmounts ? columnLetters(index + 1) : [],
+  );
+  const grouped = readers.flatMap(({ takesThousands }, index) =>
+    takesThousands ? columnLetters(index + 1) : [],
   );
   const units = amounts.flatMap((one, index) =>
     one?.isByColumn && !readers[index]?.leavesAmounts ? columnLetters(index + 1) : [],
@@ -125,6 +130,7 @@ export async function workbookOfTable(
       ...(either.length > 0 && { datesAsText: { columns: either, note: MAY_BE_EITHER } }),
       ...(early.length > 0 && { datesTooEarly: { columns: early, note: TOO_EARLY } }),
       ...(unsure.length > 0 && { amountsAsText: { columns: unsure, note: MAY_BE_AMOUNTS } }),
+      ...(grouped.length > 0 && { pointsBetweenThousands: { columns: grouped, note: WITH_THOUSANDS } }),
       ...(units.length > 0 && { unitsInFormat: { columns: units, note: WITH_THEIR_UNIT } }),
     },
   };
@@ -145,6 +151,8 @@ interface Reader {
   /** Why a column's dates are texts. */
   readonly datesLeft?: "either" | "early";
   readonly leavesAmounts: boolean;
+  /** Only the column tells that its points are no decimal ones. */
+  readonly takesThousands?: boolean;
 }
 
 const isCode = (text: string) =>
@@ -157,7 +165,13 @@ function readerOf(
   amounts: Amounts | undefined,
   usualMark: boolean | undefined,
 ): Reader {
-  const isWithComma = marksOf(column, amounts) ?? usualMark;
+  const ownMark = marksOf(column, amounts);
+  const isGrouped =
+    ownMark === undefined && areWithThousands([...column.slice(1), ...(amounts?.figures ?? [])]);
+  const takesThousands = isGrouped && usualMark === undefined;
+  // Where the other columns have decimal points, nobody can tell.
+  const isUntold = isGrouped && usualMark === false;
+  const isWithComma = isUntold ? undefined : (ownMark ?? (isGrouped || usualMark));
   // Above the amounts of a bank's table may stand the account.
   const isOfNames =
     !amounts?.mark &&
@@ -187,8 +201,13 @@ function readerOf(
     known.set(text, cell);
     return cell;
   };
-  const leavesAmounts = amounts?.texts.some((text) => typeof read(text).value === "string") ?? false;
-  return { read, leavesAmounts, ...(datesLeft && { datesLeft }) };
+  const isLeft = (text: string) => typeof read(text).value === "string";
+  const figures = column.slice(1).filter((text) => DIGIT.test(text));
+  const hasNumbers = figures.some((text) => !isLeft(text));
+  const leavesAmounts =
+    amounts?.texts.some(isLeft) ||
+    figures.some((text) => isLeft(text) && (hasNumbers ? isAmount(text) : isUnclear(text)));
+  return { read, leavesAmounts, takesThousands, ...(datesLeft && { datesLeft }) };
 }
 
 const numberOfDay = (day: string) => DAYS_BEFORE_1970 + Date.parse(day) / DAY_MS;

@@ -71,6 +71,19 @@ export function areWithComma(column: readonly unknown[]): boolean | undefined {
 
 export const isUnclear = (text: string) => UNCLEAR.test(asTyped(text));
 
+/**
+ * Whether such points stand between thousands, as in 1.200, 35 and 12: a program that writes decimals gives each figure as
+ * many of them, or leaves out a last 0.
+ */
+export function areWithThousands(column: readonly string[]): boolean {
+  const figures = column.map(asTyped);
+  return (
+    figures.some((one) => UNCLEAR.test(one) && one.endsWith("0")) &&
+    figures.some((one) => /^-?[1-9]\d{0,2}$/.test(one)) &&
+    !figures.some((one) => /^-?\d{4,}$/.test(one))
+  );
+}
+
 /** Where only whole numbers stand, each mark is one between thousands. */
 export const wholeFigureIn = (text: string) =>
   WHOLE.test(asTyped(text)) ? Number(asTyped(text).replace(/[.,]/g, "")) : null;
@@ -92,7 +105,7 @@ export function figureIn(text: string, isAmongCommas = false): number | null {
 const UNIT = /^(?:\p{L}\.?){1,3}\s*(?=\d)|(?<=\d)[^\d%٪]+$/u;
 
 /** Also one with its currency or unit. */
-function isAmount(text: string): boolean {
+export function isAmount(text: string): boolean {
   const written = withPlainDigits(text)
     .replace(/\p{Sc}/gu, "")
     .trim();
