@@ -92,6 +92,8 @@ const OWN_DATA_NOTE =
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
   `from which the user brings files back under "Versions". ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. ` +
+  "What it has copied or packed lacks the private files: tell the user, who can add them in their file manager. Git may show them as changed, " +
+  "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
   "For a file that the user has said you may read, call `read`. To move private files within the workspace, run a command that does " +
   "nothing but `mkdir` and `mv`: they stay private. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +

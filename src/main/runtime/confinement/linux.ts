@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { DataToClose } from "./closed-data.ts";
+import { unreadableFile } from "./machine.ts";
 
 /** What the user keeps from the model. Nothing there can be read. */
 export interface PrivatePlaces {
@@ -129,10 +130,10 @@ const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies =
       ...["--dir", path.join(place, SAYS_WHY), "--remount-ro", place],
     ];
   }),
-  ...hidden(privateFiles),
+  ...privateFiles.flatMap((file) => ["--ro-bind", unreadableFile(), file]),
 ];
 
-const hidden = (files: readonly string[]) => files.flatMap((file) => ["--ro-bind", "/dev/null", file]);
+const hidden = (disks: readonly string[]) => disks.flatMap((disk) => ["--ro-bind", "/dev/null", disk]);
 
 /** A folder that is a mount of its own can't be moved away with what is kept in it. Outer ones come first. */
 const unmovable = (folders: readonly string[]) => mounts("--bind-try", [...new Set(folders)].toSorted());

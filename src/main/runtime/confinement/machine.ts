@@ -6,7 +6,9 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  rmSync,
   statSync,
+  writeFileSync,
 } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -105,6 +107,19 @@ function isOurs(file: string): boolean {
     // It has just gone.
     return false;
   }
+}
+
+/**
+ * Stands in place of each private file. Archives and copies pass over a device without a word, and take an empty file without
+ * opening it; over this one they fail aloud.
+ */
+export function unreadableFile(): string {
+  const file = path.join(tmpdir(), `tovix-closed-${process.getuid?.() ?? 0}`);
+  const found = lstatSync(file, { throwIfNoEntry: false });
+  if (found?.isFile() && found.size > 0 && (found.mode & 0o777) === 0) return file;
+  rmSync(file, { force: true });
+  writeFileSync(file, "The user keeps this private.\n", { mode: 0o000, flag: "wx" });
+  return file;
 }
 
 const LISTENS = "00010000";

@@ -577,17 +577,46 @@ describe.skipIf(process.platform !== "linux").each([
     expect(output).toBe("words of own\n");
   });
 
-  it("makes no archive that lacks a private folder without a word, and commits no loss of it", async () => {
+  it("makes no copy or archive that lacks something private without a word", async () => {
     const place = newPlace();
-    place.write("papers/diary/1.txt", SECRET);
-    await run("git init -q && git add papers && git commit -qm First", place, "free");
-    place.write(".ignore", "# private\npapers/diary\n");
-    await runThere("git add -A papers; git commit -qam Second", place);
-    expect((await runThere("git ls-files", place)).output).toBe("papers/diary/1.txt\n");
-    const archive = "import shutil; shutil.make_archive('all', 'zip', '.', 'papers')";
-    expect(await runThere(`python3 -c "${archive}" 2>&1 | tail -1`, place)).toMatchObject({
-      output: expect.stringMatching(/denied.*kept-private-by-the-user/),
-    });
+    for (const name of ["papers/diary/1.txt", "lists/pay.txt", "lists/open.txt"]) place.write(name, SECRET);
+    place.write(".ignore", "# private\npapers/diary\nlists/pay.txt\n");
+    for (const command of [
+      `python3 -c "import shutil; shutil.make_archive('all', 'zip', '.', 'papers')"`,
+      "python3 -m zipfile -c all.zip lists",
+      "mkdir all; find lists -type f -exec cp -t all {} +",
+    ])
+      expect((await runThere(`(${command}) 2>&1 | tail -1`, place)).output, command).toMatch(
+        /denied.*\n\[exit code 1 before a pipe\]/,
+      );
+  });
+
+  it("commits no loss of what is private, takes nothing of it away by Git, and commits all else", async () => {
+    const place = newPlace();
+    const names = ["diary/1.txt", "pay.txt"];
+    for (const name of [...names, "open.txt"]) place.write(name, "first\n");
+    await run(
+      "git init -q && echo .tovix-work > .git/info/exclude && git add . && git commit -qm First && git checkout -qb other && echo other | tee *.txt diary/* >/dev/null && " +
+        "git commit -qam Other && git checkout -q -",
+      place,
+      "free",
+    );
+    for (const name of [...names, "new.txt"]) place.write(name, SECRET);
+    place.write(".ignore", ["# private", "diary", "pay.txt", "new.txt"].join("\n"));
+    const stays = () => {
+      for (const name of [...names, "new.txt"])
+        expect(readFileSync(path.join(place.workspace, name), "utf8"), name).toBe(SECRET);
+    };
+    for (const command of ["git stash -u", "git checkout .", "git clean -fdx", "git reset --hard other"]) {
+      expect((await runThere(command, place)).failed, command).toBe(true);
+      stays();
+    }
+    place.write("open.txt", "second\n");
+    expect((await runThere("git add -A && git commit -qm Second", place)).failed).toBe(true);
+    await runThere("git add -A --ignore-errors; git commit -qm Second", place);
+    const { output } = await runThere("git show --name-status --format=%s; git ls-files", place);
+    expect(output).toBe("Second\n\nA\t.ignore\nM\topen.txt\n.ignore\ndiary/1.txt\nopen.txt\npay.txt\n");
+    stays();
   });
 
   it("begins as well while what was private elsewhere is opened again", async () => {
