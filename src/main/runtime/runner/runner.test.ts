@@ -512,8 +512,8 @@ describe("requests of the engine", () => {
     const view = await begin("Sort my photos");
     const answered = (id: string, answer: object) =>
       later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, answer, expect.anything()));
-    const confined = { reply: "once", reach: "confined", openFolders: [] };
-    const told = { ...confined, tellAfter: expect.any(Function) };
+    const tellAfter = expect.any(Function);
+    const confined = { reply: "once", reach: "confined", openFolders: [], tellAfter };
 
     permission(view, "per_reads", "ls -l 2>/dev/null");
     await answered("per_reads", { ...confined, isWorkspaceClosed: true });
@@ -543,10 +543,13 @@ describe("requests of the engine", () => {
       ]),
     );
     runner.respondPermission("per_1", { allow: true });
-    await answered("per_1", told);
+    await answered("per_1", confined);
     await answered("per_2", confined);
     permission(view, "per_3", "rm old.txt");
     await answered("per_3", confined);
+    const answers = new Map<string, PermissionReply>(view.respondPermission.mock.calls as never);
+    const told = ["per_reads", "per_1", "per_2", "per_3"].map((id) => answers.get(id)?.tellAfter?.());
+    expect(await Promise.all(told)).toEqual(["", expect.stringContaining("nothing brings back"), "", ""]);
     expect(draftsOf("permission.requested")).toHaveLength(5);
   });
 

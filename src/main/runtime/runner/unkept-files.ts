@@ -20,7 +20,7 @@ import {
 import { giveSignsOfLife, type PermissionReply } from "../server/index.ts";
 import { failureText, inBackground, log } from "./background.ts";
 import type { FolderKeeper } from "./collaborators.ts";
-import { tellOfPackedWorkFolder } from "./packed-work-folder.ts";
+import { tellOfPacked } from "./packed-files.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
@@ -167,21 +167,23 @@ export async function toldAfter(
     }
     return {};
   }
+  const { input } = subject;
+  const { sessionId } = run;
+  const packedSince = (since: number) => tellOfPacked({ input, cwd, openFolders, since, sessionId });
   if (turn.isKept === false) {
-    if (turn.knowsOfRisk || !hasAgreed(run)) return {};
-    turn.knowsOfRisk = true;
-    return { tellAfter: async () => NOTHING_KEPT };
+    const since = Date.now();
+    const isNews = !turn.knowsOfRisk && hasAgreed(run);
+    if (isNews) turn.knowsOfRisk = true;
+    return {
+      tellAfter: async () => [isNews && NOTHING_KEPT, await packedSince(since)].filter(Boolean).join("\n"),
+    };
   }
-  const places = [
-    ...filesMovedBy(subject.input, cwd),
-    ...placesTakenAway(subject.input, cwd),
-    ...openFolders,
-  ];
-  const { callId: id = "", input, toolName } = subject;
+  const places = [...filesMovedBy(input, cwd), ...placesTakenAway(input, cwd), ...openFolders];
+  const { callId: id = "", toolName } = subject;
   const { turnStartedAt, payload } = turn;
   const started = { id, input, startsJob: COMMAND_TOOLS.includes(toolName.toLowerCase()) };
   const command = {
-    sessionId: run.sessionId,
+    sessionId,
     turnId: payload.turnId ?? "",
     turnStartedAt,
     toldOfPush,
@@ -212,8 +214,7 @@ export async function toldAfter(
   return {
     async tellAfter() {
       turn.heldFiles.delete(letGoStopped);
-      const packed = tellOfPackedWorkFolder({ input, cwd, openFolders, since });
-      return (await Promise.all([look(), letGo(false), packed])).filter(Boolean).join("\n");
+      return (await Promise.all([look(), letGo(false), packedSince(since)])).filter(Boolean).join("\n");
     },
   };
 }
