@@ -97,7 +97,7 @@ async function letterContents(office: OfficePackage, document: string) {
 function tellNoted({ words, ...all }: Noted): Pick<FileContents, "comments" | "mailAddresses"> {
   const mailAddresses = mailAddressesIn(words.join("\n"));
   const comments = all.comments.filter(({ text }) => text.trim());
-  const authors = distinct(comments.flatMap(({ author }) => author || []));
+  const authors = distinct(comments.flatMap(({ author }) => author?.trim() || []));
   return {
     ...(comments.length > 0 && { comments: { count: comments.length, authors } }),
     ...(mailAddresses.length > 0 && { mailAddresses }),

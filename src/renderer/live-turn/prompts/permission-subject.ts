@@ -18,7 +18,6 @@ import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/inde
 import { getDateLocale, t } from "../../base/index.ts";
 import type { MailPage } from "../../content/index.ts";
 import { differencesOf, wordsOfPage } from "./parts-of-mail.ts";
-import { doubtsAboutReading, sentenceOf } from "./warnings-of-mails.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
@@ -186,7 +185,7 @@ function readable(value: unknown): string {
 /** Of a folder. Hosts have no path. */
 export const lastName = (name: string): string => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
-type MailFacts = Pick<PermissionRequest, "mailFrom" | "mailAnswered" | "readFromPicture">;
+type MailFacts = Pick<PermissionRequest, "mailFrom" | "mailAnswered">;
 
 /** Of a recipient with a name before it, or alone. The name may be an address too. */
 const ADDRESS = /[^\s<>,;:"]+@[^\s<>,;:"]+(?=>|\s*(?:[,;]|$))/gm;
@@ -200,7 +199,7 @@ const BETWEEN_ADDRESSES = /(?<=@[^\s<>,;:"]+>?)[,;](?=\S)/g;
  */
 export function mailSubject(
   input: LooseRecord = {},
-  { mailFrom: from = textOf(input.accountId), mailAnswered, readFromPicture }: MailFacts = {},
+  { mailFrom: from = textOf(input.accountId), mailAnswered }: MailFacts = {},
 ): Subject {
   const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
@@ -217,9 +216,6 @@ export function mailSubject(
     const told = count > 1 ? t("permission.field.several", { name, count }) : name;
     return text ? [{ name: told, text: all.replace(BETWEEN_ADDRESSES, "$& ") || text, isRow: true }] : [];
   });
-  const doubts = doubtsAboutReading({ readFromPicture }).map((doubt) => ({
-    ...{ text: sentenceOf(doubt), isRow: true },
-  }));
   // "Please find the list attached" is easily written without it.
   const nothing = { text: t("permission.noAttachments"), isRow: true };
   const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
@@ -245,7 +241,7 @@ export function mailSubject(
       ]
     : told({ subject, text, ...others });
   return {
-    shown: [[...head, ...doubts], taken, ...body].filter(({ length }) => length > 0),
+    shown: [head, taken, ...body].filter(({ length }) => length > 0),
     folded: texts(html),
   };
 }

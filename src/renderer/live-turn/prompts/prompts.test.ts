@@ -145,6 +145,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "Written anew since you wrote: a.pdf",
     "the same as before you wrote",
     "see each other’s addresses",
+    "Please check amal@a.test: read from a picture",
+    "Your emails have a similar address: amel@a.test.",
   ])
     await expect.poll(() => card(/Send/).getByText(warning).count(), { message: warning }).toBe(1);
   // What is usual stands below what needs a look.
@@ -156,11 +158,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "To: li@a.test",
     "Attachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     `Only in the formatted text: Lamp 85 x https://a.test\n${plain}: Hi Li`,
-    [
-      'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
-      "Please check amal@a.test: read from a picture, and perhaps misread.",
-      "Your emails have a similar address: amel@a.test.",
-    ].join("\n"),
+    'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
     "Attachments: b.pdf",
     `${plain}: Hi Wu`,
   ]);
@@ -272,10 +270,12 @@ test("a mail's card says what it tells of private files, and which file of one c
   const misplaced = ["Letter Dev.docx"];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
-    "The file Letter Dev.docx seems to be meant for somebody else.",
+    "The file Letter Dev.docx, or something hidden in it, seems to be meant for somebody else.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
+  // Whoever presses a button below a long mail doesn't see its top.
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(4);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
@@ -417,12 +417,20 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp, Cost (hidden) · Debts (hidden, rows: 9): Customer",
-        "damaged.pdf\nb.docx\nPages: 3 · Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons",
-        "guests.csv\nRows: 80. Columns: Lamp, Cost (hidden)",
-        "Interview.ics\nIn the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics",
       ].join("\n"),
     );
+  // What its sender does not see stands out alike, and beside the buttons.
+  const besideButtons = card(/Send/).locator("pre:last-of-type ~ div .assistant-prompt-stake");
+  const unseen = await besideButtons.evaluateAll((lines) =>
+    lines.map(({ className, textContent }) => [textContent, className.includes("is-grave")]),
+  );
+  expect(unseen).toEqual([
+    ["a.xlsx: Debts (hidden, rows: 9): Customer · Hidden columns: Cost", true],
+    ["b.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", true],
+    ["guests.csv: Hidden columns: Cost", true],
+    ["Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3", false],
+  ]);
   await card(/Run a command/)
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))

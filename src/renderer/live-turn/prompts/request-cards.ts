@@ -144,22 +144,6 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
-  if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
-  if (publishesSecret.length > 0)
-    warn(t("permission.publishesSecret", { names: tellNames(publishesSecret) }), true);
-  if (withoutVersion)
-    warn(
-      largeFiles
-        ? t("permission.largeFiles", { names: tellNames(largeFiles) })
-        : t("permission.withoutVersion"),
-      true,
-    );
-  const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
-  for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
-  for (const text of sharedFiles) warn(text, true);
-  for (const warning of warningsOf(request)) warn(sentenceOf(warning), warning.isGrave);
-  if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
-  card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
@@ -196,6 +180,25 @@ export function permissionCard(
     details.append(el("summary", "", { textContent: t("permission.details") }), ...folded.map(block));
     card.append(details);
   }
+  // A long mail has its beginning out of view when its button is pressed.
+  if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
+  if (publishesSecret.length > 0)
+    warn(t("permission.publishesSecret", { names: tellNames(publishesSecret) }), true);
+  if (withoutVersion)
+    warn(
+      largeFiles
+        ? t("permission.largeFiles", { names: tellNames(largeFiles) })
+        : t("permission.withoutVersion"),
+      true,
+    );
+  const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
+  for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
+  for (const text of sharedFiles) warn(text, true);
+  for (const warning of warningsOf(request)) warn(sentenceOf(warning), warning.isGrave);
+  if (isMail(request))
+    card.append(fileWarnings([request], [card], ({ text, isGrave }) => stake(text, isGrave)));
+  if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
+  card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   const answer = (allow: boolean, options?: { remember: boolean }) => async () =>
     allow && isMail(request) && !(await wereWarningsShown())
       ? LOOK_AGAIN

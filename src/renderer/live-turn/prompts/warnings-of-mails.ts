@@ -38,6 +38,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     introducesStrangers,
     changedCard,
     changedSources,
+    readFromPicture,
   } = request;
   const isOthers = mailAnswered?.isOthers ?? false;
   return [
@@ -62,6 +63,8 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       params: { known: tellNames([known]) },
     })),
     ...(unknownTo ? [{ key: "permission.unknownTo", to: unknownTo, isGrave: isOthers }] : []),
+    ...(readFromPicture?.to ? [{ key: "permission.readFromPicture", to: readFromPicture.to }] : []),
+    ...(readFromPicture?.known ? [{ key: "permission.knownAlike", to: readFromPicture.known }] : []),
     ...(isOthers && !unknownTo && mistypedTo.length === 0
       ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }]
       : []),
@@ -112,14 +115,6 @@ export function filesOfSeveral(mails: readonly PermissionRequest[]): readonly Sh
   });
 }
 
-/** They stand among the recipients. */
-export const doubtsAboutReading = ({
-  readFromPicture,
-}: Pick<PermissionRequest, "readFromPicture">): Warning[] => [
-  ...(readFromPicture?.to ? [{ key: "permission.readFromPicture", to: readFromPicture.to }] : []),
-  ...(readFromPicture?.known ? [{ key: "permission.knownAlike", to: readFromPicture.known }] : []),
-];
-
 function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] {
   const doubtful = mailsBefore.filter((mail) => !isUsual(mail));
   return [
@@ -151,7 +146,7 @@ interface SharedWarning {
  */
 export function sharedWarnings(mails: readonly PermissionRequest[]): SharedWarning[] {
   const found = mails.flatMap((mail) =>
-    [doubtsAboutEarlier, warningsOf, doubtsAboutReading, earlierOnes].flatMap((warn) =>
+    [doubtsAboutEarlier, warningsOf, earlierOnes].flatMap((warn) =>
       warn(mail).map((warning) => ({ mail, warning })),
     ),
   );
@@ -187,7 +182,7 @@ export function ofFile(name: string, contents: HTMLElement): HTMLElement {
   return contents;
 }
 
-/** What the mails' own cards warn of in their attached files, also what they learn of those later. */
+/** What nobody sees who opens the files attached to these mails, as the mails' own `cards` learn of it. */
 export function fileWarnings(
   mails: readonly PermissionRequest[],
   cards: readonly HTMLElement[],
@@ -197,15 +192,11 @@ export function fileWarnings(
   const tell = () => {
     const found = new Map<string, { isGrave: boolean; meant: PermissionRequest[] }>();
     for (const [index, mail] of mails.entries())
-      for (const contents of cards[index]?.querySelectorAll<HTMLElement>("[data-file]") ?? []) {
-        const { file, hidden } = contents.dataset;
-        const parts = [...contents.querySelectorAll(".assistant-prompt-stake")];
-        const told = [hidden, ...parts.map(({ textContent }) => textContent)].filter(Boolean).join(" · ");
-        if (!told) continue;
-        const text = t("permission.mails.only", { to: file, text: told });
+      for (const contents of cards[index]?.querySelectorAll<HTMLElement>("[data-unseen]") ?? []) {
+        const { file, unseen } = contents.dataset;
+        const text = t("permission.mails.only", { to: file, text: unseen });
         const { meant } = found.get(text) ?? { meant: [] };
-        const isGrave = parts.some((part) => part.matches(".is-grave"));
-        found.set(text, { isGrave, meant: distinct([...meant, mail]) });
+        found.set(text, { isGrave: contents.matches(".is-grave"), meant: distinct([...meant, mail]) });
       }
     host.replaceChildren(
       ...[...found].map(([text, { isGrave, meant }]) =>
@@ -214,7 +205,7 @@ export function fileWarnings(
     );
   };
   const changes = new MutationObserver(tell);
-  for (const card of cards) changes.observe(card, { childList: true, subtree: true });
+  for (const card of cards) changes.observe(card, { attributeFilter: ["data-unseen"], subtree: true });
   tell();
   return host;
 }
