@@ -9,7 +9,12 @@ import sharp from "sharp";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
-import { extractFileText, extractTexts, readFileContents } from "../../src/main/documents/index.ts";
+import {
+  extractFileText,
+  extractTexts,
+  readEveryPart,
+  readFileContents,
+} from "../../src/main/documents/index.ts";
 import { lookForPrivateCopies, lookForPrivatePlaces, readPagesWith } from "../../src/main/files/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
 import { folderForFile, folderForTest } from "../../src/shared/testing/folders.ts";
@@ -462,6 +467,26 @@ test("a planner and a list of tasks tell what is marked by colour alone", async 
   const rows = [row("Task", "auto"), row("Paint", "FF0000"), row("Sweep", "auto")];
   const list = wordFile({ sections: [{ children: [new docx.Table({ rows })] }] });
   expect(await extract("tasks.docx", list)).toMatch(/\(FF0000\)\.]\n- red, Paint: B2$/);
+});
+
+test("whoever judges a file by a part of it sees something of each sheet, and what is hidden", async () => {
+  const file = path.join(folder, "budget.xlsx");
+  const budget = await workbookFile((book) => {
+    const plan = book.addWorksheet("Plan");
+    plan.addRows([
+      ["Shop", "Sales", "Cost"],
+      ...Array.from({ length: 900 }, (_, row) => [`Shop ${row}`, row, 31]),
+    ]);
+    plan.getColumn(3).hidden = true;
+    book.addWorksheet("Bonus", { state: "hidden" }).addRows([
+      ["Manager", "Salary"],
+      ["Li", 91_000],
+    ]);
+  });
+  writeFileSync(file, budget);
+  const shown = await readEveryPart(file, 1500);
+  expect(Buffer.byteLength(shown)).toBeLessThan(1600);
+  expect(shown).toMatch(/Shop 9 .*columns C\..*Sheet: Bonus.*Li \| 91000.*Hidden from the user: this sheet/s);
 });
 
 test("a file's contents name what its sender may have forgotten in it", async () => {

@@ -11,13 +11,15 @@ import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
-import { documentFormatOf } from "./document-format.ts";
+import { type DocumentFormat, documentFormatOf } from "./document-format.ts";
+import { everyPartOf } from "./prompt-share.ts";
 import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 /** A question to the user, or the answer to the model, waits for it. */
 const LONGEST_LOOK_MS = 5000;
+const PICTURES = new Set<DocumentFormat | null>(["picture", "fax"]);
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
 const INHERITED = [
@@ -104,6 +106,16 @@ function plainText(bytes: Buffer): ExtractedText {
         ok: false,
         error: "EXTRACT_FAILED:The file holds neither plain text nor a document that can be read.",
       };
+}
+
+/**
+ * Something of each part of a file, such as the sheets of a workbook, with our notes on what nobody sees who opens it. Empty for
+ * pictures, and for what can't be read in time.
+ */
+export async function readEveryPart(filePath: string, bytes: number): Promise<string> {
+  if (PICTURES.has(documentFormatOf(filePath))) return "";
+  const read = await extractFileText(filePath, { signal: AbortSignal.timeout(LONGEST_LOOK_MS) });
+  return read.ok ? everyPartOf(read.text, bytes) : "";
 }
 
 /** Null for a file of which there is nothing to tell, or that can't be read. */

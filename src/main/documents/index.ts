@@ -7,6 +7,7 @@ export {
   extractFileText,
   extractTexts,
   findUnseen,
+  readEveryPart,
   readFileContents,
 } from "./extract-text.ts";
 export { type StagedInput, stageLargeInputText } from "./large-input.ts";

@@ -20,6 +20,29 @@ export function sharesOf(sizes: readonly number[], room = MAX_PROMPT_BYTES): num
   return shares;
 }
 
+/** Each then has room for a line or two. */
+const MOST_PARTS = 60;
+
+/**
+ * Something of every part of a text, in so many bytes: short ones are whole, and of a long one there is the beginning, as of a table its
+ * head and first rows.
+ */
+export function everyPartOf(text: string, bytes: number): string {
+  const blocks = text.split("\n\n");
+  const length = Math.ceil(blocks.length / MOST_PARTS);
+  const parts = blocks.flatMap((_, at) =>
+    at % length === 0 ? blocks.slice(at, at + length).join("\n\n") : [],
+  );
+  const shares = sharesOf(
+    parts.map((part) => Buffer.byteLength(part)),
+    bytes,
+  );
+  return parts
+    .map((part, index) => beginningOf(part, shares[index] ?? 0))
+    .map((shown, index) => (shown === parts[index] ? shown : `${shown} […]`))
+    .join("\n\n");
+}
+
 /** The beginning of a text that fits into so many bytes. */
 export function beginningOf(text: string, bytes: number): string {
   if (Buffer.byteLength(text) <= bytes) return text;

@@ -71,7 +71,15 @@ export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate |
   return { of, files: found.map(({ name }) => name), inWords: false };
 }
 
+/** In bytes, of one file and of all together. */
+const MOST_SHOWN = { ofEach: 4000, ofAll: 16_000 };
+/** Of a file whose parts can't be told. */
 const FIRST_CHARS = 1500;
+
+interface Looked extends Omit<Mailed, "describeCalls"> {
+  /** Something of each part of a file, with what is hidden there. Empty where that can't be told. */
+  readonly readParts: (place: string, bytes: number) => Promise<string>;
+}
 
 /**
  * The names of those that its recipients seem to have got by mistake, as the conversation's model reads them. None where it says nothing
@@ -79,12 +87,13 @@ const FIRST_CHARS = 1500;
  */
 export async function findMisplaced(
   workspace: string,
-  { sessionId, files, words, request, judge }: Omit<Mailed, "describeCalls">,
+  { sessionId, files, words, request, judge, readParts }: Looked,
 ): Promise<string[]> {
   const { places } = findPrivatePlaces(workspace, sessionId);
+  const room = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
   const read = files.map(placed).map(async ({ place, name }) => {
-    const isClosed = places.some((closed) => isPathIn(closed, place));
-    return { name, text: isClosed ? "" : await textOf(place, FIRST_CHARS) };
+    if (places.some((closed) => isPathIn(closed, place))) return { name, text: "" };
+    return { name, text: (await readParts(place, room)) || (await textOf(place, FIRST_CHARS)) };
   });
   const found = await Promise.all(read);
   const texts = found.map(({ name, text }, index) => [`file_${index + 1}`, `${name}\n\n${text}`]);
@@ -96,8 +105,9 @@ export async function findMisplaced(
 }
 
 const IS_MISPLACED =
-  "is meant for somebody else than the recipients of `mail`, and was attached to it by mistake. (False for what tells of somebody else " +
-  "and is rightly sent to these, as a report or an application is, and wherever `mail` or `user_request` says that they should get it.)";
+  "is meant for somebody else than the recipients of `mail`, or holds something hidden that is, and was attached to it by mistake. (False " +
+  "for what tells of somebody else and is rightly sent to these, as a report or an application is, and wherever `mail` or `user_request` " +
+  "says that they should get it. Whoever says so of a file may have forgotten what is hidden in it.)";
 
 const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),

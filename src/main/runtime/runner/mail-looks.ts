@@ -2,6 +2,7 @@
 
 import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { findBlackened, findMailedPrivate, findMisplaced, findOutdated } from "../../files/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
@@ -101,9 +102,10 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
 }
 
 const namesOfMisplaced = (run: RunningTurn, { input }: PermissionSubject): Promise<string[]> =>
-  findMisplaced(run.engine.cwd ?? "", { ...mailedBy(run, input), words: wordsOfMail(input) }).catch(
-    (error) => {
-      log.warn("not known whether a mail's files are meant for its recipients: %s", failureText(error));
-      return [];
-    },
-  );
+  findMisplaced(run.engine.cwd ?? "", {
+    ...{ ...mailedBy(run, input), words: wordsOfMail(input) },
+    readParts: readEveryPart,
+  }).catch((error) => {
+    log.warn("not known whether a mail's files are meant for its recipients: %s", failureText(error));
+    return [];
+  });
