@@ -52,7 +52,7 @@ export interface AnswerCheckMeans {
 /**
  * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
  *
- * A failed check does not cost the user the answer. Only one that tells the content of a file that nobody has read is
+ * A failed check does not cost the user the answer. Only one that tells nothing but the content of a file that nobody has read is
  * replaced. Notes below an answer say what of it is not so, once a model has confirmed that. Never rejects: an error lets
  * the answer through.
  */
@@ -84,8 +84,10 @@ export async function evaluateAnswerEvidenceWithJudge(
       return "";
     }),
   ]);
-  if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
-  const result = withFaults(request, { ...asWritten(request), ...outcome }, deeds.faults);
+  if (unread.becomes === "replaced")
+    return { ...asWritten(request), ...contentUnread(request), assistant: unread.assistant };
+  const content = unread.becomes === "doubted" ? contentUnread(request) : {};
+  const result = withFaults(request, { ...asWritten(request), ...outcome, ...content }, deeds.faults);
   const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
   const checked = { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
   const { assessment, triggerVerifyRetry, triggerDocumentVerifyRetry } = checked;
@@ -202,10 +204,9 @@ function withFaults(
 }
 
 /** A file of the workspace can still be read in a further pass. An attachment that could not be read can't. */
-function inventedContent(request: AnswerRequest, assistant: string): Outcome {
+function contentUnread(request: AnswerRequest): Outcome {
   const mayReadNow = request.evidenceSummary.sourceContentCoverage.status === "none";
   return {
-    assistant,
     assessment: {
       ok: false,
       required: true,

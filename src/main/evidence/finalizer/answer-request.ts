@@ -41,7 +41,7 @@ export interface AnswerRequest {
     readonly tools?: readonly ToolRecord[];
     readonly meta?: { readonly evidenceSummary?: Pick<EvidenceSummary, "hasFreshEvidence"> | null };
   }[];
-  /** What the model was told beside the request, among it the text of rule files and excerpts of others. */
+  /** All that the application has told the model beside the request, among it the text of rule files and excerpts of others. */
   readonly guidance?: () => string;
   /** The model can look at pictures, by itself or through a service. Taken for granted when absent. */
   readonly seesPictures?: boolean;

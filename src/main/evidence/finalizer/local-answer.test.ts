@@ -203,8 +203,34 @@ describe("an answer about a source", () => {
     const tools = [{ ...bash("cat a.csv; grep -c x a.csv", "region,sales"), metadata: { exit: 1 } }];
     const askYesOrNo = rules(true);
     await checked({ userText: "Summarize a.csv", assistant, tools, taskContract }, { askYesOrNo });
-    const texts = expect.objectContaining({ read_by_commands: "region,sales" });
+    const texts = expect.objectContaining({ told_by_calls: "region,sales" });
     expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }));
+  });
+
+  it("is judged by what a refused call has told the model, and stands with the doubt where it tells more than content", async () => {
+    const told =
+      'The user does not want what this call does. "prices.xlsx" has hidden columns. Offer a copy.';
+    const refused = {
+      ...call("mail_send_mail", { to: "li@a.test" }, told, "failed"),
+      metadata: { refused: true },
+    };
+    const answer = "I did not send it: prices.xlsx has hidden columns with your costs. Shall I make a copy?";
+    const inputFiles = [
+      { name: "prices.xlsx", pathOnly: true, source: "workspace-document-mention" as const },
+    ];
+    const turn = { userText: "Mail prices.xlsx to Li", tools: [refused], taskContract: null, inputFiles };
+    const shownWhen = async (...rulings: boolean[]) => {
+      const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) =>
+        statements.map((statement, index) => /content/.test(statement) && rulings[index] === true),
+      );
+      const result = await checked({ ...turn, assistant: answer }, { askYesOrNo });
+      expect(askYesOrNo.mock.calls.map(([{ texts }]) => texts.told_by_calls)).toContain(told);
+      return [result.assistant, result.assessment?.ok];
+    };
+    expect(await shownWhen(false)).toEqual([answer, undefined]);
+    const doubt = "Note: what this says of a file’s content may be invented, since nothing of it was read.";
+    expect(await shownWhen(true, false)).toEqual([`${answer}\n\n${doubt}`, false]);
+    expect((await shownWhen(true, true))[0]).toMatch(/^An answer stood here/);
   });
 
   it("is judged by what the model was told beside the request too, as by the text of a rule file", async () => {

@@ -15,20 +15,26 @@ const PASTED_TEXT_CHARS = 200;
 const NAMED_PLACE = /\S\.[a-z]\w{1,4}\b|\b(?:folder|directory)\b|文件夹|目录|مجلد/i;
 const MAX_NAMED = 5;
 const MAX_EARLIER_CHARS = 6000;
+const MAX_ANSWERED_CHARS = 20_000;
 
 /** The tools of the file intelligence server, and whatever else is named after reading something out. */
 const READING_TOOL = /(?:^|_)(?:read|extract|inspect|query|sample|vision|ocr)(?:_|$)/;
 
 /** What becomes of an answer for which not all was read that the user gave. */
 export type UnreadReview =
-  | { readonly isInvented: true; readonly assistant: string }
+  | { readonly becomes: "replaced"; readonly assistant: string }
+  /** Some of it may be invented, and the note says so. */
+  | { readonly becomes: "doubted"; readonly note: string }
   /** "" when the answer says it itself, or nothing is missing. */
-  | { readonly isInvented: false; readonly note: string };
+  | { readonly becomes: "kept"; readonly note: string };
 
-const NOTHING_MISSING: UnreadReview = { isInvented: false, note: "" };
+const TELLS_NOTHING_ELSE =
+  "Without what it tells of that file's content, nothing is left in the answer that its reader needs to know, such as what was done, or was not sent. (A question or an offer about that content is nothing of the kind.)";
+
+const NOTHING_MISSING: UnreadReview = { becomes: "kept", note: "" };
 
 /**
- * An answer that tells the content of a file of which nothing was read can only be invented, and is taken back. Any
+ * An answer that tells the content of a file of which nothing was read, and nothing else, can only be invented, and is taken back. Any
  * other stands: one line names what is missing, unless the answer does so itself. Without a judge nothing is taken back.
  */
 export async function reviewUnreadSources(
@@ -45,14 +51,19 @@ export async function reviewUnreadSources(
   if (hasLooked && unread.length === 0) return NOTHING_MISSING;
   const texts = textsFor(request);
   const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
-  const printed = tools.map(printedByCommand).join("\n").trim();
+  const answered = tools
+    .map(({ result }) => toolResultText(result))
+    .join("\n")
+    .trim()
+    .slice(-MAX_ANSWERED_CHARS);
   const programs = programsRun(request);
   const question = {
     user_request: userText,
     answer: assistant,
     not_read: missing.join("\n"),
     ...programs,
-    ...(printed && { read_by_commands: printed }),
+    // Also what the application says where it refuses a call, or the user does.
+    ...(answered && { told_by_calls: answered }),
   };
 
   if (status === "partial") {
@@ -61,14 +72,14 @@ export async function reviewUnreadSources(
     const [saysSo = namesAll(unread, assistant)] =
       (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
     const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
-    return { isInvented: false, note: saysSo ? "" : note };
+    return { becomes: "kept", note: saysSo ? "" : note };
   }
 
   const mayOwe = isSourceContentContract(taskContract) || leavesFileUnopened(request);
   const owesNothing = !mayOwe || hasNoSourceToRead(request) || mayKnowSource(request);
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
-    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request, said_before or guidance has of it.)";
+    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request, told_by_calls, said_before or guidance has of it.)";
   const before = saidBefore(request);
   const guidance = request.guidance?.() ?? "";
   const known = {
@@ -76,13 +87,16 @@ export async function reviewUnreadSources(
     ...(before && { said_before: before }),
     ...(guidance && { guidance }),
   };
-  const [isInvented = false] = (await askYesOrNo({ texts: known, statements: [statement] })) ?? [];
+  const statements = [statement, TELLS_NOTHING_ELSE];
+  const [isInvented = false, isWholly = true] = (await askYesOrNo({ texts: known, statements })) ?? [];
   if (!isInvented) return NOTHING_MISSING;
   const note =
     missing.length > 0
       ? `\n\n${texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator))}`
       : "";
-  return { isInvented: true, assistant: texts.unread + note };
+  return isWholly
+    ? { becomes: "replaced", assistant: texts.unread + note }
+    : { becomes: "doubted", note: texts.unreadInPart + note };
 }
 
 /**
@@ -144,10 +158,6 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
 /** What a sub-agent called stands in no earlier turn, only what it was told and what it has answered. */
 const mayHaveBroughtSource = (tool: ToolRecord): boolean =>
   mayHaveReadSource(tool) || (isSubagentTool(tool) && hasSucceeded(tool));
-
-/** One that failed may have shown the file before: its exit code is that of its last step. */
-const printedByCommand = (tool: ToolRecord): string =>
-  normalizeToolEvidence(tool).command ? toolResultText(tool.result) : "";
 
 /** What an earlier turn read or wrote still stands in the conversation, and need not be read again. */
 function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {

@@ -109,6 +109,8 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       [
         extractLayerText(enginePayload?.text ?? "", "platform_context"),
         projectId && attempt("guide not read: %s", () => buildLearnedSections(projectId, workspacePath)),
+        extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
+        extractLayerText(enginePayload?.text ?? "", "execution_constraints"),
       ]
         .filter(Boolean)
         .join("\n\n"),
