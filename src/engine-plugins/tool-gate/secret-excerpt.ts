@@ -1,6 +1,5 @@
+import { type Candidate, changeInPieces, withoutNumbers } from "../../shared/secret-values/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { withoutNumbers } from "./lock-steps.ts";
-import { type Candidate, changeInPieces } from "./shown-secrets.ts";
 
 /** What a model gets to decide by. */
 export interface Excerpt {

@@ -37,7 +37,7 @@ it("asks once for calls that read the same, and shows the values when the user a
 
 it("lets a model decide without the values, once for the same lines", async () => {
   const questions = new SecretQuestions();
-  const text = `name = Kx9-beta2\npassword: Segel42!\ntoken: ${KEY}`;
+  const text = `name = Kx9-beta2\npassword: Segel42!\nbuild: ${KEY}`;
   const findSecrets = vi.fn(async (_excerpt: string) => [2]);
   const ask = vi.fn(async () => ({ allow: false }));
   const read = async (output: string) => {
@@ -45,10 +45,10 @@ it("lets a model decide without the values, once for the same lines", async () =
     await questions.check(call, result, [], { ask, findSecrets });
     return result.output;
   };
-  expect(await read(text)).toMatch(new RegExp(`password: \\[.*\\]\ntoken: ${KEY}`));
-  expect(await read(`7: token: ${KEY}`)).toBe(`7: token: ${KEY}`);
+  expect(await read(text)).toMatch(new RegExp(`password: \\[.*\\]\nbuild: ${KEY}`));
+  expect(await read(`7: build: ${KEY}`)).toBe(`7: build: ${KEY}`);
   expect(findSecrets.mock.calls).toEqual([
-    ["name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\ntoken: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧"],
+    ["name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\nbuild: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧"],
   ]);
   expect(ask.mock.calls).toEqual([[["password: …"]]]);
 });
@@ -60,7 +60,8 @@ it("takes lines that hold only a value for alike only below the same name", asyn
   };
   const findSecrets = async (excerpt: string) =>
     [...excerpt.matchAll(/Password\n⟦(\d+)/g)].map(([, mark]) => Number(mark));
-  await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+  const ask = async () => ({ allow: false, message: "What for?" });
+  await new SecretQuestions().check(call, result, [], { ask, findSecrets });
   expect(result.output).toMatch(/VT12c9d8\nPassword\n\[.*\]\nDevice\nFB7x9a0x\nPassword\n\[/);
 });
 
@@ -123,7 +124,7 @@ it("has a slow model look at the results of many calls at once", async () => {
 it("asks the user when no model can tell, and the model again in the next turn", async () => {
   const questions = new SecretQuestions();
   const findSecrets = vi.fn<Deciders["findSecrets"]>().mockRejectedValueOnce(new Error("offline"));
-  const ask = vi.fn(async () => ({ allow: false }));
+  const ask = vi.fn(async () => ({ allow: false, message: "What for?" }));
   const read = async () => {
     const result = { output: FILE };
     await questions.check(call, result, [], { ask, findSecrets });
@@ -185,6 +186,35 @@ it("keeps refused values from the model, and asks again only after a message abo
   ask.mockResolvedValue({ allow: true });
   expect((await readWith(questions, ask, "Du darfst die Passwörter sehen")).output).toBe(FILE);
   expect(ask).toHaveBeenCalledTimes(2);
+});
+
+it("shows after a refusal nothing that looks like a key or is called one, whatever a model takes it for", async () => {
+  const hidden = [
+    "Zw81kkPq02mmN4",
+    "Kk35rrEe77hhG1",
+    "keyboardcat",
+    "Yv53ppLs18ddJ7",
+    "x7k2p9qm4t",
+    "Sommer2026",
+  ];
+  const [secret, signing, word, unnamed, lower, password] = hidden;
+  const output = `== a.json
+{
+  "user": "shop",
+  "port": 4310,
+  "secret": "${secret}",
+  "signingSecret": "${signing}",
+  "client": { "clientSecret": "${word}", "stripe": "${unnamed}", "apiKey": "${lower}" }
+}
+== b.yml
+password: ${password}
+region: eu-central-1`;
+  const findSecrets = vi.fn(async (_excerpt: string) => [1]);
+  const result = { output };
+  await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+  const shown = hidden.reduce((left, value) => left.replace(value, "[hidden by Tovix]"), output);
+  expect(result.output.split("\n\n[Tovix:")[0]).toBe(shown);
+  for (const value of hidden) expect(findSecrets.mock.calls.join()).not.toContain(value);
 });
 
 /** A result as the conversation keeps it. */

@@ -2,6 +2,14 @@ import { readFileSync } from "node:fs";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
 import {
+  type Candidate,
+  changeCandidates,
+  isIssuedNumber,
+  isPasswordLike,
+  namesCode,
+  namesPassword,
+} from "../../shared/secret-values/index.ts";
+import {
   distinct,
   escapeRegExp,
   fieldsOf,
@@ -14,10 +22,7 @@ import {
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
-import { namesCode, namesPassword, namesSecret } from "./secret-names.ts";
-import { type Candidate, changeCandidates } from "./shown-secrets.ts";
 import { type Conversation, fileNamesIn, gitNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
-import { isIssuedNumber } from "./value-forms.ts";
 
 /** Of an excerpt. */
 const MARK = /(⟦\d+ [^⟧]*⟧)/;
@@ -29,8 +34,8 @@ const HIDDEN_VALUE = "[hidden by Tovix]";
 const REFUSED = "The user has refused to let them go to the model.";
 const UNANSWERED = "The user has not let them go to the model.";
 const noteOf = (isRefused: boolean, message?: string): string =>
-  `[Tovix: passwords or keys stand here. ${isRefused ? REFUSED : UNANSWERED} "${HIDDEN_VALUE}" stands in place of each; ` +
-  "their names and all else are as in the file. Programs that you run still find the values there. Do not " +
+  `[Tovix: passwords or keys stand here. ${isRefused ? REFUSED : UNANSWERED} "${HIDDEN_VALUE}" stands in place of each, and of ` +
+  "what only looks like one; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
   "look for them in another way. To change such a file, edit only its other parts. This holds for the whole conversation. " +
   'Only if the task cannot be done like this, tell the user to write, in their language, "You may see the passwords": ' +
   `when you then read this again, they are asked once more.]${message ? `\n${message}` : ""}`;
@@ -48,7 +53,7 @@ interface Known {
   readonly undecided: Map<string, string>;
   /** What opens nothing in its place, and the forms of lines in which nothing did. */
   readonly harmless: Set<string>;
-  /** Then what is called a password needs no model that says so, and may say another thing each time. */
+  /** Then what looks like a secret or is called one needs no model that says so: it may say another thing each time. */
   readonly isRefused: boolean | undefined;
 }
 
@@ -128,9 +133,8 @@ export class SecretQuestions {
       shownIn(told),
       ...(directory ? [fileNamesIn(args, directory), gitNamesIn(text, args, directory)] : []),
     ];
-    let { found, excerpt } = lookAt(text, source, known, (candidate) =>
-      spares.some((isSpared) => isSpared(candidate)),
-    );
+    const isSpared = (candidate: Candidate) => spares.some((spares) => spares(candidate));
+    let { found, excerpt } = lookAt(text, source, known, isSpared);
     if (!excerpt && found.size === 0) return;
 
     // Not one after the other: with a slow model the waits of many calls would add up.
@@ -165,6 +169,8 @@ export class SecretQuestions {
     });
     conversation.last = answered;
     await answered;
+    // The model may have taken a key for something harmless.
+    if (conversation.isRefused) ({ found } = lookAt(text, source, { ...known, isRefused: true }, isSpared));
     const hidden = [...found.keys()].filter((value) => !allowed.has(value));
     if (hidden.length === 0) return;
     const { attachments, ...texted } = result;
@@ -258,14 +264,17 @@ function lookAt(
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    const isNamed = known.isRefused === true && namesSecret(candidate.name);
-    if ((candidate.isSure || isNamed) && !isSpared(candidate)) known.found.set(value, lineOf(candidate));
+    const isHidden = known.isRefused === true && candidate.isLikely;
+    if ((candidate.isSure || isHidden) && !isSpared(candidate)) known.found.set(value, lineOf(candidate));
     if (isSecret(value, known) && !found.has(value)) found.set(value, lineOf(candidate));
     return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
   });
   for (const [value, line] of knownIn(text, known)) if (!found.has(value)) found.set(value, line);
   return { found, excerpt };
 }
+
+/** Between the signs that programs set around a value. */
+const WORD = /[^\s"'`,;:=()[\]{}<>|⟦⟧]+/g;
 
 /** Without a verdict the user is asked about what looks like a secret by itself. A mere guess hides nothing. */
 async function decide(
@@ -279,7 +288,11 @@ async function decide(
   const hidden = [...values, ...knownIn(text, known).map(([value]) => value)];
   const lines = text
     .split(MARK)
-    .map((piece, index) => (index % 2 ? piece : withoutWords(piece, hidden, "⟦…⟧")))
+    .map((piece, index) =>
+      index % 2
+        ? piece
+        : withoutWords(piece, hidden, "⟦…⟧").replace(WORD, (word) => (isPasswordLike(word) ? "⟦…⟧" : word)),
+    )
     .join("");
   const forms = formsOf(lines, marked, source);
   const isKnown = forms.every((form) => known.harmless.has(form));

@@ -3,9 +3,8 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
+import { type Candidate, LINE_NUMBER } from "../../shared/secret-values/index.ts";
 import { distinct, escapeRegExp } from "../../shared/values/index.ts";
-import type { Candidate } from "./shown-secrets.ts";
-import { LINE_NUMBER } from "./text-layout.ts";
 
 /*
  * What needs no question about a value: the conversation holds it already, or it is the name of a file, of a branch or of

@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forSearch } from "../values/index.ts";
 
 /*
  * How people name what opens something. These words raise the question: one that is missing costs a leak, one too many a short
@@ -25,8 +25,11 @@ const WORDS =
 
 /** Parts for larger expressions, which read folded text. What is called so is a secret, whatever it looks like. */
 export const SECRET = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
-/** These may be some: people travel and ski with a pass too, and a hotel tells them where there is Wi-Fi. */
-export const PASSWORD = `${SECRET}|wlan|wi-?fi|(?<!\\p{L})passe?(?!\\p{L})`;
+/**
+ * These may be some: people travel and ski with a pass too, and a hotel tells them where there is Wi-Fi. A secret is meant where a
+ * value is set.
+ */
+export const PASSWORD = `${SECRET}|wlan|wi-?fi|(?<!\\p{L})passe?(?!\\p{L})|secret(?=\\\\?["']?\\s?[:=])`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
 const IS_SECRET = new RegExp(SECRET, "u");
 /** At the end of a name, as in settings. */
@@ -68,7 +71,9 @@ export const namesPassword = remembering((text) => IS_PASSWORD.test(forSearch(te
 
 export const namesSecret = remembering((text) => IS_SECRET.test(forSearch(text)));
 
-export const namesKey = remembering((text) => IS_KEY.test(forSearch(text)));
+export const namesKey = remembering((text) =>
+  IS_KEY.test(forSearch(text.replace(/(?<=[a-z\d])(?=[A-Z])/g, "_"))),
+);
 
 export const namesLock = remembering((text) => IS_LOCK.test(forSearch(text)));
 

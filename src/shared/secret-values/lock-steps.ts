@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forSearch } from "../values/index.ts";
 import { LOCK, namesLock } from "./secret-names.ts";
 
 const CELL = /[^|;\t"“”„]+/g;

@@ -1,4 +1,4 @@
-import { distinct, forSearch } from "../../shared/values/index.ts";
+import { distinct, forSearch } from "../values/index.ts";
 import { stepsIn } from "./lock-steps.ts";
 import {
   CODE,
@@ -20,6 +20,7 @@ import {
   isMachineMade,
   isOdd,
   isPasswordLike,
+  isRandom,
 } from "./value-forms.ts";
 
 /*
@@ -53,7 +54,7 @@ const IS_LIST = new RegExp(
   "u",
 );
 
-const PRIVATE_KEY =
+export const PRIVATE_KEY =
   /(-----BEGIN ([A-Z ]{0,30}PRIVATE KEY(?: BLOCK)?)-----)((?:(?!-----END)[\w+/=\s:\\,-]){100,})/g;
 /** The words that open a purse of coins stand alone. */
 const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
@@ -145,7 +146,7 @@ const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 /** By what stands around it. */
 const EXPLAINED = [
   // Cells of a workbook, in formulas and where our scripts name them.
-  /(?:^|[|;,\t(])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
+  /(?:^|[|;,\t(`])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
   /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*(?:["'`]| \()/,
   // Files, also their copies, and commits.
   /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
@@ -183,6 +184,9 @@ function placesIn(text: string): (value: string) => boolean {
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
+/** As in YAML: a command may print that beside a program. */
+const PLAIN_SETTING = /^[\s-]*[\w.-]+\s?[:=]\s?[^\s"'`()[\]{},;]+$/;
+
 /** Somebody's words in a record. */
 const IS_TEXT = /^\s*[[{]*\s*"[^"]*"\s*:\s*"/;
 
@@ -215,6 +219,7 @@ function changeInPart(
   const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
   if (/\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
   const isCode = isProgram && !COMMENT.test(line);
+  const isSetting = PLAIN_SETTING.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
   const hasPassword = hasNames && namesPassword(line);
   const hasLock = hasLocks && !isCode && namesLock(row[0] + line + row[1]);
@@ -224,7 +229,11 @@ function changeInPart(
   function isRaised(value: string, before: string, after: string): boolean {
     if (isPasswordLike(value)) return true;
     const isNumber = /^\p{N}(?:[ /-]*\p{N}){2,}[#*]?$/u.test(value);
-    if (!isNumber && !isShort && !hasPassword) return isMachineMade(value) && /[:=]\s*["'`]$/.test(before);
+    if (!isNumber && !isShort && !hasPassword)
+      return (
+        (isMachineMade(value) || (isOdd(value) && (isRandom(value) || namesKey(nameIn(before))))) &&
+        (isSetting || /[:=]\s*["'`]$/.test(before))
+      );
     const name = nameIn(before) || label;
     const isOneOfMany = (isCode = false) =>
       !isList && isData([row[0] + before, value, after + row[1]], isCode);
@@ -294,9 +303,10 @@ function changeInPart(
     const after = line.slice(start + value.length);
     if (!named && (isCutOff(value, before) || isPlace(value))) continue;
     const hasOwnValue = /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length));
+    const isSet = isSetting && (lone || isRandom(value));
     const isName = hasOwnValue
       ? quoted || token || lone
-      : isCode && !/^\d+$/.test(value) && (token || (lone && !IS_TEXT.test(line)));
+      : isCode && !/^\d+$/.test(value) && !isSet && (token || (lone && !IS_TEXT.test(line)));
     const isSeen = isName
       ? isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value)
       : isRaised(value, before, after);

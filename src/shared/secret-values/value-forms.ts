@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forSearch } from "../values/index.ts";
 
 /* What a value looks like, whatever stands beside it. That raises a question or spares one, and never answers it. */
 
@@ -19,7 +19,7 @@ const KNOWN_FORMS = [
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Short hashes, also as Git prints a range, and places in memory.
-  /^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
+  /^0x[\dA-F]+$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
   // Programs with their version, as they introduce themselves to each other.
   /^[a-z][\w-]*\/v?\d+(?:\.\d+)+$/i,
   // A language with its country, and kinds of files.
@@ -78,19 +78,34 @@ export function isMachineMade(value: string): boolean {
   );
 }
 
+const HAS_BOTH_CASES = /[a-z].*[A-Z]|[A-Z].*[a-z]/;
+/** Nobody can read it out as words and numbers: letters and digits take turns after one or two of a kind. */
+export function isRandom(value: string): boolean {
+  // The members of a program's objects are joined by dots too, as the parts of a token are.
+  const [part = ""] = value.split(".").sort((one, other) => other.length - one.length);
+  const runs = part.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g) ?? [];
+  return (
+    /^(?=.*[A-Za-z])(?=.*\d.*\d)(?:[A-Za-z\d]{6,}|[\w+/=~-]{16,})$/.test(part) &&
+    (part.length > 7 || HAS_BOTH_CASES.test(part)) &&
+    part.length / runs.length <= (part.length < 16 ? 2 : 2.7) &&
+    !isKnownForm(part)
+  );
+}
+
 /** In the form of a key, and of no checksum or id. */
 export const isKeyLike = (value: string): boolean =>
-  isIssuedKey(value) || (isMachineMade(value) && /[a-z]/.test(value) && /[A-Z]/.test(value));
+  isIssuedKey(value) || ((isMachineMade(value) || isRandom(value)) && HAS_BOTH_CASES.test(value));
 
 const WORD_WITH_NUMBER = /^\p{L}{4,}[^\p{L}\p{N}\s]?\d{2,8}[^\p{L}\p{N}\s]?$/u;
-const MIXED = /^(?=.*[a-z])(?=.*[A-Z])(?=.{6})(?:[A-Za-z]{0,3}\d){2,}[A-Za-z]{0,3}$/;
 const WITH_SIGN = /^(?=.*[!#$%&?§€]).{6,40}$/u;
 /** Escapes, globs and variables of programs. */
 const SIGN_OF_CODE = /^!+[\w.$]+$|\/|%[\dA-F]{2}|[*&$?]\w/i;
 /** Looks like a password wherever it stands. */
 export const isPasswordLike = (value: string): boolean =>
   isOdd(value) &&
-  (WORD_WITH_NUMBER.test(value) || MIXED.test(value) || (WITH_SIGN.test(value) && !SIGN_OF_CODE.test(value)));
+  (WORD_WITH_NUMBER.test(value) ||
+    (isRandom(value) && HAS_BOTH_CASES.test(value)) ||
+    (WITH_SIGN.test(value) && !SIGN_OF_CODE.test(value)));
 
 /** In a place for a password also a word can be one, but no call, variable, hint or type. */
 export const couldBePassword = (value: string): boolean =>

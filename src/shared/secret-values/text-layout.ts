@@ -1,4 +1,4 @@
-import { distinct, forSearch } from "../../shared/values/index.ts";
+import { distinct, forSearch } from "../values/index.ts";
 import { namesCode, namesLock } from "./secret-names.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
