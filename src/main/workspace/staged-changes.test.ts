@@ -197,6 +197,52 @@ describe("a push", () => {
     expect(await turn("t2", () => git("commit", "-qam", "key"))).toBe("");
   });
 
+  it("names the files in which a password or key stands, whatever they are called, and no others", async () => {
+    git("stash", "-qu");
+    const key = "b7c1e0f29a8d4433a1f0c6e2d95b7788";
+    const pem = `-----BEGIN PRIVATE KEY-----\\n${"MIIEvgIBADANBgkqhkiG9w0".repeat(6)}`;
+    const secret = {
+      "mailer.json": `{ "server": "smtp.example.test", "apiKey": "${key}", "retries": 3 }`,
+      "database.yml": "production:\n  username: shop\n  password: Hafen!2291x\n",
+      "storage.json": JSON.stringify({ type: "service_account", private: pem }),
+      "pay.js": 'const pay = "Zw81kkPq02mmN4";\nmodule.exports = (sum) => send(pay, { sum });\n',
+      "price.ts": `price.ts 12\nconst url = "postgres://shop:Kx9vT2pQ@db:5432/shop";\n`,
+    };
+    const harmless = {
+      "lock.json": `{ "version": "4.17.21", "integrity": "sha512-${key}${key}==", "commit": "${key}" }`,
+      "en.json": '{ "password": "Your password", "secretHint": "Keep it secret", "id": "order-2027-001" }',
+      "login.js": 'const password = form.password2;\nfetch(url, { token: nextToken, type: "password" });\n',
+    };
+    const all = { ...secret, ...harmless };
+    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder };
+    const find = async () => {
+      const found = await changes.findUnsent(asked, [
+        { place: at("."), revisions: ["HEAD"], mayCommit: true },
+      ]);
+      return { open: found.open.toSorted(), secret: found.secret.toSorted() };
+    };
+    const told = await turn("t1", () => {
+      for (const [name, text] of Object.entries(all)) put(name, text);
+      git("add", "-A");
+      git("commit", "-qm", "settings");
+    });
+    const names = Object.keys(secret).toSorted();
+    expect(await find()).toEqual({ open: [], secret: names });
+    const added = names.filter((name) => name !== "price.ts");
+    for (const name of added) expect(told).toContain(JSON.stringify(name));
+    for (const name of Object.keys(harmless)) expect(told).not.toContain(name);
+    // A later commit takes it out of the file, and not out of what is sent.
+    put("price.ts", "price.ts 12\n");
+    git("commit", "-qam", "without");
+    expect((await find()).secret).toEqual(names);
+    git("push", "-q");
+    put("price.ts", "price.ts 13\n");
+    put("mailer.json", secret["mailer.json"].replace("3 }", "4 }"));
+    put("new.json", secret["mailer.json"]);
+    git("commit", "-qam", "retries");
+    expect(await find()).toEqual({ open: ["new.json"], secret: [] });
+  });
+
   it("names only the assistant's work to nobody, once the model has taken the user's out of the commit", async () => {
     const told = await turn("t1", () => {
       put("price.ts", "14\n");

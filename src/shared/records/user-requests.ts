@@ -124,7 +124,7 @@ export type PermissionRequest = {
   largeFiles?: string[];
   /** The files in which a push sends their own work, by their places in the workspace. */
   publishes?: string[];
-  /** Its new files that may hold passwords or keys, whoever has made them. */
+  /** The files with which it seems to send passwords or keys, whoever has written them. */
   publishesSecret?: string[];
   keptSkill?: { name: string; description: string };
   /**

@@ -34,6 +34,6 @@ export function lookAtPush(
 }
 
 const whatIsOpen = (named: string) =>
-  `The user has work of their own that is in no commit: ${named || "files that are closed to you"}. Push in a call of its own, so ` +
-  "that they can be told what goes along. Unless they want their work in the commit, name your own files there, as in " +
-  "`git commit -m TEXT -- FILES`, which leaves theirs as it is.";
+  "This is in no commit yet, and may be the user's own work or hold passwords or keys: " +
+  `${named || "files that are closed to you"}. Push in a call of its own, so that they can be told what goes along. Unless they ` +
+  "want all of it in the commit, name your own files there, as in `git commit -m TEXT -- FILES`, which leaves theirs as it is.";

@@ -685,7 +685,7 @@ describe("requests of the engine", () => {
     await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
     const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
     expect(call?.[1].message).toMatch(
-      /work of their own that is in no commit: "notes\.txt"\. Push in a call of its own/,
+      /in no commit yet, and may be the user's own work .*: "notes\.txt"\. Push in a call of its own/,
     );
     expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
     permission(view, "alone", "cd docs && timeout 60 git push");

@@ -665,9 +665,9 @@ export class RepositoryCopies {
     return [...(await this.#touchedBy(commits))].filter(Boolean);
   }
 
-  /** The files that these commits have brought. */
-  async addedBy(commits: readonly string[]): Promise<readonly string[]> {
-    return [...(await this.#touchedBy(commits, "--diff-filter=A"))].filter(Boolean);
+  /** The same, each with its contents before and after. */
+  madeBy(commits: readonly string[]): Promise<ReadonlyMap<string, readonly Made[]>> {
+    return this.#changesOf(commits);
   }
 
   /** The ids of all files of the last commit, by their names. None before the first one. */
@@ -1043,6 +1043,14 @@ export class RepositoryCopies {
   async read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>> {
     if (ids.length === 0) return new Map();
     return blobsIn(await this.#run(this.#live, ["cat-file", "--batch"], `${ids.join("\n")}\n`, "latin1"));
+  }
+
+  /** In bytes. */
+  async sizesOf(ids: readonly string[]): Promise<ReadonlyMap<string, number>> {
+    if (ids.length === 0) return new Map();
+    const command = ["cat-file", "--batch-check=%(objectname) %(objectsize)"];
+    const sizes = await this.#run(this.#live, command, `${ids.join("\n")}\n`);
+    return new Map([...sizes.matchAll(/^(\w+) (\d+)$/gm)].map(([, id = "", size]) => [id, Number(size)]));
   }
 
   /** Also of what no branch has any more, and of what git puts aside itself until a rebase or a merge is through. */

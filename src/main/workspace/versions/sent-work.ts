@@ -22,7 +22,7 @@ export interface PlannedPush {
 export interface UnsentWork {
   /** What the push takes along of the user's work. */
   readonly committed: readonly string[];
-  /** New files in it that may hold passwords or keys, whoever has made them. */
+  /** The files with which it seems to send passwords or keys, whoever has written them. */
   readonly secret: readonly string[];
   /** What a commit before it may take in. */
   readonly open: readonly string[];

@@ -7,7 +7,6 @@ import { mergeTexts } from "../merge.ts";
 import { mapFew } from "./disk.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
 import { readPassedOver, readPast, recordOf } from "./past-contents.ts";
-import { mayHoldSecrets } from "./policy.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
@@ -94,6 +93,8 @@ interface Commit extends Committed {
   readonly parent: string;
   /** As its repository names them. */
   readonly files: ReadonlySet<string>;
+  /** Those with passwords or keys, by their places in the workspace. */
+  readonly secret: ReadonlySet<string>;
   /** Its id: something else may have been checked out since. */
   readonly last: string;
   /** The commits that were there before the command, and to which the one of the turn's start did not lead. */
@@ -133,13 +134,13 @@ interface Changed {
 export async function findTakenIn(
   found: Found | null,
   repository: RepositoryCopies,
-  { folder, former, begun, parent, open: merge, files, last, had, staged, stagedThen }: Commit,
+  { folder, former, begun, parent, open: merge, files, last, had, staged, stagedThen, secret }: Commit,
 ): Promise<TakenIn[]> {
   const { stored = new Map(), inHistory = "" } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
   // Before the first commit nothing has changed since the last one.
   const isKnown = (file: string) =>
-    staged.has(file) || mayHoldSecrets(file) || (former && (stored.has(file) || saved.has(file)));
+    staged.has(file) || secret.has(file) || (former && (stored.has(file) || saved.has(file)));
   const named = [...files].flatMap((name) => {
     const file = path.posix.join(folder, name);
     return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
@@ -178,7 +179,7 @@ export async function findTakenIn(
       ...(passedOver?.get(file)?.map((one) => ({ made: one.saved, from: one.from })) ?? []),
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
       ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
-      ...(isNew && mayHoldSecrets(file) ? [{ made: one.now, from: "" }] : []),
+      ...(isNew && secret.has(file) ? [{ made: one.now, from: "" }] : []),
       ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
       ...(open.includes(one) && unclear?.has(recordOf({ file, before: digest, version: "" }))
         ? [{ made: digest, from: committed }]
@@ -208,8 +209,9 @@ export async function findTakenIn(
       const content = contents.get(step.made);
       const base = step.from === "" ? null : contents.get(step.from ?? "unknown");
       const whose = content && !indexed ? found?.whoseIs(file, content, base) : undefined;
-      const isOwn = whose === "own" || (step.isTurns && !whose);
-      return isOwn ? [] : { ...step, isOfConversation: whose !== undefined };
+      // A password is named whoever wrote it.
+      const isOwn = !secret.has(file) && (whose === "own" || (step.isTurns && !whose));
+      return isOwn ? [] : { ...step, isOfConversation: whose === "another conversation's" };
     });
     const without = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
     // Of a project of its own, which may be staged as well, there is no content here.
@@ -221,7 +223,7 @@ export async function findTakenIn(
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
-      mayHoldSecrets: !one.before && mayHoldSecrets(file),
+      mayHoldSecrets: !one.before && secret.has(file),
       without: isNew ? null : Buffer.isBuffer(without) ? without : undefined,
     });
   }

@@ -83,7 +83,6 @@ import {
   MAX_FILE_BYTES,
   MAX_FILES,
   MOMENT_MS,
-  mayHoldSecrets,
 } from "./policy.ts";
 import { closeAsThen } from "./private-then.ts";
 import {
@@ -108,6 +107,7 @@ import {
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { SavedMeanwhile } from "./saved-meanwhile.ts";
+import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import { describeSent, findUsersWork, noteCommits, type PlannedPush, type UnsentWork } from "./sent-work.ts";
 import {
   type FileGoingBack,
@@ -742,8 +742,8 @@ export class WorkspaceVersionService {
         committed.push(
           ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
         );
-        const added = (await repository.addedBy(commits)).map((name) => path.posix.join(project, name));
-        secret.push(...added.filter(mayHoldSecrets));
+        const found = await findSecrets(repository, commits);
+        secret.push(...found.map((name) => path.posix.join(project, name)));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
         open.push(...(await this.#findOpen(workspace, repository, { project, turnId })));
@@ -767,7 +767,10 @@ export class WorkspaceVersionService {
       [...(await repository.lastCommitted())].map(([name, id]) => [path.posix.join(project, name), id]),
     );
     const addable = await staged.findAddable(project);
-    const secret = addable.filter((file) => mayHoldSecrets(file) && !last.has(file));
+    const secret = await findOpenSecrets(
+      root,
+      addable.filter((file) => !last.has(file)),
+    );
     const revision = (turns.get(turnId)?.found ?? baselines.at(-1))?.revisionId;
     if (!revision) return secret;
     const projects = await staged.findProjects(listings.at(-1)?.projects);
@@ -887,7 +890,9 @@ export class WorkspaceVersionService {
         const parent = [...made.values()].at(-1) ?? "";
         const atStart = begun.get(folder)?.commit ?? "";
         const had = (await repository.commitsSince(atStart, commit.former)).filter((id) => !made.has(id));
-        const asked = { ...commit, files: changed, last, parent, begun: atStart, had };
+        const brought = await findSecrets(repository, [...made.keys()]);
+        const secret = new Set(brought.map((name) => path.posix.join(folder, name)));
+        const asked = { ...commit, files: changed, last, parent, begun: atStart, had, secret };
         const findIn = (one: typeof asked) => {
           if (!revision) return findTakenIn(null, repository, one);
           return this.#read(root, async (store) => {

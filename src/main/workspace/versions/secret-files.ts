@@ -1,0 +1,68 @@
+/* The files with which passwords and keys would go to others: their names tell, or what stands in them. */
+import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
+import { openingValuesIn } from "../../../shared/secret-values/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { contentOf, examine, mapFew } from "./disk.ts";
+import { mayHoldSecrets } from "./policy.ts";
+import type { RepositoryCopies } from "./repository.ts";
+
+/** So much is looked through in a second. People write passwords and keys into small files, so these come first. */
+const MOST_BYTES = 8 * 1024 * 1024;
+
+function smallest(sizes: ReadonlyMap<string, number>): string[] {
+  let left = MOST_BYTES;
+  const sorted = [...sizes].sort(([, one], [, other]) => one - other);
+  return sorted.flatMap(([name, size]) => {
+    left -= size;
+    return left >= 0 ? name : [];
+  });
+}
+
+/** So much at a time, since a closer look holds up the main process. What stands across two pieces is in the first one too. */
+const PIECE_LETTERS = 16_000;
+const SHARED_LETTERS = 4000;
+
+async function secretsIn(content: Buffer | null | undefined): Promise<readonly string[]> {
+  const text = !content || content.includes(0) ? "" : `${content}`;
+  const found: string[] = [];
+  for (let start = 0; start < text.length; start += PIECE_LETTERS) {
+    await nextRound();
+    found.push(...openingValuesIn(text.slice(start, start + PIECE_LETTERS + SHARED_LETTERS)));
+  }
+  return found;
+}
+
+/** The files into which these commits have brought any, also where a later one has taken it out again. */
+export async function findSecrets(
+  repository: RepositoryCopies,
+  commits: readonly string[],
+): Promise<readonly string[]> {
+  const changes = [...(await repository.madeBy(commits))].flatMap(([file, made]) =>
+    made.flatMap(([before, after]) => (after ? { file, before, after } : [])),
+  );
+  const sizes = await repository.sizesOf(distinct(changes.map(({ after }) => after)));
+  const contents = await repository.read(smallest(sizes));
+  const found = new Set<string>();
+  for (const { file, before, after } of changes) {
+    if (found.has(file)) continue;
+    const isNamed = !before && mayHoldSecrets(file);
+    const secrets = isNamed ? [] : await secretsIn(contents.get(after));
+    const former = before && secrets.length > 0 ? (await repository.read([before])).get(before) : undefined;
+    if (isNamed || secrets.some((secret) => !former?.includes(secret))) found.add(file);
+  }
+  return [...found];
+}
+
+/** Those of a workspace's files that hold any, where no commit has them yet. */
+export async function findOpenSecrets(root: string, files: readonly string[]): Promise<readonly string[]> {
+  const found = files.filter(mayHoldSecrets);
+  const others = files.filter((file) => !mayHoldSecrets(file));
+  const sizes = await mapFew(others, async (file) => {
+    const stats = await examine(path.join(root, file));
+    return [file, stats?.isFile() ? stats.size : 0] as const;
+  });
+  for (const file of smallest(new Map(sizes)))
+    if ((await secretsIn(await contentOf(path.join(root, file)))).length > 0) found.push(file);
+  return found;
+}
