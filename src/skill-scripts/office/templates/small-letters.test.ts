@@ -82,3 +82,25 @@ test("new digits in line beside lowered ones are named, and what only got small 
   expect(mended.lines).toEqual(["(NH_4_)_2_SO_4_ 和 H_2_O"]);
   expect(mended.answer).not.toHaveProperty("stillIn");
 });
+
+const THESIS = ["它已普及^[1]^。信任不同^[2,3]^。", "[1] Ito. 12(3): 5"] as const;
+
+test.each([
+  ["raised like all others", THESIS, "^[4]^", [expect.stringContaining("不同<sup>[4]</sup>。")]],
+  ["in line where another one is", [...THESIS, "见文献[2]。"], "[4]", undefined],
+])("a new citation is %s", async (_, file, mark, raisedLikeOthers) => {
+  const change = await deskWith(...file);
+  for (const options of [[], ["--track", "Ann"]]) {
+    const changes = { 它已普及: "信任不同[4]。它已普及", "Ito. 12(3)": "Bo. 12(4)" };
+    const { answer, lines } = await change(changes, ...options);
+    expect(lines).toEqual([`信任不同${mark}。${file[0]}`, "[1] Bo. 12(4): 5", ...file.slice(2)]);
+    expect(answer.raisedLikeOthers).toEqual(raisedLikeOthers);
+    expect(answer).not.toHaveProperty("smallSignsToCheck");
+  }
+});
+
+test("a page that is raised with its citation is not said to be in line", async () => {
+  const { answer, lines } = await (await deskWith("它已普及^[4]^。"))({ "普及[4]": "普及[5]<sup>52</sup>" });
+  expect(lines).toEqual(["它已普及^[5]52^。"]);
+  expect(answer).not.toHaveProperty("smallSignsToCheck");
+});

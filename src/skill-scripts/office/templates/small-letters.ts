@@ -40,6 +40,8 @@ function readingOf(paragraph: Element) {
   const hasSmall = parts.some(({ place }) => place);
   const stored = parts.map((part) => part.stored).join("");
   let read = "";
+  /** With points for the digits that are raised or lowered, of which some are read as if they were in line. */
+  let inLine = "";
   /** By the places in what is read. Within a tag there are none. */
   const places: (number | undefined)[] = [];
   for (const { place, start, stored: own } of parts) {
@@ -47,10 +49,11 @@ function readingOf(paragraph: Element) {
     const isAlike = shown.length === own.length;
     for (let at = 0; at < shown.length; at += 1) places.push(isAlike ? start + at : at ? undefined : start);
     read += shown;
+    inLine += place ? shown.replace(/\p{Nd}/gu, (digit) => "·".repeat(digit.length)) : shown;
   }
   places.push(stored.length);
   return {
-    ...{ hasSmall, stored, read },
+    ...{ hasSmall, stored, read, inLine },
     /** Null for one that is only a part of a tag. */
     storedAt({ start, end }: Stretch): string | null {
       const [from, to] = [places[start], places[end]];
@@ -108,10 +111,11 @@ export function watchSmallLetters(paragraphs: readonly Element[]) {
   return () => {
     const words = before.flatMap(({ paragraph, read }) => {
       const old = new Set(read.match(WORD));
-      const now = readingOf(paragraph).read;
-      return now === read
-        ? []
-        : (now.match(WORD) ?? []).filter((one) => !old.has(one) && IN_LINE.test(one.replace(TAGGED, "")));
+      const now = readingOf(paragraph);
+      return [...now.read.matchAll(WORD)].flatMap(({ 0: word, index }) => {
+        const inLine = now.inLine.slice(index, index + word.length).replace(TAGGED, "");
+        return !old.has(word) && IN_LINE.test(inLine) ? word : [];
+      });
     });
     return words.length ? { smallSignsToCheck: { hint: HINT, words: distinct(words) } } : {};
   };

@@ -17,6 +17,7 @@ import {
   piecesAndBreaksOf,
   textOfPiece,
 } from "./paragraphs.ts";
+import { watchRaisedMarks } from "./raised-marks.ts";
 import { runsAt, type Tracking, takeOut } from "./tracked-changes.ts";
 
 const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
@@ -48,8 +49,10 @@ const HINT =
 /** To be called before the wording changes. */
 export async function numberLooks(file: OfficePackage, parts: readonly Document[]) {
   await renewLinks(file, parts);
-  const { nameOf, wear } = await looksOf(file, parts);
+  const ofFile = await looksOf(file, parts);
+  const { nameOf, wear } = ofFile;
   const paragraphsOf = () => parts.flatMap(paragraphsIn);
+  const raiseMarks = watchRaisedMarks(paragraphsOf(), ofFile);
   const before = new Map(paragraphsOf().map((one) => [one, looksIn(one, nameOf)]));
   const numbers = new Map<string, number>();
   const known = new Map<string, Look[]>();
@@ -153,6 +156,10 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
           if (!old || placesOf(one, old.text).length === timesIn(old, one))
             await markAll(paragraph, placesOf(one, text), one);
       }
+      const raisedLikeOthers = await raiseMarks(
+        paragraphs.filter((one) => textOf(one) !== before.get(one)?.text),
+        tracking,
+      );
       const lost: string[] = [];
       const added = paragraphs.filter((one) => !before.has(one));
       for (const [paragraph, old] of before) {
@@ -192,7 +199,10 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
         };
         for (const one of others.filter(isLost)) lost.push(show(old, one));
       }
-      return lost.length ? { looksLost: { hint: HINT, words: [...new Set(lost)] } } : {};
+      return {
+        ...(lost.length > 0 && { looksLost: { hint: HINT, words: [...new Set(lost)] } }),
+        ...(raisedLikeOthers.length > 0 && { raisedLikeOthers }),
+      };
     },
   };
 }
