@@ -951,6 +951,12 @@ test("an annex is no part of the last sub-clause above it", async () => {
   });
 });
 
+test("a source whose author has the name of a measure is one of the list like all others", async () => {
+  const { change } = await desk(["=第1章 绪论", "=第2章 结论", "[1] 王一", "[2] 周二", "[3] 刘三"]);
+  const answer = await change("a.docx b.docx", { "[1] 王一": "[1] 王一\n[2] 张丽" });
+  expect(answer.numbersToRenew).toEqual({ "[2] – [3]": "[3] – [4]" });
+});
+
 test("what begins with a measurement is no clause", async () => {
   const { change } = await desk([
     ...[

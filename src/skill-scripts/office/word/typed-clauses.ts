@@ -41,7 +41,7 @@ const WITHOUT_BLANK = new RegExp(
   "u",
 );
 /** No clause is meant by "第三年", "第3页" and "第三方". */
-export const OTHER_COUNT = /^\p{Pe}?\s*[年月日天周季期次页方人者名届位]/u;
+export const OTHER_COUNT = /^\s*[年月日天周季期次页方人者名届位]/u;
 /** In a table of contents that is typed as well. Word may not have filled in the page yet. */
 const ENDS_WITH_PAGE = /(?:[\t.…]\s*\p{N}+|\t)\s*$/u;
 
