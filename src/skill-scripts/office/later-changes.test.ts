@@ -96,6 +96,20 @@ test("a corrected copy counts for its original, also after it was moved", async 
   });
 });
 
+test("a copy without the names is no news for a picture or a chapter that is put into the original", async () => {
+  const { at, write, run, change } = desk();
+  write("a.md", `By Lin\n\n${STORY}`);
+  await run(makeWordDocument, "a.md a.docx");
+  await change("a.docx", { "By Lin": "By", Zhou: "She" }, "blind.docx");
+  write("b.md", "---\nafter: She will open another one.\n---\nIt has no name yet.");
+  expect(await run(makeWordDocument, "b.md a.docx --template a.docx")).not.toHaveProperty("changedSince");
+  // The text itself is older than what stands in the file.
+  await change("a.docx", { [QUOTE]: "", another: "a second" });
+  expect((await run(makeWordDocument, "a.md b.docx --template a.docx")).changedSince.files).toEqual({
+    [at("a.docx")]: { lost: ["She will open a second one."], back: [QUOTE, "She will open another one."] },
+  });
+});
+
 test("a workbook tells what was changed in the one made from its data before", async () => {
   const { at, write, run } = desk();
   const rows = [

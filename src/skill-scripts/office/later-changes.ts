@@ -58,12 +58,17 @@ export function untouchedSourceOf(file: string): string | null {
   return source && existsSync(source) && digestOf(readFileSync(source)) === sourceState ? source : null;
 }
 
-/** What others have changed in files that were made from much the same text, and a new file with these lines is without. */
+/**
+ * What others have changed in files that were made from much the same text, and a new file with these lines is without. One that
+ * was put into the `form` of an earlier file has no news about what that is without as well: the other one may be a copy of it
+ * without the names.
+ */
 export async function laterChanges(
   output: string,
   lines: readonly string[],
+  form: readonly string[] = [],
 ): Promise<Record<string, LaterChanges>> {
-  const next = partsOf(lines);
+  const [next, former] = [partsOf(lines), partsOf(form)];
   const found: Record<string, LaterChanges> = {};
   const told = new Set<string>();
   const news = (parts: readonly string[]) => {
@@ -84,9 +89,10 @@ export async function laterChanges(
     const present = partsOf((await linesOfFile(content, { hasComments: false })) ?? []);
     // Another text may have taken its name.
     if (!isRelated(marks, present)) continue;
-    const gone = marks.filter((mark) => !present.has(mark));
+    const gone = marks.filter((mark) => !present.has(mark) && !former.has(mark));
     const back = news(gone.flatMap((mark) => next.get(mark) ?? []));
-    const lost = news(lostParts(marks, present, next));
+    const lostBefore = new Set(lostParts(marks, present, former));
+    const lost = news(lostParts(marks, present, next).filter((part) => !lostBefore.has(part)));
     if (back.length + lost.length > 0) found[file] = { lost, back };
   }
   return found;

@@ -242,10 +242,14 @@ const isOtherKind = (issues: readonly z.core.$ZodIssue[]): boolean =>
 /** All that the agent's scripts write for these programs comes in here. */
 export const readText = async (file: string) => withLostSigns(decodeText(await readFile(file)));
 
-export async function readJson<Value>(file: string, schema: z.ZodType<Value>): Promise<Value> {
+export async function readJson<Value>(
+  file: string,
+  schema: z.ZodType<Value>,
+  withTexts: (json: string) => string = longNumbersQuoted,
+): Promise<Value> {
   let value: unknown;
   try {
-    value = JSON.parse(longNumbersQuoted(withEscapedSigns(await readText(file))));
+    value = JSON.parse(withTexts(withEscapedSigns(await readText(file))));
   } catch (error) {
     throw refusal("INVALID_INPUT", `${file}: ${errorText(error)}`);
   }
@@ -266,13 +270,26 @@ const LONG_NUMBER = /^-?\d{16,}$/;
 /** Most files have none outside their texts, and a large one takes seconds to go through. */
 const MAY_HAVE_LONG_NUMBER = /[:,[\s]-?\d{16}/;
 
+/** Of 0.90 a number keeps 0.9. Programs write no such zero, but for the one of 12.0. */
+const WITH_LAST_ZERO = /^-?\d+\.\d+0$/;
+
 /** A JSON text in which such a number is a text, so that none of its digits is lost. */
-function longNumbersQuoted(json: string): string {
-  if (!MAY_HAVE_LONG_NUMBER.test(json)) return json;
+const longNumbersQuoted = (json: string): string =>
+  MAY_HAVE_LONG_NUMBER.test(json) ? quoted(json, (number) => LONG_NUMBER.test(number)) : json;
+
+/** For a file that shows its numbers as they are written. */
+export const shownNumbersQuoted = (json: string): string =>
+  quoted(json, (number) => LONG_NUMBER.test(number) || WITH_LAST_ZERO.test(number));
+
+/** For a field that is a number all the same. */
+export const withoutQuotes = (value: unknown): unknown =>
+  typeof value === "string" && WITH_LAST_ZERO.test(value) ? Number(value) : value;
+
+function quoted(json: string, isText: (number: string) => boolean): string {
   let isInText = false;
   return json.replace(TEXTS_AND_NUMBERS, (piece) => {
     if (piece === '"') isInText = !isInText;
-    return !isInText && LONG_NUMBER.test(piece) ? `"${piece}"` : piece;
+    return !isInText && isText(piece) ? `"${piece}"` : piece;
   });
 }
 
@@ -333,15 +350,22 @@ interface Written {
   readonly openElsewhere?: string;
 }
 
-/** For a file made from a text of the agent's. `lines` are those of a PDF, in which they can't be told any more. */
+/**
+ * For a file made from a text of the agent's, perhaps in the `form` of another file. `lines` are those of a PDF, in which they
+ * can't be told any more.
+ */
 export async function writeMade(
   output: string,
   content: Uint8Array,
-  { source, lines }: { readonly source: string; readonly lines?: readonly string[] },
+  {
+    source,
+    lines,
+    form,
+  }: { readonly source: string; readonly lines?: readonly string[]; readonly form?: Uint8Array },
 ): Promise<Written & { changedSince?: { note: string; files: Record<string, LaterChanges> } }> {
   const written = await writeOutput(output, content);
   const shown = lines ?? (await linesOfFile(content)) ?? [];
-  const files = await laterChanges(output, shown);
+  const files = await laterChanges(output, shown, (form && (await linesOfFile(form))) ?? []);
   if (!lines) await noteOrigin(output, { content, source, lines: shown });
   const hasChanges = Object.keys(files).length > 0;
   return { ...written, ...(hasChanges && { changedSince: { note: MADE_FROM_OLD_TEXT, files } }) };

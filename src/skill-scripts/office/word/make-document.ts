@@ -125,7 +125,8 @@ export const makeWordDocument = officeCommand(
       const content = await withCaptionsCounted(await packed(manuscript, output), output);
       return { ...(await writeMade(output, content, { source: input })), ...manuscript.warning };
     }
-    const form = await OfficePackage.open(await readFile(template), template);
+    const former = await readFile(template);
+    const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
@@ -142,7 +143,7 @@ export const makeWordDocument = officeCommand(
     const isNew = ({ mark }: Field) => !oldFields.has(mark);
     const contents = manuscript.contents ? await fillContents(form, isNew) : null;
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
-    const written = await writeMade(output, await form.save(), { source: input });
+    const written = await writeMade(output, await form.save(), { source: input, form: former });
     return {
       ...written,
       leftOut,
