@@ -2929,7 +2929,7 @@ describe("a template", () => {
   ];
 
   test("is filled across runs, in its header, and with a row for each item", async () => {
-    const data = { customer: { name: "A & {{total}}" }, items, total: 3 };
+    const data = `{ "customer": { "name": "A & {{total}}" }, "items": ${JSON.stringify(items)}, "total": 3.50 }`;
     const { run, part } = desk({ "t.docx": await sampleTemplate(), "d.json": data, "half.json": { items } });
     expect((await run(fillTemplate, "t.docx")).places).toEqual([
       "customer.name",
@@ -2942,7 +2942,7 @@ describe("a template", () => {
     });
     await run(fillTemplate, "t.docx d.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(
-      "Dear A &amp; {{total}}, you owe 3.|Tea|1|Milk\nfresh|2|Total|3|",
+      "Dear A &amp; {{total}}, you owe 3.50.|Tea|1|Milk\nfresh|2|Total|3.50|",
     );
     expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("For A &amp;");
   });

@@ -1,8 +1,10 @@
 import * as z from "zod";
 import { directionOf, withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { colourSchema } from "../look.ts";
+import { withoutQuotes } from "../office-call.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
+const number = z.preprocess(withoutQuotes, z.number());
 /** Office programs end a line at any other hyphen. */
 const UNBROKEN_HYPHEN = "\u2011";
 const HYPHEN_OF_HOURS = /(?<=\p{Nd}:\p{Nd}\p{Nd})-(?=\p{Nd})/gu;
@@ -19,7 +21,7 @@ export const chartSchema = z
     type: z.enum(["column", "bar", "line", "pie"]),
     title: z.string().optional(),
     labels: z.array(words).min(1),
-    series: z.array(z.strictObject({ name: z.string(), values: z.array(z.number().nullable()) })).min(1),
+    series: z.array(z.strictObject({ name: z.string(), values: z.array(number.nullable()) })).min(1),
     format: z.string().optional(),
     /** By the names of series, or by labels where there is one series. */
     colours: z.record(z.string(), colourSchema).default({}),
@@ -78,7 +80,7 @@ export const deckSchema = z.strictObject({
   footer: z.string().optional(),
   accent: colourSchema.optional(),
   font: z.string().optional(),
-  textSize: z.number().min(16).max(28).optional(),
+  textSize: number.pipe(z.number().min(16).max(28)).optional(),
   /** By which its spelling is checked. */
   language: z
     .string()

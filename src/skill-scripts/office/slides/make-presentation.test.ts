@@ -6,14 +6,28 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makePresentation } from "./make-presentation.ts";
 
 /** Null for a deck that is refused. */
-async function chartIn(slide: object): Promise<string | null> {
+async function madeFrom(json: string): Promise<JSZip | null> {
   const cwd = scratchFolder();
-  writeFileSync(path.join(cwd, "d.json"), JSON.stringify({ slides: [slide], accent: "1F4E79" }));
+  writeFileSync(path.join(cwd, "d.json"), json);
   const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx"] });
-  if (!JSON.parse(stdout).ok) return null;
-  const deck = await JSZip.loadAsync(readFileSync(path.join(cwd, "d.pptx")));
-  return (await deck.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "";
+  return JSON.parse(stdout).ok ? JSZip.loadAsync(readFileSync(path.join(cwd, "d.pptx"))) : null;
 }
+
+async function chartIn(slide: object): Promise<string | null> {
+  const deck = await madeFrom(JSON.stringify({ slides: [slide], accent: "1F4E79" }));
+  return deck && ((await deck.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "");
+}
+
+test("a number stands in a table as it is written, and is one in a chart", async () => {
+  const deck = await madeFrom(`{ "textSize": 20.00, "slides": [
+    { "title": "A", "table": [["Mean", "SD"], [3.62, 0.77], [12.0, 0.90]] },
+    { "title": "B", "chart": { "type": "bar", "labels": ["x", "y"], "series": [{ "name": "s", "values": [0.90, null] }] } }
+  ] }`);
+  const slide = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+  expect(slide.match(/(?<=<a:t>)[\d.]+\.?\d+(?=<)/g)).toEqual(["3.62", "0.77", "12", "0.90"]);
+  const chart = await deck?.file(/charts\/chart\d+\.xml$/)[0]?.async("string");
+  expect(chart).toContain("<c:v>0.9</c:v>");
+});
 
 test.each([
   { what: "a bar", chart: { type: "column" }, expected: ["1F4E79", "C00000"] },

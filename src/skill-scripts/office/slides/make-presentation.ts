@@ -3,7 +3,7 @@ import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
-import { officeCommand, readJson, writeMade } from "../office-call.ts";
+import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
@@ -42,7 +42,7 @@ export const makePresentation = officeCommand(
       footer,
       textSize: points,
       language,
-    } = await readJson(source, deckSchema);
+    } = await readJson(source, deckSchema, shownNumbersQuoted);
     const template = call.template(".pptx", ".potx");
     const form = template
       ? await readDeckForm(await OfficePackage.open(await readFile(template), template))

@@ -3,7 +3,14 @@ import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { distinct, listOf, recordOf } from "../../../shared/values/index.ts";
 import { propertiesOf } from "../file-properties.ts";
-import { checked, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import {
+  checked,
+  officeCommand,
+  readJson,
+  refusal,
+  shownNumbersQuoted,
+  writeOutput,
+} from "../office-call.ts";
 import {
   elementLike,
   elementsIn,
@@ -51,9 +58,10 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
   const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
-  const data = call.wordsLeft
-    ? await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]))
-    : null;
+  const dataSchema = z.union([valuesSchema, z.array(valuesSchema).min(1)]);
+  // Only a workbook counts with them.
+  const withTexts = template.has("xl/workbook.xml") ? undefined : shownNumbersQuoted;
+  const data = call.wordsLeft ? await readJson(call.input(), dataSchema, withTexts) : null;
   const parts = await textPartsOf(template);
   const keys = distinct((Array.isArray(data) ? data : [data ?? {}]).flatMap(Object.keys));
   writeAsGiven(parts.flatMap(paragraphsIn), namesIn(data));
