@@ -95,6 +95,8 @@ test("a fresh start has the built-in skills, and every skill of the catalogue in
   for (const { id, displayInCatalog } of loadBundledRegistry()?.skills ?? [])
     if (displayInCatalog) expect(await skills.installFromRegistry(id), id).toMatchObject({ ok: true });
   expect(idsOf(start())).toEqual(expect.arrayContaining([...FEATURED_SKILL_IDS]));
+  // The engine's "read" cuts off what is longer.
+  expect(idsOf(skills).filter((id) => /^.{2001}/m.test(skillMd(id)))).toEqual([]);
   expect(skills.setSkillEnabled("tovix-workbench-rules", false)).toEqual({
     ok: false,
     error: "MANDATORY_SKILL",
