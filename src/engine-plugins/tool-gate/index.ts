@@ -114,7 +114,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   /** By conversation, the private places that were refused to it. */
   const refused = new RecentlyUsed(50, () => new Set<string>());
   /** By the calls for private files, the copies that the user has allowed. */
-  const copies = new RecentlyUsed(50, () => ({ place: "", sessionId: "" }));
+  const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
   /** By the calls that run, what was on the workspace's list of private places as they began. */
   const lists = new RecentlyUsed(50, () => ({ before: listedPrivate(directory) }));
   const secrets = new SecretQuestions();
@@ -178,7 +178,9 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const give = ({ copy, copyText }: GateVerdict) => {
       if (!copy) return false;
       if (isPlainRecord(call.args)) call.args.filePath = copyText ?? copy;
-      Object.assign(copies.use(call.callID), { place: copy, sessionId: reader.sessionId });
+      Object.assign(copies.use(call.callID), {
+        ...{ place: copy, original: place, sessionId: reader.sessionId },
+      });
       return true;
     };
     const wanted = { directory, wantedFile: place, sessionId: reader.sessionId };
@@ -386,8 +388,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   };
 };
 
-const noteOnCopy = ({ place, sessionId }: { readonly place: string; readonly sessionId: string }): string =>
-  `[The user lets this conversation read the file. Its copy is ${JSON.stringify(place)}, and the original stays closed. ` +
+const noteOnCopy = ({
+  place,
+  original,
+  sessionId,
+}: Readonly<Record<"place" | "original" | "sessionId", string>>): string =>
+  `[The user lets this conversation read ${JSON.stringify(path.basename(original))}. Its copy is ${JSON.stringify(place)}, and the original stays closed. ` +
   'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so. ' +
   "To change the original, save the changed file under a new name in the workspace, and put that in its place with a command that runs " +
   "`mv NEW ORIGINAL` and nothing else: it stays closed. In a later turn call `read` for it again first, since the user may have changed it. " +

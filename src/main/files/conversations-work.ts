@@ -17,7 +17,7 @@ import { marksOfFile } from "./secret-marks.ts";
 import { isClosing, type Suspicion } from "./suspicion.ts";
 import { findJobs } from "./written-by-jobs.ts";
 
-/** In the work folder. */
+/** In the work folder, where each conversation sees the names of all others. */
 export const GIVEN_FOLDER = "given";
 
 type KnownMarks = SaidMarks & Pick<Marks, "figures">;
@@ -151,7 +151,8 @@ export async function copyForConversation(
   const isGiven = isPathIn(realPathOf(folder), known);
   const name = isGiven
     ? path.relative(realPathOf(folder), known)
-    : `${randomUUID().slice(0, 8)}-${path.basename(file)}`;
+    : // Its name may tell as much as it does. Programs go by the ending.
+      `${randomUUID().slice(0, 8)}${path.extname(file)}`;
   const copy = path.join(folder, name);
   if (!isGiven) {
     await mkdir(folder, { recursive: true });
