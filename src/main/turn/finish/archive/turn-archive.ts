@@ -9,7 +9,7 @@ import type {
   TurnRecord,
 } from "../../../../shared/records/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
-import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
 import { type ConversationsWork, type EndedWork, lookForPrivateCopies } from "../../../files/index.ts";
@@ -128,6 +128,8 @@ function workOf(
 const TOLERANCE_MS = 1000;
 /** Nobody waits for it, and without a verdict other conversations have to ask the user about an invoice. */
 const JUDGING_MS = 60_000;
+const MOST_REQUESTS = 5;
+const REQUEST_CHARS = 500;
 /** The user waits for the end of the answer. */
 const JUDGING_AT_END_MS = 20_000;
 
@@ -164,6 +166,12 @@ function endedWorkOf(
         )
         .some((tool) => isNamed(file) || isToldBy(tool, file)),
     request: textOf(record.user?.text),
+    requestsBefore: () =>
+      services.sessionManager
+        .getConversation(sessionId)
+        .filter(({ role, turnId }) => role === "user" && turnId !== record.turnId)
+        .slice(-MOST_REQUESTS)
+        .map(({ content }) => shorten(textOf(content), REQUEST_CHARS)),
     describeCalls,
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
   };
