@@ -743,11 +743,12 @@ it("leaves a list that a turn has made of given wages open to that conversation 
   await lookForPrivateCopies(folder, saved);
   const words = [`Write a letter about ${joe}.`];
   await lookForPrivateCopies(folder, endedWith("other", ["letter.txt"], words));
-  const closed = ["Joe 2.csv", "Joe 3.csv", "letter.txt", "payments.csv"];
-  expect((await look(folder)).alike.sort()).toEqual(closed);
+  expect((await look(folder)).alike.sort()).toEqual(["Joe 2.csv", "Joe 3.csv"]);
   const writtenIn = { here: "payments.csv", other: "letter.txt" };
-  for (const [writer, name] of Object.entries(writtenIn))
+  for (const [writer, name] of Object.entries(writtenIn)) {
     expect([writer, "elsewhere"].map((id) => isClosedTo(id, name))).toEqual([false, true]);
+    expect((await look(folder, writer)).alike).toEqual([name]);
+  }
 
   // Nobody hears of it again when its conversation goes on with it.
   writeFileSync(at("payments.csv"), `${payments}Total,,1409\n`);
@@ -929,8 +930,20 @@ it("keeps what a conversation has written of given wages from all others, and le
   vi.resetModules();
   const restarted = await import("./index.ts");
   expect(closedTo("elsewhere", "rise.md")).toEqual(["rise.md"]);
-  const { alike } = await restarted.lookForPrivatePlaces(folder, "elsewhere");
-  expect(alike).toMatchObject([{ name: "rise.md", original: path.join("Wages", "1.csv"), sign: "unjudged" }]);
+  const told: unknown[] = [];
+  let isEnding = true;
+  restarted.tellWritersWith((...news) => !isEnding && told.push(news) > 0);
+  await restarted.closeUnjudged(folder);
+  isEnding = false;
+  for (const _look of [1, 2])
+    expect((await restarted.lookForPrivatePlaces(folder, "elsewhere")).alike).toEqual([]);
+  const file = { name: "rise.md", original: path.join("Wages", "1.csv"), sign: "unjudged" };
+  expect(told).toMatchObject([["here", [{ ...file, place: rise.place }]]]);
+  const named = ["rise.md", "Wages/1.csv"];
+  expect(restarted.findClosedByTovix(folder, named)).toEqual({
+    names: ["rise.md"],
+    originals: [file.original],
+  });
   expect([closedTo("here", "rise.md"), closedTo("elsewhere", "rise.md")]).toEqual([[], ["rise.md"]]);
 
   forgetCopies((sessionId) => sessionId === "here");
@@ -1140,9 +1153,9 @@ it("closes what a conversation writes of wages that it had read before they beca
     expect(asked.map(({ texts }) => [texts.file_1, texts.before_1])).toEqual([[come, gone]]);
     expect(closed("Rise.csv")).toEqual(isTelling ? ["Rise.csv"] : []);
   }
-  // Whoever has written it hears of it too, though others have begun a turn before.
+  // Whoever has written it hears of it, though others have begun a turn before.
   for (const [sessionId, told] of [
-    ["elsewhere", ["Rise.csv"]],
+    ["elsewhere", []],
     ["here", ["Rise.csv"]],
     ["here", []],
   ] as const)
@@ -1268,7 +1281,7 @@ it("reads what cells calculate, in wages that were read before they became priva
   });
   const shown = Object.values(files).map(([_content, text], index) => [`file_${index + 1}`, text]);
   expect(asked).toMatchObject([{ texts: Object.fromEntries(shown) }]);
-  expect((await look(folder)).alike).toEqual(Object.keys(files));
+  expect((await look(folder, "here")).alike).toEqual(Object.keys(files));
 });
 
 it("gives a conversation again what it knows of a private file, and nothing that it could not read", async () => {
@@ -1286,6 +1299,8 @@ it("gives a conversation again what it knows of a private file, and nothing that
   const { copy } = await copyForConversation(folder, pay, "here");
   expect([await read("here"), await read("elsewhere")]).toEqual(["the pay of pay", null]);
   expect(await copyForConversation(folder, pay, "here")).toEqual({ copy });
+  // All conversations see its name.
+  expect(path.basename(copy)).toMatch(/^[0-9a-f]{8}\.csv$/);
   for (const [name, known] of [
     ["corrected", "the pay of corrected"],
     ["Ben", null],

@@ -1,5 +1,6 @@
 export { detectArchiveFormat, isArchiveFilePath } from "./archive-format.ts";
 export { lookBesideJobs } from "./arrivals.ts";
+export { findClosedByTovix } from "./closed-by-tovix.ts";
 export {
   askForWork,
   beforeMove,
@@ -27,6 +28,7 @@ export { PlaceWatch } from "./place-watch.ts";
 export {
   closeAgain,
   closeCopiesElsewhere,
+  closeUnjudged,
   type EndedWork,
   findToldOf,
   findToldOfListed,
@@ -38,7 +40,13 @@ export {
   noticePrivatePlaces,
   untilJudged,
 } from "./private-looks.ts";
-export { type PrivateNews, takeListedPlaces } from "./private-news.ts";
+export {
+  type AlikeFile,
+  type PrivateNews,
+  takeListedPlaces,
+  tellWritersWith,
+  type WrittenFile,
+} from "./private-news.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";

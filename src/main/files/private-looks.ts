@@ -66,6 +66,8 @@ import {
   takeNews,
   tellAlike,
   tellClosed,
+  tellWriters,
+  tellWritten,
 } from "./private-news.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
@@ -226,7 +228,7 @@ async function keepFromOthers(workspace: string, work: KnowingWork): Promise<voi
       const { given } = givenTo(workspace, sessionId);
       const known = [...given, ...work.before.files];
       for (const file of telling) {
-        const sign = unclear.includes(file) ? "unjudged" : "words";
+        const sign = unclear.includes(file) ? "unjudged" : "told";
         await closeToOthers(workspace, file, known, [sessionId], sign);
       }
       dropCopies(harmless);
@@ -250,7 +252,8 @@ async function closeToOthers(
   waiting.delete(file);
   const own = originalsOf([file]);
   const originals = own.length > 0 ? own : distinct([...given, ...originalsOf(given)]);
-  const { folder, name } = namedIn(findPrivatePlaces(workspace).workspaces, file);
+  const { workspaces } = findPrivatePlaces(workspace);
+  const { folder, name } = namedIn(workspaces, file);
   if (!folder) {
     noteCopies([file], originals, ["", ...sessionIds]);
     noteFresh(file);
@@ -260,7 +263,8 @@ async function closeToOthers(
   // Working files were put away in a folder that the user doesn't know.
   const isUsers = (one: string) => !copies.has(one) && !one.split(path.sep).includes(WORK_FOLDER);
   const original = originals.find(isUsers) ?? originals[0] ?? "";
-  if (addToList(folder, name, true, original)) tellAlike({ name, original, sign }, sessionIds);
+  if (addToList(folder, name, true, original))
+    tellWritten(workspaces, { place: file, name, original, sign }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
 }
@@ -270,6 +274,10 @@ const keptOfFile = async (file: string) => {
   return marks && keptOf(marks);
 };
 const keepOpen = async (file: string) => leaveOpen(file, await keptOfFile(file));
+
+/** As the application starts, so that the user hears of what it closes before they need it elsewhere. */
+export const closeUnjudged = (workspace: string): Promise<void> =>
+  inOrder(false, () => settleHeld(workspace));
 
 /** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
 async function settleHeld(workspace: string): Promise<void> {
@@ -406,6 +414,7 @@ function inOrder<Result>(isWhole: boolean, work: () => Promise<Result>): Promise
       const places = takeFresh();
       await Promise.all(ends.map((end) => end(places)));
       keepNews();
+      tellWriters();
       return found;
     } finally {
       endLook();

@@ -5,6 +5,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
 import { isPathIn, PASSED_OVER_LIST, privateNamesIn } from "../../shared/engine-plugins/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { JsonDocument, realPathOf } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readTextIfAny } from "./private-places.ts";
@@ -27,11 +28,23 @@ const NO_NEWS = { closed: [], alike: [] };
 const closed = new Set<string>();
 
 /** By its name. */
-type AlikeFile = Suspicion & { readonly name: string };
+export type AlikeFile = Suspicion & { readonly name: string };
 /** What may be private, and has been closed or is asked about. */
 let alike: AlikeFile[] = [];
-/** Of these, what conversations have written themselves. Each is told there too, wherever the next turn begins. */
-let ofWriters: (AlikeFile & { readonly writer: string })[] = [];
+/** What a conversation has written itself. The original is named as the user knows it. */
+export interface WrittenFile extends AlikeFile {
+  readonly place: string;
+  readonly writer: string;
+}
+/** Told in no other conversation. */
+let ofWriters: readonly WrittenFile[] = [];
+
+/** Tells of files below the answers that have written them. False as long as it can't, and then the conversation's next answer has it. */
+type TellWriter = (sessionId: string, files: readonly WrittenFile[]) => boolean;
+let tellWriter: TellWriter = () => false;
+export function tellWritersWith(tell: TellWriter): void {
+  tellWriter = tell;
+}
 
 /** What somebody has put on a list that nobody was told of. */
 const listed = new Map<string, string>();
@@ -46,9 +59,21 @@ export interface PrivateNews {
 }
 
 export const tellClosed = (name: string): void => void closed.add(name);
-export function tellAlike(file: AlikeFile, writers: readonly string[] = []): void {
-  alike.push(file);
-  ofWriters.push(...writers.map((writer) => ({ ...file, writer })));
+export const tellAlike = (file: AlikeFile): void => void alike.push(file);
+export function tellWritten(
+  folders: readonly string[],
+  file: Omit<WrittenFile, "writer">,
+  writers: readonly string[],
+): void {
+  const original = nameIn(folders, file.original);
+  ofWriters = [...ofWriters, ...writers.map((writer) => ({ ...file, original, writer }))];
+}
+
+export function tellWriters(): void {
+  for (const writer of distinct(ofWriters.map((file) => file.writer))) {
+    const own = ofWriters.filter((file) => file.writer === writer);
+    if (tellWriter(writer, own)) ofWriters = ofWriters.filter((file) => !own.includes(file));
+  }
 }
 export const tellListed = (place: string, folder: string): void => void listed.set(place, folder);
 
@@ -62,10 +87,11 @@ export function untell(name: string): void {
 /** Each is told once in a conversation. */
 export function takeNews(folders: readonly string[], sessionId: string): Omit<PrivateNews, "lost"> {
   const own = ofWriters.filter(({ writer }) => writer === sessionId);
+  const others = alike.map((file) => ({ ...file, original: nameIn(folders, file.original) }));
   const news = {
     closed: [...closed],
-    alike: [...new Map([...own, ...alike].map((one) => [one.name, one])).values()].map(
-      ({ name, original, sign }) => ({ name, original: nameIn(folders, original), sign }),
+    alike: [...new Map([...own, ...others].map((one) => [one.name, one])).values()].map(
+      ({ name, original, sign }) => ({ name, original, sign }),
     ),
   };
   closed.clear();
@@ -96,7 +122,7 @@ export function addKeptNews(names: ReadonlySet<string>): void {
 }
 
 /** In the innermost of the workspaces that it lies in. */
-function nameIn(folders: readonly string[], place: string): string {
+export function nameIn(folders: readonly string[], place: string): string {
   const around = folders.filter((folder) => isPathIn(folder, place));
   const [folder = path.dirname(place)] = around.sort((one, other) => other.length - one.length);
   return path.relative(folder, place);

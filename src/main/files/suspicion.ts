@@ -1,9 +1,20 @@
 /**
  * What speaks for a file's being private: that it says what a private file says, that it is the same form with other entries, or only
  * that it has the name or the size of one. What is "shared" says of a private file what files that are meant for others say too. "unread" has such a name, and nobody has read it yet. "job" was written by one that could read
- * a private file without text, and "unjudged" by a conversation that knows one, of which nobody has said whether it tells of that.
+ * a private file without text, and "told" and "unjudged" by a conversation that knows one: it tells of that, or nobody has said yet whether
+ * it does.
  */
-export const SIGNS = ["words", "form", "unread", "job", "unjudged", "shared", "name", "size"] as const;
+export const SIGNS = [
+  "words",
+  "form",
+  "unread",
+  "job",
+  "told",
+  "unjudged",
+  "shared",
+  "name",
+  "size",
+] as const;
 export type Sign = (typeof SIGNS)[number];
 
 export interface Suspicion {

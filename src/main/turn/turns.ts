@@ -1,7 +1,8 @@
 import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
 import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
-import { workAtHand } from "./finish/index.ts";
+import { tellOfClosedFiles, workAtHand } from "./finish/index.ts";
+import { attempt } from "./finish/terminal/ending.ts";
 import {
   type BUSY,
   changeHistory,
@@ -67,6 +68,8 @@ export interface Turns
   conversationsWithLostTurns(): string[];
   /** What the turns that run have written and heard so far. */
   workAtHand(): ReturnType<typeof workAtHand>;
+  /** Tells below the answers that have written these files why they are closed to others. False when that has to wait. */
+  tellOfClosedFiles(sessionId: string, files: Parameters<typeof tellOfClosedFiles>[2]): boolean;
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
   rewind(sessionId: string, turnId: string): Promise<RewindResult>;
   /** The conversation's one reservation: no turn runs beside `change`, and messages wait for its end. */
@@ -107,6 +110,8 @@ export function createTurns(services: TurnServices): Turns {
         services.eventBus.snapshot(sessionId).recent.some(({ type }) => DISPATCH_OUTCOMES.has(type)),
       ),
     workAtHand: () => workAtHand(core),
+    tellOfClosedFiles: (sessionId, files) =>
+      attempt("closed files not told: %s", () => tellOfClosedFiles(core, sessionId, files)) ?? false,
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),
     changeHistory: (sessionId, change) => changeHistory(core, sessionId, change),
     withdraw: (sessionId) => withdrawConversation(core, sessionId),

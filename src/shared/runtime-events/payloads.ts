@@ -212,7 +212,7 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
      * What is known only after the turn: how the answer stands from here on, where its check found something wrong, or how a
      * step has ended.
      */
-    "assistant.checked": { assistant: string; step?: StepEnd };
+    "assistant.checked": { assistant: string; step?: StepEnd; notes?: readonly TurnNote[] };
     "assistant.supersedes": { supersedes: string };
     "assistant.final": { assistant: string; failed: boolean; scheduledDraft?: ScheduledDraftCard };
     "assistant.message_stop": Record<string, never>;

@@ -4,10 +4,12 @@ import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
   askForJobs,
   askForWork,
+  closeUnjudged,
   FileStagingManager,
   guardPrivatePlaces,
   noticePrivatePlaces,
   readPagesWith,
+  tellWritersWith,
 } from "../../files/index.ts";
 import { findJobsAtWork, guardJobLogs } from "../../process-jobs/index.ts";
 import { filesOfJob } from "../../workspace/index.ts";
@@ -26,6 +28,7 @@ export function wireFiles(
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
   readPagesWith(extractTexts, MOST_WAITING_MS);
   askForWork(() => app.turns.workAtHand());
+  tellWritersWith((sessionId, files) => app.turns.tellOfClosedFiles(sessionId, files));
   askForJobs(() =>
     findJobsAtWork(longTaskDbPath()).map((job) => ({ sessionId: job.sessionId, names: filesOfJob(job) })),
   );
@@ -33,6 +36,8 @@ export function wireFiles(
   app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
   app.lifeCycle.when("windowOpen", "private places", () => {
     // All workspaces are looked at from any of them.
-    if (workspace) void noticePrivatePlaces(workspace);
+    if (!workspace) return;
+    void noticePrivatePlaces(workspace);
+    void closeUnjudged(workspace);
   });
 }

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileChange } from "../../../shared/records/index.ts";
 import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
@@ -15,8 +16,31 @@ import { clearTurnState, queueDispatchOptions } from "../model/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 import { resumeCheck } from "./terminal/late-check.ts";
+import { tellOfClosedFiles } from "./terminal/late-private.ts";
 
 const fixture = new FinishFixture();
+
+it("names a file that was closed to others below the answer that has written it, once no other answer ends", async () => {
+  const place = path.join(fixture.folder, "slides.pptx");
+  let fileChanges: unknown[] = [{ filePath: place, status: "added" }];
+  const workspace = { getDiffsForTurn: () => fileChanges as never };
+  const { core, sessionId, state, run, done, answers } = fixture.bench({ workspace });
+  const turnId = run("slides");
+  await done();
+  fileChanges = [];
+  run("thanks");
+  const slides = { name: "slides.pptx", original: "Talks", sign: "told", place, writer: sessionId } as const;
+  state.finalizing = true;
+  expect(tellOfClosedFiles(core, sessionId, [slides])).toBe(false);
+  state.finalizing = false;
+  expect(tellOfClosedFiles(core, sessionId, [slides])).toBe(true);
+  await done();
+  const notes = [{ code: "privatePlaceTold", params: { names: "slides.pptx", originals: "Talks" } }];
+  const stored = core.services.sessionManager.getConversation(sessionId);
+  const noted = stored.filter(({ meta }) => meta?.notes?.length);
+  expect(noted).toMatchObject([{ turnId, meta: { notes }, record: { meta: { notes } } }]);
+  expect(answers()).toEqual(["Done.", "Done."]);
+});
 
 describe("the end of a turn", () => {
   it("is the same in ledger, transcript and events, and frees the conversation without a wait", async () => {

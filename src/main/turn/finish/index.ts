@@ -1,4 +1,5 @@
 export { createTranscriptStore, createTurnArchive, workAtHand } from "./archive/index.ts";
 export { createTurnResultBuilder } from "./artifacts/index.ts";
 
+export { tellOfClosedFiles } from "./terminal/late-private.ts";
 export { createTurnFinishMethods } from "./turn-finish.ts";

@@ -5,6 +5,7 @@ import type {
   TerminalEventType,
   TurnRecord,
 } from "../../../shared/records/index.ts";
+import type { TurnNote } from "../../../shared/values/index.ts";
 import type { MessageEnvelope } from "../../store/index.ts";
 import type { FinalizePayload } from "./records.ts";
 import type { TurnState } from "./turn-state.ts";
@@ -51,5 +52,7 @@ export interface Transcript {
   recordLateCheck(sessionId: string, record: Pick<TurnRecord, "turnId" | "assistantText" | "meta">): boolean;
   /** Puts the end of a step where the turn's answer stands. False when there is none any more. */
   recordStepEnd(sessionId: string, turnId: string, step: StepEnd): boolean;
+  /** Puts notes below the answer of a turn, after those that stand there. Answers all. */
+  addNotes(sessionId: string, turnId: string, notes: readonly TurnNote[]): readonly TurnNote[];
   getCommittedMessages(sessionId: string): MessageEnvelope[];
 }

@@ -1,8 +1,9 @@
-import { type CodedMessage, distinct, firstNames } from "../../../shared/values/index.ts";
+import { type CodedMessage, firstNames } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
-import { isClosing, type PrivateNews } from "../../files/index.ts";
+import type { PrivateNews } from "../../files/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
+import { notesOnAlike } from "../finish/terminal/late-private.ts";
 import { type EnginePayload, isUnprompted, speakerOf } from "../model/index.ts";
 import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
 
@@ -25,30 +26,14 @@ export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): v
   const belowAnswer = (note: CodedMessage) => {
     state.notesForAnswer = [...state.notesForAnswer, note];
   };
-  const tell = (show: typeof belowAnswer, code: string, names: readonly string[] = [], more = {}) => {
-    if (names.length > 0) show({ code, params: { names: firstNames(names), ...more } });
+  const tell = (show: typeof belowAnswer, code: string, names: readonly string[] = []) => {
+    if (names.length > 0) show({ code, params: { names: firstNames(names) } });
   };
   tell(amongSteps, "privatePlaceLost", news?.lost);
   tell(belowAnswer, "privatePlaceFound", news?.closed);
-  for (const [sign, code] of Object.entries(LIKE_PRIVATE)) {
-    const files = news?.alike.filter((file) => file.sign === sign) ?? [];
-    const names = files.map(({ name }) => name);
-    const originals = firstNames(distinct(files.map(({ original }) => original)));
-    tell(files.some(isClosing) ? belowAnswer : amongSteps, code, names, { originals });
-  }
+  for (const { isClosed, ...note } of notesOnAlike(news?.alike ?? []))
+    (isClosed ? belowAnswer : amongSteps)(note);
 }
-
-/** By what speaks for a file's being private. */
-const LIKE_PRIVATE: Readonly<Record<PrivateNews["alike"][number]["sign"], string>> = {
-  words: "privatePlaceAlike",
-  form: "privatePlaceSameForm",
-  unread: "privatePlaceUnread",
-  job: "privatePlaceOfJob",
-  unjudged: "privatePlaceUnjudged",
-  shared: "privatePlaceShared",
-  name: "privatePlaceSameName",
-  size: "privatePlaceSameSize",
-};
 
 /** Tells everyone that the turn runs, and what shaped it. */
 export function announceTurn(

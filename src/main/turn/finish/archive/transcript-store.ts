@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { StepEnd, TurnRecord } from "../../../../shared/records/index.ts";
 import { withStepEnd } from "../../../../shared/turn/index.ts";
+import type { TurnNote } from "../../../../shared/values/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { MessageEnvelope } from "../../../store/index.ts";
 import type { CommittedMessage, Transcript, TurnServices } from "../../model/index.ts";
@@ -76,6 +77,20 @@ export class TranscriptStore implements Transcript {
         ...(record && { record: { ...record, timeline: withStepEnd(record.timeline ?? [], step) } }),
       }));
     return Boolean(rewritten);
+  }
+
+  addNotes(sessionId: string, turnId: string, added: readonly TurnNote[]): readonly TurnNote[] {
+    const answer = this.getCommittedMessages(sessionId).findLast(
+      (message) => message.role === "assistant" && message.turnId === turnId,
+    );
+    const notes = [...(answer?.record?.meta?.notes ?? answer?.meta?.notes ?? []), ...added];
+    if (answer)
+      this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
+        ...message,
+        meta: { ...message.meta, notes },
+        ...(record && { record: { ...record, meta: { ...record.meta, notes } } }),
+      }));
+    return notes;
   }
 
   getCommittedMessages(sessionId: string): MessageEnvelope[] {

@@ -1,4 +1,5 @@
-import type { ConversationMessage, StepEnd } from "../../../../shared/records/index.ts";
+import type { ConversationMessage } from "../../../../shared/records/index.ts";
+import type { RuntimeEventOf } from "../../../../shared/runtime-events/index.ts";
 import { withStepEnd } from "../../../../shared/turn/index.ts";
 import type { RuntimeSession } from "../runtime-session.ts";
 import { COMMITTED } from "./copy-rules.ts";
@@ -50,16 +51,22 @@ export function removeSupersededAssistant(session: Committed, turnId: string): b
 export function amendAnswer(
   session: Committed,
   turnId: string | null,
-  { assistant: content, step }: { assistant: string; step?: StepEnd },
+  { assistant: content, step, notes }: RuntimeEventOf<"assistant.checked">["payload"],
 ): void {
   const amended = (record: NonNullable<ConversationMessage["record"]>) => ({
     ...record,
     assistantText: content,
     ...(step && { timeline: withStepEnd(record.timeline ?? [], step) }),
+    ...(notes && { meta: { ...record.meta, notes } }),
   });
   session.committedMessages = session.committedMessages.map((message) =>
     message.role === "assistant" && turnId && message.turnId === turnId
-      ? { ...message, content, record: message.record && amended(message.record) }
+      ? {
+          ...message,
+          content,
+          record: message.record && amended(message.record),
+          ...(notes && { meta: { ...message.meta, notes } }),
+        }
       : message,
   );
 }
