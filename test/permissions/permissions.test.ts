@@ -109,7 +109,7 @@ test("a private place is opened only by the user's leave", async () => {
   const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
   gateway.reply([read(list)], [open], "It stays private.");
   await app.say("Search everything.");
-  await card().getByText("The assistant could then read what you keep private: Diary").waitFor();
+  await card().getByText("The assistant could then read what is private: Diary").waitFor();
   await press("Refuse");
   await answeredWith("It stays private.");
   expect(readFileSync(list, "utf8")).toBe("# private\nDiary\nwages.csv\n");
@@ -177,7 +177,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   writeFileSync(at(".ignore"), "# private\nWages\n");
   mkdirSync(at("Wages"));
   for (const name of ["november", "october"]) writeFileSync(at(`Wages/${name}.csv`), `${helen},3190\n`);
-  const isOpened = () => card().getByText("The assistant could then read what you keep private:").waitFor();
+  const isOpened = () => card().getByText("The assistant could then read what is private:").waitFor();
   // Until something else that is private has come and is closed, the list is half written.
   const makeList =
     "cat .tovix-work/given/*.csv | tee .tovix-work/pay.json > payments.csv; until grep -q next .ignore; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
@@ -210,13 +210,19 @@ test("who lets the assistant read one private file opens that to the conversatio
   expect(await newest().getByText("Closed by Tovix").count()).toBe(0);
   const closed = "# private\nWages\nnext.csv\npayments.csv\n";
   await expect.poll(() => readFileSync(at(".ignore"), "utf8")).toBe(closed);
+  const closedToOthers = /^Closed to .+ payments\.csv\./;
+  await newest().getByText(closedToOthers).waitFor();
 
   await app.page.getByRole("button", { name: "New conversation" }).first().click();
   gateway.reply([read(list), bash("cat payments.csv; grep -r Helen .")], [read(list)], "Helen Marsh.");
   await app.say("Whom did we pay? You may read the payment list.");
   await isOpened();
+  await card()
+    .getByText("Tovix closed this itself: payments.csv. It may hold something from Wages/november.csv")
+    .waitFor();
   await press("Allow once");
   await answeredWith("Helen Marsh.");
+  expect(await newest().getByText(closedToOthers).count()).toBe(0);
   const [refusal = "", output] = toolAnswers(-2);
   expect(refusal).toContain("Another conversation has this");
   expect(output).not.toContain(helen);
@@ -230,17 +236,17 @@ test("who says which payslip may be read is asked for the names beside it first,
   mkdirSync(path.dirname(slip));
   writeFileSync(slip, await pdfFile((pdf) => pdf.text("Helen Marsh, net pay 2417.30")));
   writeFileSync(path.join(workspace, ".ignore"), "# private\nWages\n");
-  const extract = 'node "$TOVIX_EXTRACT_SCRIPT" --text .tovix-work/given/*-slip.pdf';
+  const extract = 'node "$TOVIX_EXTRACT_SCRIPT" --text .tovix-work/given/*.pdf';
   const [folder, look] = [path.dirname(slip), () => read(path.dirname(slip))];
   gateway.reply([look()], [look()], [read(slip)], [bash(extract)], "She got 2417.30.");
   await app.say("You may read Helen's payslip.");
   await card().getByText("The assistant could then see the names of the files").waitFor();
   await press("Allow once");
-  await card().getByText("The assistant could then read what you keep private: Wages/slip.pdf").waitFor();
+  await card().getByText("The assistant could then read what is private: Wages/slip.pdf").waitFor();
   await press("Allow once");
   await answeredWith("She got 2417.30.");
   const told = JSON.stringify(gateway.turns().at(-2)?.body.messages);
-  expect(told).toMatch(/Its copy is [^,]+\/given\/[^,]+-slip\.pdf.*--text COPY/);
+  expect(told).toMatch(/Its copy is [^,]+\/given\/\w+\.pdf.*--text COPY/);
   expect(toolAnswers()).toEqual([expect.stringContaining("net pay 2417.30")]);
   expect([...toolAnswers(-4), ...toolAnswers(-3)]).toEqual([
     expect.stringContaining("or the names in the folder"),
@@ -255,7 +261,7 @@ test("a private workbook that the user lets the assistant read is shown as text,
   const [book, list] = ["pay.xlsx", ".ignore"].map((name) => path.join(workspace, name)) as [string, string];
   writeFileSync(book, await workbookFile((made) => made.addWorksheet("Pay").addRow(["Helen Marsh", 3190])));
   writeFileSync(list, "# private\npay.xlsx\n");
-  const change = `node -e 'const b = new (require("exceljs").Workbook)(); b.xlsx.readFile(process.argv[1]).then(() => { b.worksheets[0].getCell("C1").value = "Leeds"; return b.xlsx.writeFile(".tovix-work/new.xlsx"); })' .tovix-work/given/*-pay.xlsx`;
+  const change = `node -e 'const b = new (require("exceljs").Workbook)(); b.xlsx.readFile(process.argv[1]).then(() => { b.worksheets[0].getCell("C1").value = "Leeds"; return b.xlsx.writeFile(".tovix-work/new.xlsx"); })' .tovix-work/given/*.xlsx`;
   const steps = [
     [read(book)],
     [read(book)],
@@ -265,11 +271,11 @@ test("a private workbook that the user lets the assistant read is shown as text,
   ];
   gateway.reply(...steps, "The town is in it.");
   await app.say("You may read the pay. Add her town.");
-  await card().getByText("The assistant could then read what you keep private: pay.xlsx").waitFor();
+  await card().getByText("The assistant could then read what is private: pay.xlsx").waitFor();
   await press("Allow once");
   await answeredWith("The town is in it.");
   expect(toolAnswers(-4)).toEqual([
-    expect.stringMatching(/Helen Marsh.*3190.*Its copy is [^,]+-pay\.xlsx".*To change the original, /s),
+    expect.stringMatching(/Helen Marsh.*3190.*Its copy is [^,]+\/\w+\.xlsx".*To change the original, /s),
   ]);
   expect(toolAnswers()).toEqual([expect.stringContaining("Permission denied")]);
   expect(await newest().getByText("Could not read").count()).toBe(0);

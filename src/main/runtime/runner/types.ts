@@ -358,6 +358,7 @@ export type CardFacts = Pick<
   | "keptSkill"
   | "changes"
   | "opened"
+  | "closedByTovix"
   | "deletes"
   | "removedOutside"
   | "withoutVersion"

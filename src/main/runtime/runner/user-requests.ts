@@ -8,6 +8,7 @@ import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
+import { findClosedByTovix } from "../../files/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -155,6 +156,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const opensPrivate = decisionReason === "opens_private" || decisionReason === "lists_private";
   const opened = opensPrivate ? placesOpened(run, subject) : [];
+  const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
   const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
@@ -164,6 +166,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...places,
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
+    ...(closedByTovix.names.length > 0 && { closedByTovix }),
     ...(withoutVersion && { withoutVersion }),
     ...(publishes.length > 0 && { publishes: [...publishes] }),
     ...(secret.length > 0 && { publishesSecret: [...secret] }),

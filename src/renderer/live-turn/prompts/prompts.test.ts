@@ -610,16 +610,22 @@ test("a card says what is at stake and why, and warns of what nothing brings bac
   expect(await skill.locator("pre").allTextContents()).toEqual(["Compares two days"]);
 });
 
-test("a write that opens what is private names it", async () => {
+test("a write that opens what is private names it, and what the user has never called private", async () => {
   await change((base) =>
     base.askPermission(
       "p1",
       "write",
       { filePath: ".ignore", content: "# private\nDiary\n" },
-      { decisionReason: "opens_private", opened: ["Letters", "Pay.csv"] },
+      {
+        ...{ decisionReason: "opens_private", opened: ["Letters", "Slides.pptx"] },
+        closedByTovix: { names: ["Slides.pptx"], originals: ["Talks"] },
+      },
     ),
   );
-  await bench.page.getByText("could then read what you keep private: Letters, Pay.csv").waitFor();
+  await bench.page.getByText("could then read what is private: Letters, Slides.pptx").waitFor();
+  await bench.page
+    .getByText("Tovix closed this itself: Slides.pptx. It may hold something from Talks")
+    .waitFor();
 });
 
 test("an answer that failed says so once, and the card can be answered again", async () => {

@@ -125,6 +125,7 @@ export function permissionCard(
     isAskedAgain,
     filesRenewed,
     opened = [],
+    closedByTovix,
     publishes = [],
     publishesSecret = [],
     removedOutside,
@@ -143,6 +144,10 @@ export function permissionCard(
     });
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
+  }
+  if (closedByTovix) {
+    const { names, originals } = closedByTovix;
+    warn(t("permission.closedByTovix", { names: tellNames(names), originals: tellNames(originals) }));
   }
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
