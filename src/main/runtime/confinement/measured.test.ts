@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:net";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { launchScript } from "../../../shared/engine-plugins/index.ts";
@@ -70,7 +71,8 @@ function newPlace() {
 type Place = ReturnType<typeof newPlace>;
 
 /** Noted as made by the commands, they close nothing, however full this machine's temp folder is. */
-const filesInTemp = () => readdirSync("/tmp").map((name) => path.join("/tmp", name));
+const filesInTemp = () =>
+  ["/tmp", tmpdir()].flatMap((folder) => readdirSync(folder).map((name) => path.join(folder, name)));
 
 const judge = (command: string, { workspace, home }: Place) =>
   judgeRequest("ask", "bash", { command }, { cwd: workspace, home, canConfine: true });
