@@ -117,8 +117,8 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
     sessionPath = JSON.parse(yield shell(commandOf("capture_session"))).sessionPath;
     const command = `${commandOf("learn_web_system")} --max-pages 11 --closure-passes 1`;
     const { pid } = JSON.parse(yield job("start", { command, cwd: workspace }));
-    // In place of the guide's long sleep.
-    do yield shell(`while kill -0 ${pid} 2>/dev/null; do sleep 0.2; done`);
+    // In place of the guide's long sleep. The end of a job is noted within two seconds, and quicker looks count as a loop.
+    do yield shell(`while kill -0 ${pid} 2>/dev/null; do sleep 0.2; done; sleep 2`);
     while (JSON.parse(yield job("status")).recoverable);
     yield shell(`cat ${SUMMARY}`);
   }
