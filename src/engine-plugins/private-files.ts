@@ -80,7 +80,7 @@ export function refusalOfPrivate(directory: string, place: string, reader?: Read
 
 /** The same where the conversation has been given it. */
 export const refusalWithCopy = (copy: string): string =>
-  `${HAS_COPY}: ${JSON.stringify(copy)}. To read or send it, name that copy in its place, in a mail with its own name as \`filename\`. ` +
+  `${HAS_COPY}: ${JSON.stringify(copy)}. To read or send it, name that copy in its place: a mail brings it under the name of the file. ` +
   "The user is asked before a mail goes out.";
 
 /**

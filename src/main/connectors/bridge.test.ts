@@ -1,5 +1,7 @@
 import { statSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { copyForConversation } from "../files/index.ts";
 import { mailFixture } from "../mail/mail-fixture.ts";
 import { createConnectorBridge } from "./bridge.ts";
 import { SendApprovals } from "./send-approvals.ts";
@@ -96,6 +98,18 @@ test("a card's approval sends its own message once; anything else is put to the 
   answersOfUser[0]?.(true);
   expect(await asking).toMatchObject({ ok: true });
   expect([requests.length, askUser.mock.calls.length]).toEqual([3, 3]);
+});
+
+test("a copy of a private file goes out under the file's own name, as its card has shown it", async () => {
+  const folder = dataFolderForTest();
+  const { post, approvals, answers, requests, write } = await start();
+  const { copy } = await copyForConversation(folder, write("offer.txt", "price"), "s");
+  const messageWith = (file: object) => ({ ...LETTER, attachments: [{ path: copy, ...file }] });
+  approvals.add({ ...messageWith({ filename: "offer.txt" }), accountId: "a" }, Date.now(), SENDER);
+  answers.push({});
+  const message = messageWith({});
+  expect(await post("mail/send", { accountId: "a", confirmed: true, message })).toMatchObject({ ok: true });
+  expect(requests[0]?.body).toContain('"name":"offer.txt"');
 });
 
 test("a file that changes while the card or the dialog stands is not sent", async () => {

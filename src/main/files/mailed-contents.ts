@@ -2,9 +2,9 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { realPathOf } from "../base/index.ts";
+import { realPathOf, WORK_FOLDER } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
-import { findWorkOf, waiting } from "./conversations-work.ts";
+import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
@@ -113,6 +113,21 @@ const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),
   name: filename || path.basename(file),
 });
+
+/**
+ * The user's own name for a file that a conversation was given a copy of: nobody else can make anything of the copy's. Empty for any
+ * other file.
+ */
+export function ownNameOf(file: string): string {
+  const copy = realPathOf(file);
+  const isCopy = (one: string) => path.dirname(one).endsWith(path.join(path.sep, WORK_FOLDER, GIVEN_FOLDER));
+  const original = isCopy(copy) && originalsOf([copy]).find((one) => !isCopy(one));
+  if (!original) return "";
+  const name = path.basename(original);
+  const ending = path.extname(copy);
+  // The copy may be the text of a document.
+  return path.extname(name) === ending ? name : name + ending;
+}
 
 /** What the user knows it by: not the copies that conversations have. */
 function namesOfPrivate(workspace: string, files: readonly string[]): string[] {

@@ -5,6 +5,7 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
 import { readCalendarFile } from "../documents/index.ts";
+import { ownNameOf } from "../files/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
@@ -60,8 +61,9 @@ export function sentFieldsOf(value: unknown) {
   return {
     ...{ to, cc, bcc, subject, text, html, replyToUid, mailbox },
     attachments: files.map((entry) => {
-      const { path: file, filename } = fieldsOf(entry);
-      return { path: textOf(entry) || textOf(file), filename: textOf(filename) };
+      const { path: given, filename } = fieldsOf(entry);
+      const file = textOf(entry) || textOf(given);
+      return { path: file, filename: textOf(filename) || ownNameOf(file) };
     }),
   };
 }

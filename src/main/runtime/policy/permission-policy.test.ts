@@ -3,6 +3,8 @@ import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { copyForConversation } from "../../files/index.ts";
 import {
   countRemovedOutside,
   decidePermission,
@@ -875,6 +877,21 @@ it("finds a request's arguments where the engine left them", () => {
   const named = { ...request, input: { command: "pwd" } };
   expect(permissionInput(named, { command: "ls -l" })).toEqual({ command: "pwd" });
   expect(permissionInput({ toolName: "jobs_start", input: {} }, { command: "x" })).toEqual({ command: "x" });
+});
+
+it("gives a mail's copy of a private file the name that its recipient knows", async () => {
+  const folder = dataFolderForTest();
+  const offer = path.join(folder, "offer.pdf");
+  writeFileSync(offer, "Offer");
+  const { copy, copyText } = await copyForConversation(folder, offer, "here", async () => "Offer");
+  const files = [{ path: copy }, { path: copyText }, { path: copy, filename: "Yours.pdf" }, { path: offer }];
+  const { attachments } = permissionInput(
+    { toolName: "mail_send_mail", input: { to: "li@a.test", attachments: files } },
+    null,
+  );
+  expect(attachments).toMatchObject(
+    ["offer.pdf", "offer.pdf.txt", "Yours.pdf", ""].map((filename) => ({ filename })),
+  );
 });
 
 it("matches patterns from the first character, not to the last", () => {

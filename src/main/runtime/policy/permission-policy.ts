@@ -6,6 +6,7 @@ import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
+import { sentFieldsOf } from "../../mail/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -296,13 +297,25 @@ function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: Permissio
 
 /**
  * The arguments that a permission request is about. The request itself often lacks them: then they stand in the
- * tool call that it names, or, for shell commands and folders, in its patterns.
+ * tool call that it names, or, for shell commands and folders, in its patterns. The files of a mail have the names under which they go.
  */
-export function permissionInput(
-  request: { readonly toolName: string; readonly input: Input; readonly patterns?: readonly string[] },
+export function permissionInput(request: AskedCall, callInput: Input | null | undefined): Input {
+  const input = argumentsOf(request, callInput);
+  return SENDING_TOOLS.includes(request.toolName) && input.attachments
+    ? { ...input, attachments: sentFieldsOf(input).attachments }
+    : input;
+}
+
+interface AskedCall {
+  readonly toolName: string;
+  readonly input: Input;
+  readonly patterns?: readonly string[];
+}
+
+function argumentsOf(
+  { toolName, input, patterns = [] }: AskedCall,
   callInput: Input | null | undefined,
 ): Input {
-  const { toolName, input, patterns = [] } = request;
   const isCommand = toolName.toLowerCase() === "bash";
   if (isCommand ? readToolInput(input, "command") : Object.keys(input).length > 0) return input;
   if (callInput && (!isCommand || readToolInput(callInput, "command"))) return { ...callInput, ...input };
