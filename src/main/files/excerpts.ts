@@ -66,3 +66,24 @@ export async function excerptOf(text: string, others: readonly string[], mostCha
 }
 
 const GAP = "\n[…]\n";
+
+/** Cells and sentences end here. */
+const BETWEEN_PARTS = /([\t|;!?。，、；！？،؛؟]+|[.,:](?=\s|$))/;
+
+/**
+ * Of a text only the cells and sentences of which the others have every word: whoever knows those learns nothing from it but that it stands
+ * here too.
+ */
+export async function sharedPartsOf(text: string, others: readonly string[]): Promise<string> {
+  const known = await countWords(others.flatMap(passagesOf));
+  const isKnown = (part: string) => {
+    const words = wordsOf(part);
+    return words.length > 0 && words.every((word) => known.has(word));
+  };
+  return text
+    .split(/[\n\f]+/)
+    .map((line) => line.split(BETWEEN_PARTS))
+    .filter((parts) => parts.some(isKnown))
+    .map((parts) => parts.map((part, at) => (at % 2 === 1 || isKnown(part) ? part : "")).join(""))
+    .join("\n");
+}

@@ -1059,7 +1059,8 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
       texts: {
         ...{ user_request: "The salaries are private.", earlier_requests: "The salaries are private." },
         private_files: readFileSync(copy, "utf8").trim().replaceAll(",", "\t"),
-        open_files: expect.stringContaining("Eve Hill"),
+        // Of Eve Hill only the open file tells.
+        open_files: table([0, 1, 2]).trim().replaceAll(",", "\t"),
         file_1: expect.stringContaining("1408"),
       },
     },
@@ -1171,7 +1172,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   onTestFinished(() => askForWork(() => []));
   for (const [answeredAt, written, known] of [
     [Date.now(), "", []],
-    [readAt, "", [[answer, expect.stringContaining("Joe\t1450.24\tMonday")]]],
+    [readAt, "", [[answer, "Joe\t\t\nLucy\t\t"]]],
     [readAt, realPathOf(at("Rise.csv")), [[answer, "Lucy\nJoe"]]],
   ] as const) {
     asked.length = 0;

@@ -23,7 +23,7 @@ import {
   waiting,
   whetherUnjudged,
 } from "./conversations-work.ts";
-import { excerptOf } from "./excerpts.ts";
+import { excerptOf, sharedPartsOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
@@ -248,11 +248,11 @@ export async function judgeSaid(
     const some = said.slice(at, at + MOST_AT_ONCE);
     const whole = await Promise.all(some.map((one) => one.read()));
     const excerpts = await Promise.all(whole.map((one) => shownOf(one, secret)));
-    const secretShown = await together(
-      secret,
-      whole.map(({ text }) => text),
-    );
-    const openShown = await together(open, secret);
+    const judged = whole.map(({ text }) => text);
+    const secretShown = await together(secret, judged);
+    const told = [...secret, ...judged];
+    // Nobody may ever have opened these for the assistant, such as the letters of applicants.
+    const openShown = await sharedPartsOf(await together(open, told), told);
     const named = excerpts.flatMap(({ text }, index) => (text ? [[`file_${index + 1}`, text]] : []));
     const earlierTexts = excerpts.flatMap(({ before }, index) =>
       before ? [[`before_${index + 1}`, before]] : [],
