@@ -143,3 +143,34 @@ test("a mail whose sending a crash cut off is in doubt until it is sent again, a
   expect(sentMails.before(REWORDED)).toEqual([]);
   vi.useRealTimers();
 });
+
+test("the same files are named before they go to the same person again, in whatever words, unless that person has asked since", () => {
+  const { sentMails, write } = mailFixture();
+  const invitation = (id: number, title: string, start: string) =>
+    `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:${id}\r\nDTSTART:${start}\r\nSUMMARY:${title}\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n`;
+  const logo = write("logo.png", "logo");
+  const mail = (subject: string, files: readonly string[], more = {}) => ({
+    ...{ to: LETTER.to, subject, text: subject, html: '<img src="cid:logo.png">' },
+    ...{ attachments: [logo, ...files].map((file) => ({ path: file })), ...more },
+  });
+  const offer = write("offer.pdf", "12,200");
+  const terms = write("terms.pdf", "In 30 days");
+  const call = write("call.ics", invitation(1, "Interview", "20270104T090000Z"));
+  for (const files of [[offer, terms], [call]]) sentMails.begin(mail(String(files), files), HERE)("sent");
+  const named = (files: readonly string[], more = {}, date = "") =>
+    sentMails
+      .before(mail("Your offer", files, more), "elsewhere", date ? { date } : null)
+      .map(({ sameFiles }) => sameFiles);
+  const [earlier, later] = [-60_000, 60_000].map((by) => new Date(Date.now() + by).toISOString());
+  expect(named([write("offer for Li.pdf", "12,200")])).toEqual([["offer for Li.pdf"]]);
+  expect(named([write("again.ics", invitation(2, "Your interview", "20270104T090000Z"))])).toEqual([
+    ["again.ics"],
+  ]);
+  expect(named([offer], { replyToUid: 1 }, earlier)).toEqual([["offer.pdf"]]);
+  expect(named([offer], { replyToUid: 1 }, later)).toEqual([]);
+  expect(named([offer], { to: "wu@example.test" })).toEqual([]);
+  // What comes with each letter says nothing.
+  expect(named([])).toEqual([]);
+  expect(named([terms, write("new.pdf", "13,050")])).toEqual([]);
+  expect(named([write("moved.ics", invitation(1, "Interview", "20270105T090000Z"))])).toEqual([]);
+});

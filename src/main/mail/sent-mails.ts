@@ -1,5 +1,8 @@
-import { statSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { readFileSync, statSync } from "node:fs";
 import path from "node:path";
+import { readCalendar } from "../../shared/calendar/index.ts";
+import { decodeText } from "../../shared/charsets/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import {
   distinct,
@@ -12,6 +15,7 @@ import {
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
+import { placePictures } from "./composition.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
 
 /** The turn that sends a mail. */
@@ -36,7 +40,7 @@ interface StartedMail extends OwnMail {
   /** Of its recipients and subject. */
   readonly head: string;
   readonly words: string;
-  /** Of each of its files, or else of its text: they tell it again under another subject. */
+  /** Of each of its files, by its name and by what it holds, or else of its text: they tell it again under another subject. */
   readonly contents: readonly string[];
   /** The mail that it answers, or empty. */
   readonly answers: string;
@@ -144,8 +148,9 @@ export class SentMails {
 
   /**
    * What to tell before this message goes: one that was the same, those in doubt that went to the same people, what else its
-   * conversation has sent them, and what another has answered them to the same mail. Whether that was about the same matter in
-   * other words, only its reader knows. Each names only the recipients whom it shares with this message.
+   * conversation has sent them, and what another has answered them to the same mail, or has brought them, if that was all of its files.
+   * Whether that was about the same matter in other words, only its reader knows. Each names only the recipients whom it shares with this
+   * message.
    */
   before(message: unknown, sessionId = "", answered: Answered = null): EarlierMail[] {
     const marks = marksOf(message);
@@ -169,13 +174,26 @@ export class SentMails {
     const answer = others.findLast(
       (mail) => marks.answers !== "" && mail.answers === marks.answers && !isFromHere(mail),
     );
+    // Who has written since has perhaps asked for it once more.
+    const isAskedFor = ({ at }: StartedMail) => marks.answers !== "" && Date.parse(answered?.date ?? "") > at;
+    const files = filesBeside(message);
+    const broughtAll = ({ contents }: StartedMail) =>
+      files.length > 0 && files.every((file) => contents.includes(markOfFile(file.path)));
+    const bringing = found.some(isSame)
+      ? undefined
+      : others.findLast((mail) => broughtAll(mail) && !isAskedFor(mail));
     const here = others.filter(isFromHere).slice(-MAX_NAMED);
-    return [...latest.slice(-MAX_NAMED), ...(answer ? [answer] : []), ...here].map((mail) => ({
+    return distinct([
+      ...latest.slice(-MAX_NAMED),
+      ...[answer, bringing].filter((mail) => mail !== undefined),
+      ...here,
+    ]).map((mail) => ({
       to: mail.to.filter((address) => to.includes(address)),
       ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
       ...(isOther(mail) && { isOtherMatter: true }),
       ...(mail === answer && { answersSame: true }),
+      ...(mail === bringing && { sameFiles: files.map(({ filename }) => filename) }),
     }));
   }
 
@@ -247,9 +265,46 @@ function marksOf(message: unknown): Marks {
     // Between two tries a file may have gone to another folder.
     contents:
       files.length > 0
-        ? files.map((file) => markOf(path.basename(file), statSync(file, { throwIfNoEntry: false })?.size))
+        ? files.flatMap((file) => [
+            markOf(path.basename(file), statSync(file, { throwIfNoEntry: false })?.size),
+            markOfFile(file),
+          ])
         : [markOf(...written)],
   };
+}
+
+/** Without the pictures that its text shows, such as a logo. */
+function filesBeside(message: unknown) {
+  const { html, attachments } = sentFieldsOf(message);
+  const files = attachments.map(({ path: file, filename }) => ({
+    ...{ path: file, filename: filename || path.basename(file), size: 0 },
+  }));
+  return placePictures(textOf(html), files).attachments.filter(({ contentId }) => !contentId);
+}
+
+/** Many are asked about several times. */
+const marksOfFiles = new Map<string, string>();
+const MOST_MARKS = 100;
+const MOST_CALENDAR_BYTES = 2 ** 20;
+
+/** An invitation that was made anew has other ids and perhaps another title. What can't be read is like no other file. */
+function markOfFile(file: string): string {
+  const stats = statSync(file, { throwIfNoEntry: false });
+  const key = `${stats?.size}:${stats?.mtimeMs}:${file}`;
+  const known = marksOfFiles.get(key);
+  if (known) return known;
+  try {
+    const content = readFileSync(file);
+    const calendar = content.length > MOST_CALENDAR_BYTES ? null : readCalendar(decodeText(content));
+    const entries = calendar?.entries.map(({ title: _title, ...entry }) => entry);
+    const mark = sha256Hex(entries ? JSON.stringify(entries) : content);
+    for (const old of [...marksOfFiles.keys()].slice(0, -MOST_MARKS)) marksOfFiles.delete(old);
+    marksOfFiles.set(key, mark);
+    return mark;
+  } catch (error) {
+    getLogger("mail").warn("not known whether a file was sent before: %s", errorMessage(error));
+    return randomUUID();
+  }
 }
 
 const parseMails = (content: unknown): StartedMail[] | undefined =>

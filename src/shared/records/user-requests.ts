@@ -36,10 +36,12 @@ export type EarlierMail = {
   readonly isConfirmed: boolean;
   /** Word for word the one that is to be sent. */
   readonly isSame?: boolean;
-  /** The one that is to be sent answers a mail that this one did not answer, and holds something else. */
+  /** The one that is to be sent is hardly this one once more. */
   readonly isOtherMatter?: boolean;
   /** Another conversation has sent it, and it answers the mail that the one to be sent answers. */
   readonly answersSame?: boolean;
+  /** The names of all files that the one to be sent brings, when this one has brought them already. */
+  readonly sameFiles?: readonly string[];
 };
 
 /** The mail that one is to answer. */

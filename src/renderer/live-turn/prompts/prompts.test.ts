@@ -108,6 +108,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, isConfirmed: false },
       { ...before, subject: "Thanks", isConfirmed: true },
       { ...before, to: ["hu@a.test"], isConfirmed: true, answersSame: true },
+      { ...before, to: ["eva@a.test"], isConfirmed: true, sameFiles: ["b.pdf"] },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
@@ -135,6 +136,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Offer” may already have gone out to wu@a.test",
     "“Thanks” went to wu@a.test",
     "An answer to the same email has already gone to hu@a.test",
+    "Already sent to eva@a.test",
     "Please check b.pdf: what was taken out of b-black.pdf",
     "b.pdf was made before b.docx was last changed",
     "None of the recipients",
@@ -151,7 +153,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     await expect.poll(() => card(/Send/).getByText(warning).count(), { message: warning }).toBe(1);
   // What is usual stands below what needs a look.
   const told = (await card(/Send/).last().locator("p").allTextContents()).join("\n");
-  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” went/s);
+  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” went.*: b\.pdf\./s);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const plain = "Plain text, which some mail programs show instead";
   expect(mails).toEqual([
@@ -212,7 +214,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       eva: { isConfirmed: false },
       rui: { isConfirmed: false },
       amal: { isConfirmed: true, isSame: true },
-      hu: { isConfirmed: true },
+      hu: { isConfirmed: true, sameFiles: ["menu.pdf"] },
     })) {
       const mailsBefore = [{ ...before, to: [`${id}@a.test`], ...facts }];
       base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, subject: "Dinner" }, { mailsBefore });
@@ -226,7 +228,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     "amal@a.test: You have already sent exactly this.",
   ]);
   const others = await shownOn(/The 4 other mails/);
-  expect(others).toContain("Other mails from this conversation have already gone to hu@a.test.");
+  expect(others).toContain("The same file has already gone to hu@a.test.");
   expect(others.at(-1)).toBe(
     "Left out, so that nothing arrives twice by mistake: eva@a.test, rui@a.test, amal@a.test",
   );

@@ -196,7 +196,7 @@ export function permissionCard(
         : t("permission.withoutVersion"),
       true,
     );
-  const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale())) ?? "";
+  const tellOf = (mail: EarlierMail) => sentenceFor(tellOfMail(mail, getDateLocale(), tellNames)) ?? "";
   for (const mail of mailsBefore) if (!isUsual(mail)) warn(tellOf(mail), true);
   for (const text of sharedFiles) warn(text, true);
   for (const warning of warningsOf(request)) warn(sentenceOf(warning), warning.isGrave);

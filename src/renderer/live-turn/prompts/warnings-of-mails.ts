@@ -130,8 +130,9 @@ function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] 
 const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
   mailsBefore
     .filter((mail) => isUsual(mail) && mail.isConfirmed)
-    .flatMap(({ to, answersSame }) => {
-      const key = answersSame ? "permission.mails.answeredBefore" : "permission.mails.wroteBefore";
+    .flatMap(({ to, answersSame, sameFiles }) => {
+      const wrote = sameFiles ? "permission.mails.broughtSame" : "permission.mails.wroteBefore";
+      const key = answersSame ? "permission.mails.answeredBefore" : wrote;
       return to.map((one) => ({ key, to: one }));
     });
 
