@@ -1,5 +1,6 @@
 /* What the user has to hear of a mail before they allow it, as far as somebody has to look for that. */
 
+import path from "node:path";
 import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
@@ -38,6 +39,37 @@ export async function doubtsAboutRecipients(
     }),
   };
 }
+
+/**
+ * Which mails in doubt to the same people this one is hardly once more, by the times when they were sent. The user may have heard long since
+ * that these have arrived, and would be warned in red before something else.
+ */
+export async function findOtherMatters(
+  run: RunningTurn,
+  subject: PermissionSubject,
+): Promise<readonly number[]> {
+  const { sessionId, collaborators, turn } = run;
+  const doubtful = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
+    ({ isConfirmed, isOtherMatter }) => !isConfirmed && !isOtherMatter,
+  );
+  if (doubtful.length === 0) return [];
+  const attached = recordsOf(subject.input.attachments).map(
+    ({ path: file, filename }) => textOf(filename) || path.basename(textOf(file)),
+  );
+  const verdicts = await collaborators.askYesOrNo?.(sessionId, {
+    texts: {
+      user_request: turn.userRequest,
+      mail: [wordsOfMail(subject.input), ...attached].join("\n"),
+    },
+    statements: doubtful.map((mail) => `${OF_OTHER_MATTER} ${JSON.stringify(mail.subject)}. ${UNLESS_SAME}`),
+  });
+  return doubtful.flatMap(({ at }, index) => (verdicts?.[index] ? at : []));
+}
+
+const OF_OTHER_MATTER =
+  "`mail` is about something else than an earlier one to the same person, of which nobody knows whether it has arrived, and whose subject was";
+const UNLESS_SAME =
+  "(False where `mail` may be that one in other words, or where `user_request` asks to send again what may not have arrived.)";
 
 /** Of what is attached, and of what the words tell. */
 export async function lookAtContents(

@@ -4,11 +4,12 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { MAKINGS_LIST, makingLine } from "../../../shared/blackened-files/index.ts";
 import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { fieldsOf } from "../../../shared/values/index.ts";
+import { fieldsOf, recordsOf } from "../../../shared/values/index.ts";
 import { sha256Hex, WORK_FOLDER } from "../../base/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
+import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import type { PlannedPush } from "../../workspace/index.ts";
 import * as confinement from "../confinement/index.ts";
@@ -357,6 +358,33 @@ describe("requests of the engine", () => {
     expect(view.respondPermission.mock.calls).toEqual([
       ["ann@example.test", { reply: "once" }, expect.anything()],
     ]);
+  });
+
+  it("warn of a mail in doubt only before what may be that one once more, which the model says", async () => {
+    const before = { to: ["li@example.test"], isConfirmed: false };
+    const mailsBefore = [
+      { ...before, subject: "Interview", at: 1 },
+      { ...before, subject: "Your offer", at: 2 },
+      { ...before, subject: "Thanks", at: 3, isConfirmed: true },
+    ];
+    const asked: YesOrNoQuestion[] = [];
+    const askYesOrNo = async (_id: string, question: YesOrNoQuestion) => {
+      asked.push(question);
+      return asked.length > 1 ? null : question.statements.map((one) => one.includes('"Interview"'));
+    };
+    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf: () => ({ mailsBefore }), askYesOrNo });
+    const view = await begin("Send Li the offer");
+    const metadata = { to: "li@example.test", subject: "Offer" };
+    for (const [index, expected] of [
+      [true, undefined, undefined],
+      [undefined, undefined, undefined],
+    ].entries()) {
+      view.engineSays("permission.asked", { id: `per_${index}`, permission: "mail_send_mail", metadata });
+      await later(() => expect(draftsOf("permission.requested")).toHaveLength(index + 1));
+      const { mailsBefore: told } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
+      expect(recordsOf(told).map(({ isOtherMatter }) => isOtherMatter)).toEqual(expected);
+    }
+    expect(asked[0]?.statements).toHaveLength(2);
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {

@@ -175,6 +175,8 @@ export interface PermissionSubject {
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
   readonly toldPrivate?: CardFacts["toldPrivate"];
+  /** When those mails in doubt were sent that a mail is hardly once more. */
+  readonly otherMatters?: readonly number[];
   /** How the files stood from which a mail was written. */
   readonly sources?: ReadonlyMap<string, string>;
   /** When its attached files were looked at. */

@@ -2,7 +2,7 @@ import path from "node:path";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { FILE_OUTDATED, NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
-import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
+import type { EarlierMail, GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
@@ -33,7 +33,13 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampFiles } from "./file-stamps.ts";
-import { doubtsAboutRecipients, lookAtContents, lookForMisplaced, mailFactsOf } from "./mail-looks.ts";
+import {
+  doubtsAboutRecipients,
+  findOtherMatters,
+  lookAtContents,
+  lookForMisplaced,
+  mailFactsOf,
+} from "./mail-looks.ts";
 import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
 import { lookAtPush } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -157,7 +163,8 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opensPrivate = decisionReason === "opens_private" || decisionReason === "lists_private";
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
-  const { neverSeen: _, ...mailFacts } = mailFactsOf(run, subject) ?? {};
+  const { neverSeen: _, mailsBefore = [], ...mailFacts } = mailFactsOf(run, subject) ?? {};
+  const isOther = ({ at }: EarlierMail) => subject.otherMatters?.includes(at);
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
   return {
@@ -173,6 +180,9 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
+    ...(mailsBefore.length > 0 && {
+      mailsBefore: mailsBefore.map((mail) => (isOther(mail) ? { ...mail, isOtherMatter: true } : mail)),
+    }),
     ...(changedCard && { changedCard }),
     ...changedSources(run, subject),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
@@ -268,14 +278,16 @@ async function lookAndAsk(
   const { turn } = run;
   if (SENDING_TOOLS.includes(subject.toolName)) {
     const lookedAt = Date.now();
-    const [doubts, contents, sources] = await Promise.all([
+    const [doubts, contents, otherMatters, sources] = await Promise.all([
       doubtsAboutRecipients(run, subject),
       lookAtContents(run, subject),
+      findOtherMatters(run, subject),
       sourcesOfMail(run),
     ]);
     const { outdated } = contents;
     if (outdated.length > 0 && (await tellOutdated(run, effect, subject, outdated))) return;
-    if (turn.open) askPermission(run, effect, { ...subject, ...doubts, ...contents, sources, lookedAt });
+    const found = { ...doubts, ...contents, otherMatters, sources, lookedAt };
+    if (turn.open) askPermission(run, effect, { ...subject, ...found });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
