@@ -382,3 +382,17 @@ test("a caption that has its new number is not shown for a formula in its words"
   expect(await change({ "[Picture]\n图3-1 湖": "" }, "a.docx b.docx")).toMatch(/图3-2 SiO2-K2O图解/);
   expect(change.toCheck).toEqual(["见图3-3。"]);
 });
+
+test("a table that only the phrase names neither stays nor goes unsaid, and its number takes it out", async () => {
+  const change = await desk("Start.|The prices:|#a|End.");
+  expect(await change({ "The prices:\n[Table]": "No prices." }, "a.docx b.docx")).toBe(
+    "FIGURE_NOT_IN_WORDING",
+  );
+  expect(change.inQuestion).toEqual([{ name: "[Table 1]", after: "The prices:", before: "End." }]);
+  expect(await change({ "[Table 1]": "", "The prices:": "No prices." }, "a.docx b.docx")).toBe(
+    "Start.|No prices.|End.",
+  );
+  expect(await change({ "The prices:\n[Table]": "Our prices:\n[Table]" }, "a.docx b.docx")).toBe(
+    "Start.|Our prices:|#a|End.",
+  );
+});

@@ -73,6 +73,14 @@ const captionOfAnother = (phrase: string) =>
     { phrase },
   );
 
+const thingNotInWording = (phrase: string, inQuestion: readonly InQuestion[]) =>
+  refusal(
+    "FIGURE_NOT_IN_WORDING",
+    'Nothing was written. The phrase names a picture or a table, and the new wording does not say what becomes of it. To keep it, write "[Picture]" or "[Table]" there too. ' +
+      'To take it out, name it by its number and the line by itself: { "[Table 2]": "", "The prices:": "No prices." }. "inQuestion" has those beside that line, with their numbers.',
+    { phrase, inQuestion },
+  );
+
 type Figure = readonly Element[];
 
 /** A table may be one of pictures. */
@@ -247,6 +255,13 @@ function thingsOn(side: Side, line: Element): Element[] {
   return found;
 }
 
+const thingsBeside = (captions: readonly string[], bodies: readonly Element[]): InQuestion[] =>
+  bodies.flatMap((body) => {
+    const lines = linesIn(body).filter((one) => captions.some((caption) => isLineOf(caption, one)));
+    const found = lines.flatMap((line) => thingsAround(line, body));
+    return found.filter(({ name }, index) => found.findIndex((one) => one.name === name) === index);
+  });
+
 interface Struck {
   /** Tables and pictures that are to move with the line beside them. */
   readonly named: ReadonlySet<Element>;
@@ -356,6 +371,7 @@ export async function strikeFigures(
         left.push(...captions.map((line): [string, string] => [line, ""]));
       else throw noSuchFigure(phrase);
     } else if (arranged.has(change)) continue;
+    else if (isNamed && !hasThings(wording)) throw thingNotInWording(phrase, thingsBeside(captions, bodies));
     else if (isNamed && fresh.length === captions.length)
       // One with new words keeps its picture.
       left.push(...captions.map((line, index): [string, string] => [line, fresh[index] ?? ""]));
