@@ -59,7 +59,22 @@ export async function clauseNumbersIn(
   reading: Reading = "all accepted",
 ): Promise<ClauseNumbers> {
   const numbers = new Map<Element, ClauseNumber>();
-  if (!file.has(MAIN) || !file.has("word/numbering.xml")) return numbers;
+  const numberOf = await clauseCounterOf(file, reading);
+  for (const paragraph of numberOf ? elementsIn(await file.part(MAIN), "p") : []) {
+    // Word counts those of a text box apart.
+    if (nearest(paragraph, ["p"])) continue;
+    const number = numberOf?.(paragraph);
+    if (number && !isGoneIn(reading, paragraph)) numbers.set(paragraph, number);
+  }
+  return numbers;
+}
+
+/** It counts, so it is asked once for each paragraph, in their order. Null where a file has no lists. */
+export async function clauseCounterOf(
+  file: OfficePackage,
+  reading: Reading = "all accepted",
+): Promise<((paragraph: Element) => ClauseNumber | null) | null> {
+  if (!file.has(MAIN) || !file.has("word/numbering.xml")) return null;
   const numbering = await file.part("word/numbering.xml");
   const styles = file.has("word/styles.xml") ? [await file.part("word/styles.xml")] : [];
   const byId = (parts: readonly Document[], name: string, id: string) =>
@@ -72,13 +87,7 @@ export async function clauseNumbersIn(
     },
     reading,
   );
-  for (const paragraph of elementsIn(await file.part(MAIN), "p")) {
-    // Word counts those of a text box apart.
-    if (nearest(paragraph, ["p"])) continue;
-    const number = numberOf(treeOf(paragraph));
-    if (number && !isGoneIn(reading, paragraph)) numbers.set(paragraph, number);
-  }
-  return numbers;
+  return (paragraph) => numberOf(treeOf(paragraph));
 }
 
 /** "§ 3" and "§ 14" are the same but for that. */

@@ -403,6 +403,8 @@ test.each([
     const isOneMore = text.includes("Figure 1: New") && !gone.length;
     expect(await make("new.md o.docx --template t.docx")).toEqual({
       ...{ ok: true, output: expect.any(String), leftOut: gone },
+      // The old captions have some.
+      notTracked: expect.any(String),
       ...(isOneMore && { numbersChanged: { "Figure 1 – Figure 2": "Figure 2 – Figure 3" } }),
     });
     expect(await pictures("o.docx")).toEqual(widths);

@@ -41,6 +41,7 @@ import { COLOURS, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
+import { CHANGED } from "../templates/moved-blocks.ts";
 import {
   type Block,
   blocksAbovePictures,
@@ -63,6 +64,7 @@ import {
   TYPE_SCALE,
   WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
+import { watchClauses } from "./clauses-of-form.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { type Field, fieldsIn } from "./fields.ts";
@@ -114,6 +116,10 @@ const MAY_BE_CHAPTER =
 const COLUMNS_OF_PAGE =
   "Not set: the new text has the columns of the page that it stands on. A list can be a table with more columns.";
 
+const NOT_TRACKED =
+  "This file has tracked changes, and what came and went with this call is not marked as one: whoever reads it by its marks would take that for a hidden change. " +
+  "Rows of a table, clauses and words are changed with replace_text.cjs and --track, from the old file. Where that can't be, tell the user what is not marked.";
+
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
   async (call) => {
@@ -135,7 +141,9 @@ export const makeWordDocument = officeCommand(
     const nameFields = nameFieldsAfter([await form.part("word/document.xml")]);
     const nameMarks = await nameMarksAfter(form);
     const oldFields = new Set(fieldsIn(await form.part("word/document.xml")).map(({ mark }) => mark));
+    const numberClauses = await watchClauses(form);
     const leftOut = await putInto(form, made, fitted);
+    const clauses = await numberClauses();
     countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
     const marksToCheck = await nameMarks(new Set(), null);
@@ -143,10 +151,15 @@ export const makeWordDocument = officeCommand(
     const isNew = ({ mark }: Field) => !oldFields.has(mark);
     const contents = manuscript.contents ? await fillContents(form, isNew) : null;
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
+    const isWithinText = Boolean(manuscript.after || manuscript.before);
+    const text = await form.part("word/document.xml");
+    const isTracked = isWithinText && CHANGED.some((name) => elementsIn(text, name).length);
     const written = await writeMade(output, await form.save(), { source: input, form: former });
     return {
       ...written,
       leftOut,
+      ...(isTracked && { notTracked: NOT_TRACKED }),
+      ...clauses,
       ...(isChapter && { title: MAY_BE_CHAPTER }),
       ...(manuscript.columns > 1 && { columns: COLUMNS_OF_PAGE }),
       ...toCheck,

@@ -1,0 +1,77 @@
+import { writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { Document, LevelFormat, Packer, Paragraph, TextRun } from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { OfficePackage } from "../office-package.ts";
+import { textOfParagraph } from "../templates/paragraphs.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const LEVELS = [
+  { format: LevelFormat.DECIMAL, text: "%1." },
+  { format: LevelFormat.DECIMAL, text: "%1.%2" },
+  { format: LevelFormat.LOWER_LETTER, text: "(%3)" },
+].map((one, level) => ({ ...one, level }));
+
+/** The answer, and the lines of the new contract with the numbers that Word sets. */
+async function contractOf(text: string) {
+  const cwd = scratchFolder();
+  const clause = (level: number, words: string) =>
+    new Paragraph({
+      numbering: { reference: "clauses", level },
+      children: [new TextRun({ text: words, bold: !level })],
+    });
+  const children = [
+    ...[new Paragraph("SALE"), new Paragraph("(1) Ann Lee sells to (2) Bo Kim.")],
+    ...[clause(0, "Price"), clause(1, "The price is € 5."), clause(1, "It is paid:")],
+    ...[
+      clause(2, "in May; and"),
+      clause(2, "in cash."),
+      clause(0, "General"),
+      clause(1, "The law is Irish."),
+    ],
+  ];
+  const numbering = { config: [{ reference: "clauses", levels: LEVELS }] };
+  writeFileSync(
+    path.join(cwd, "old.docx"),
+    await Packer.toBuffer(new Document({ numbering, sections: [{ children }] })),
+  );
+  writeFileSync(path.join(cwd, "new.md"), `---\ntitle: LOAN\n---\n${text}`);
+  const { stdout } = await runCommand(makeWordDocument, {
+    cwd,
+    args: ["new.md", "new.docx", "--template", "old.docx"],
+  });
+  const file = await OfficePackage.open(await readFile(path.join(cwd, "new.docx")), "new.docx");
+  const lines = [...(await clauseNumbersIn(file))].map(
+    ([paragraph, { label }]) => `${label} ${textOfParagraph(paragraph)}`,
+  );
+  return { told: JSON.parse(stdout).clausesNotNumbered, lines };
+}
+
+const CLAUSES = [
+  "1. Loan",
+  "1.1 Ann lends:",
+  "(a) a car; and",
+  "(b) 1.1 litres of oil.",
+  "2. General",
+  "2.1 Done.",
+];
+
+test.each([
+  ["typed", `(1) Ann Lee lends.\n\n# ${CLAUSES.join("\n\n").replace("2. G", "# 2. G")}`],
+  [
+    "those of a list",
+    "1. **Loan**\n   1. Ann lends:\n      1. a car; and\n      2. 1.1 litres of oil.\n2. **General**\n   1. Done.",
+  ],
+])("a new contract has the clause numbers of the old one where its own are %s", async (_, text) => {
+  expect(await contractOf(text)).toEqual({ told: undefined, lines: CLAUSES });
+});
+
+test.each([
+  ["has no numbers", "# Loan\n\nAnn lends a car.\n\n# General\n\nDone.", '"1.", "1.1", "(a)"'],
+  ["leaves one out", "# 1. Loan\n\n1.2 Ann lends a car.", "1.2 Ann lends"],
+])("whoever writes a contract that %s is told how Word counts its clauses", async (_, text, told) => {
+  expect((await contractOf(text)).told).toContain(told);
+});
