@@ -156,7 +156,7 @@ function isRunningText(text: string): boolean {
 }
 
 /** Right below `place` or above it, and `like` another one, so that a new clause gets the next number. */
-function addParagraph(
+export function addParagraph(
   place: Element,
   text: string,
   tracking: Tracking | null,
@@ -168,15 +168,15 @@ function addParagraph(
     readonly like?: Element | undefined;
     readonly isAbove?: boolean;
     /** Those that a picture or table below them keeps on its page, which is no part of their look. */
-    readonly linked: ReadonlySet<Element>;
-  },
+    readonly linked?: ReadonlySet<Element>;
+  } = {},
 ): Element {
   const paragraph = elementLike(place, "p");
   place.parentNode?.insertBefore(paragraph, isAbove ? place : place.nextSibling);
   const format = childOf(like, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
-  if (linked.has(like)) ofOnePlace.push("keepNext");
+  if (linked?.has(like)) ofOnePlace.push("keepNext");
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
   // The last paragraph of a section ends it, often with the page.
   const section = isAbove ? [] : elementsIn(place, "sectPr");

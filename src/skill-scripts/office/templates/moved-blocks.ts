@@ -109,9 +109,12 @@ export function strikeBlock(block: Element, tracking: Tracking): void {
 
 function markWhole(block: Element, kind: "ins" | "del", tracking: Tracking): void {
   if (block.localName === "p") markEnd(block, kind, tracking);
-  for (const row of elementsIn(block, "tr")) {
-    const format = childOf(row, "trPr") ?? elementLike(row, "trPr");
-    if (!format.parentNode) row.insertBefore(format, childOf(row, "tblPrEx")?.nextSibling ?? row.firstChild);
+  for (const row of elementsIn(block, "tr")) markRow(row, kind, tracking);
+}
+
+export function markRow(row: Element, kind: "ins" | "del", tracking: Tracking): void {
+  const format = childOf(row, "trPr") ?? elementLike(row, "trPr");
+  if (!format.parentNode) row.insertBefore(format, childOf(row, "tblPrEx")?.nextSibling ?? row.firstChild);
+  if (!childOf(format, kind))
     format.insertBefore(markLike(row, kind, tracking), childOf(format, "trPrChange") ?? null);
-  }
 }

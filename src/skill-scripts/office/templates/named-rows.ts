@@ -9,14 +9,13 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { bare } from "../word/pictures.ts";
+import { cellsOf, columnsOf, type NewRows } from "./new-rows.ts";
 import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 /** Enough to know a row by. */
 const MAX_CELL_CHARS = 24;
-
-const cellsOf = (row: Element) => elementsIn(row, "tc").filter((cell) => nearest(cell, ["tr"]) === row);
 
 /** The place of a phrase with the other cells of its row. */
 export function placeInRow(paragraph: Element, place: string, textOf: (paragraph: Element) => string) {
@@ -34,10 +33,19 @@ export const ROW = /^(?:(.*)\n)?\s*\|(.*)\|\s*$/s;
 const notAsRow = (phrase: string, cell: string) =>
   refusal(
     "ROW_NOT_CLEAR",
-    "Nothing was written. In place of a table's row comes one with as many cells. An empty cell stays empty, and of several paragraphs in a cell only one changes. " +
+    "Nothing was written. In place of a table's row comes one with as many cells, and in Word also new rows above or below it, each on a line of its own. " +
+      "An empty cell stays empty, and of several paragraphs in a cell only one changes. " +
       "Lines above it, which only tell the row that is meant, are the same in the new wording. " +
-      "Write the table anew for more than that, or fill its empty cells like those of a form.",
+      "Write the table anew for more than that, which no tracked change shows, or fill its empty cells like those of a form.",
     { phrase, cell },
+  );
+
+const rowInCell = (phrase: string, row: string) =>
+  refusal(
+    "ROW_IN_CELL",
+    "Nothing was written. This would put a row, with its bars, into a cell of the table. In Word, a new row comes beside one that is named whole: " +
+      '{ "| Salt | 1 kg |": "| Salt | 1 kg |\\n| Rice | 5 kg |" }.',
+    { phrase, row },
   );
 
 /** Null for what is no row. */
@@ -53,22 +61,42 @@ const keyOf = (cells: readonly string[]) =>
     .join("\n")
     .trimEnd();
 
-/** With an empty place for each further column that a cell of Word goes over. */
-const columnsOf = (row: Element): (Element | null)[] =>
-  cellsOf(row).flatMap((cell) => {
-    const span = elementsIn(cell, "gridSpan").find((one) => nearest(one, ["tc"]) === cell);
-    return [cell, ...Array.from({ length: Number(span?.getAttribute("w:val") || 1) - 1 }, () => null)];
-  });
-
 const namesAbove = (phrase: string) => linesAbove(ROW.exec(phrase)?.[1] ?? "").map(nameOfLine);
 
 /** What is to stand in place of the row, without the lines above it. Null where these would change. */
 function wordingOfRow(text: string, above: readonly string[]): string | null {
-  if (!above.length) return ROW.exec(text)?.[1] === undefined ? text : null;
+  if (!above.length) return text;
   const lines = linesAbove(text);
   return above.every((name, index) => nameOfLine(lines[index] ?? "") === name)
     ? lines.slice(above.length).join("\n")
     : null;
+}
+
+const BETWEEN_ROWS = /(?<=\|\s*)\n(?=\s*\|)/;
+
+/** What the row becomes, which is the likest of them, and those that come beside it. Null for a text that is no row. */
+function rowsOf(
+  text: string,
+  old: readonly string[],
+): ({ readonly own: readonly string[] } & NewRows) | null {
+  const lines = text.trim().split(BETWEEN_ROWS);
+  const rows = lines
+    .filter((line) => linesAbove(line).length)
+    .map((line) => (line.trimStart().startsWith("|") ? cellsNamed(line) : null));
+  if (!rows.every((row) => row !== null)) return null;
+  const likeness = rows.map(
+    (row) => row.filter((cell, column) => keyOf([cell]) === keyOf([old[column] ?? ""])).length,
+  );
+  const place = Math.max(0, likeness.indexOf(Math.max(...likeness)));
+  return { own: rows[place] ?? [], above: rows.slice(0, place), below: rows.slice(place + 1) };
+}
+
+/** Whoever wants a row more may write it below the words of a cell, where it would only be a text with bars. */
+export function refuseRowInCell(paragraph: Element, phrase: string, text: string): void {
+  const row = nearest(paragraph, ["tr"]);
+  const isRow = (line: string) => /^\s*\|/.test(line) && (cellsNamed(line)?.length ?? 0) > 1;
+  const typed = text.includes("\n") && row && cellsOf(row).length > 1 && text.split("\n").find(isRow);
+  if (typed && !phrase.split("\n").some(isRow)) throw rowInCell(phrase, typed);
 }
 
 const textOfCell = (cell: Element | null) =>
@@ -109,6 +137,8 @@ export interface NamedRows {
   readonly rewordings: readonly { paragraphs: Element[]; changes: Record<string, string> }[];
   /** Those of Word that are to go, with the phrase that names each. */
   readonly leaving: ReadonlyMap<Element, string>;
+  /** Those that come, each beside one that is there. */
+  readonly coming: ReadonlyMap<Element, NewRows>;
 }
 
 async function findRows(
@@ -148,6 +178,7 @@ export async function rowsNamed(
   const paragraphs = new Set<Element>();
   const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
   const leaving = new Map<Element, string>();
+  const coming = new Map<Element, NewRows>();
   const reword = (paragraph: Element, old: string, fresh: string) => {
     if (!old) return;
     const group = rewordings.find((one) => (one.changes[old] ?? fresh) === fresh);
@@ -160,15 +191,26 @@ export async function rowsNamed(
     places.set(phrase, [...(places.get(phrase) ?? []), `[${phrase}]`]);
     for (const paragraph of paragraphsIn(row)) paragraphs.add(paragraph);
     const text = wordingOfRow(changes[phrase] ?? "", namesAbove(phrase));
-    if (text === null) throw notAsRow(phrase, changes[phrase] ?? "");
-    const fresh = cellsNamed(text);
-    if (row.nodeName === "w:tr" && !(fresh ?? [text]).some((cell) => cell.trim())) {
+    const named = cellsNamed(phrase) ?? [];
+    const fresh = text === null ? null : rowsOf(text, named);
+    if (!fresh) throw notAsRow(phrase, changes[phrase] ?? "");
+    const added = [...fresh.above, ...fresh.below];
+    if (row.nodeName === "w:tr" && ![fresh.own, ...added].flat().some(Boolean)) {
       leaving.set(row, phrase);
       for (const paragraph of paragraphsIn(row)) reword(paragraph, linesOfParagraph(paragraph).trim(), "");
       continue;
     }
-    if (fresh?.length !== cellsNamed(phrase)?.length) throw notAsRow(phrase, text);
-    for (const [column, wording] of fresh?.entries() ?? []) {
+    // A cell that goes over several columns has its text in the first.
+    const isFitting = (cells: readonly string[]) =>
+      cells.length === named.length && cells.every((cell, column) => !cell || columns[column]);
+    if (
+      fresh.own.length !== named.length ||
+      (added.length && row.nodeName !== "w:tr") ||
+      !added.every(isFitting)
+    )
+      throw notAsRow(phrase, text ?? "");
+    if (added.length) coming.set(row, fresh);
+    for (const [column, wording] of fresh.own.entries()) {
       const cell = columns[column] ?? null;
       if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
       const change = cell && rewordingOf(cell, wording);
@@ -176,7 +218,7 @@ export async function rowsNamed(
       reword(change.paragraph, change.old, change.fresh);
     }
   }
-  return { places, paragraphs, rewordings, leaving };
+  return { places, paragraphs, rewordings, leaving, coming };
 }
 
 /** To be called once their words have gone. Names those that stay. */

@@ -65,11 +65,19 @@ import { watchOwners } from "./left-in-place.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
-import { placeInRow, ROW, rowsNamed, takeOutRows, watchRowsLeftEmpty } from "./named-rows.ts";
+import {
+  placeInRow,
+  ROW,
+  refuseRowInCell,
+  rowsNamed,
+  takeOutRows,
+  watchRowsLeftEmpty,
+} from "./named-rows.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
+import { addRows } from "./new-rows.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
@@ -214,6 +222,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const clauses = await clauseNumbersIn(file);
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
+  for (const [row, fresh] of rows.coming) addRows(row, fresh, tracking);
   const ofRows = rows.rewordings.map((one) =>
     replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses, isWhole }),
   );
@@ -588,6 +597,7 @@ export function replacePhrases(
       leftInNumbers.add(number);
       return found;
     }
+    if (!isThere(match)) refuseRowInCell(paragraph, phrase, wordingFor(match));
     const place = placeOf(input, index, index + found.length);
     const shown = placeInRow(paragraph, place, (one) => asBefore.get(one) ?? textOfParagraph(one));
     const those = isThere(match) ? there : places;

@@ -4,10 +4,11 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import type { Reading } from "../../../shared/word-numbering/index.ts";
-import { elementLike, elementsIn } from "../office-package.ts";
+import { elementsIn } from "../office-package.ts";
 import { removeRow } from "../templates/final-text.ts";
-import { childOf, hasOtherThanText, nearest } from "../templates/paragraphs.ts";
-import { markLike, type Tracking } from "../templates/tracked-changes.ts";
+import { markRow } from "../templates/moved-blocks.ts";
+import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
+import type { Tracking } from "../templates/tracked-changes.ts";
 import { isThere } from "./clause-numbers.ts";
 
 /** Whoever empties one cell beside empty ones may want to have it filled in anew. */
@@ -55,14 +56,7 @@ export function watchRows(parts: readonly Document[]): (tracking: Tracking | nul
 /** False for one that stays, since it holds more than words. */
 export function takeOutRow(row: Element, tracking: Tracking | null): boolean {
   if (holdsMore(row)) return false;
-  if (tracking) strikeRow(row, tracking);
+  if (tracking) markRow(row, "del", tracking);
   else removeRow(row);
   return true;
-}
-
-function strikeRow(row: Element, tracking: Tracking): void {
-  const format = childOf(row, "trPr") ?? elementLike(row, "trPr");
-  if (!format.parentNode) row.insertBefore(format, childOf(row, "tblPrEx")?.nextSibling ?? row.firstChild);
-  if (!childOf(format, "del"))
-    format.insertBefore(markLike(row, "del", tracking), childOf(format, "trPrChange") ?? null);
 }

@@ -1,0 +1,90 @@
+import { writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { makeWordDocument } from "../word/make-document.ts";
+import { replaceText } from "./replace-text.ts";
+
+const SPICES = "| Spice | Pack |\n|---|---|\n| **Pepper** | 1 kg |\n| **Salt** | 2 kg |\n| Sum | 3 kg |";
+
+async function desk() {
+  const cwd = scratchFolder();
+  const run = async (command: typeof replaceText, line: string) =>
+    JSON.parse((await runCommand(command, { cwd, args: line.split(" ") })).stdout);
+  writeFileSync(path.join(cwd, "a.md"), `They are sold here.\n\n${SPICES}\n\nThe end.`);
+  await run(makeWordDocument, "a.md a.docx");
+  const textOf = async (file: string) =>
+    (await JSZip.loadAsync(await readFile(path.join(cwd, file))))
+      .file("word/document.xml")
+      ?.async("string") ?? "";
+  return {
+    run,
+    textOf,
+    change: (changes: Record<string, string>, line: string) => {
+      writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+      return run(replaceText, line.replace(" ", " c.json "));
+    },
+    /** "*" stands before bold words. */
+    rows: async (file: string) =>
+      ((await textOf(file)).match(/<w:tr[ >].*?<\/w:tr>/gs) ?? []).map((row) =>
+        (row.match(/<w:tc>.*?<\/w:tc>/gs) ?? [])
+          .map((cell) => (cell.includes("<w:b/>") ? "*" : "") + cell.replace(/<[^>]+>/g, ""))
+          .join("|"),
+      ),
+    write: (file: string, text: string) => writeFileSync(path.join(cwd, file), text),
+  };
+}
+
+const OLD = ["Spice|Pack", "*Pepper|1 kg", "*Salt|2 kg", "Sum|3 kg"];
+
+test.each([
+  [
+    "below a row that changes as well",
+    { "| Pepper | 1 kg |": "| Pepper | 5 kg |\n| Rice | 7 kg |\n| Rye | |" },
+    [OLD[0], "*Pepper|5 kg", "*Rice|7 kg", "*Rye|", OLD[2], OLD[3]],
+  ],
+  [
+    "above the sum, like the rows that it adds up",
+    { "| Sum | 3 kg |": "| Rice | 1 kg |\n| Sum | 4 kg |" },
+    [...OLD.slice(0, 3), "*Rice|1 kg", "Sum|4 kg"],
+  ],
+  [
+    "below the header, like the rows that it has",
+    { "| Spice | Pack |": "| Spice | Pack |\n|---|---|\n| Rice | 1 kg |" },
+    [OLD[0], "*Rice|1 kg", ...OLD.slice(1)],
+  ],
+])(
+  "a table gets new rows %s, and each is a tracked change where others are to decide",
+  async (_, changes, rows) => {
+    const { change, rows: rowsOf, textOf } = await desk();
+    expect(await change(changes, "a.docx b.docx")).toMatchObject({ ok: true });
+    expect(await rowsOf("b.docx")).toEqual(rows);
+    await change(changes, "a.docx b.docx --track Ann");
+    const ids = [...(await textOf("b.docx")).matchAll(/<w:(?:ins|del) w:id="(\d+)"/g)].map(([, id]) => id);
+    expect(new Set(ids).size).toBe(ids.length);
+    await change({}, "b.docx c.docx --accept Ann");
+    expect(await rowsOf("c.docx")).toEqual(rows);
+    await change({}, "b.docx c.docx --reject Ann");
+    expect(await rowsOf("c.docx")).toEqual(OLD);
+  },
+);
+
+test("no row lands in a cell with its bars, and a table written anew among tracked changes is named", async () => {
+  const { change, run, write } = await desk();
+  expect(await change({ "1 kg": "1 kg\n| Rice | 5 kg |" }, "a.docx b.docx")).toMatchObject({
+    error: "ROW_IN_CELL",
+    row: "| Rice | 5 kg |",
+  });
+  expect(await change({ "| Salt | 2 kg |": "| Salt | 2 kg |\n| Rice |" }, "a.docx b.docx")).toMatchObject({
+    error: "ROW_NOT_CLEAR",
+  });
+  write("t.md", `---\nafter: They are sold\nbefore: The end.\n---\n${SPICES}\n| Rice | 5 kg |`);
+  expect(await run(makeWordDocument, "t.md b.docx --template a.docx")).not.toHaveProperty("notTracked");
+  await change({ "The end.": "The start." }, "a.docx a2.docx --track Ann");
+  write("t.md", `---\nafter: They are sold\nbefore: The start.\n---\n${SPICES}\n| Rice | 5 kg |`);
+  expect(await run(makeWordDocument, "t.md b.docx --template a2.docx")).toMatchObject({
+    notTracked: expect.stringContaining("--track"),
+  });
+});

@@ -1,0 +1,93 @@
+/* Rows that come into a table of Word beside one that is there, and look like the others. */
+import type { Element, Node } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { addParagraph } from "./clauses.ts";
+import { markRow } from "./moved-blocks.ts";
+import { childOf, childrenOf, nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
+import type { Tracking } from "./tracked-changes.ts";
+
+export const cellsOf = (row: Element) =>
+  elementsIn(row, "tc").filter((cell) => nearest(cell, ["tr"]) === row);
+
+/** With an empty place for each further column that a cell of Word goes over. */
+export const columnsOf = (row: Element): (Element | null)[] =>
+  cellsOf(row).flatMap((cell) => {
+    const span = elementsIn(cell, "gridSpan").find((one) => nearest(one, ["tc"]) === cell);
+    return [cell, ...Array.from({ length: Number(span?.getAttribute("w:val") || 1) - 1 }, () => null)];
+  });
+
+export interface NewRows {
+  /** The texts of their columns. */
+  readonly above: readonly (readonly string[])[];
+  readonly below: readonly (readonly string[])[];
+}
+
+/** To be called before the words of `row` change. */
+export function addRows(row: Element, { above, below }: NewRows, tracking: Tracking | null): void {
+  const next = row.nextSibling;
+  const [likeAbove, likeBelow] = [rowLike(row, -1), rowLike(row, 1)];
+  for (const texts of above) addRow(row, row, { like: likeAbove, texts, tracking });
+  for (const texts of below) addRow(row, next, { like: likeBelow, texts, tracking });
+}
+
+const rowsAround = (row: Element): Element[] => {
+  const table = nearest(row, ["tbl"]);
+  return table ? elementsIn(table, "tr").filter((one) => nearest(one, ["tbl"]) === table) : [row];
+};
+
+/** The first row of a table is often its header and the last one its sum, so one between them tells more. */
+function rowLike(row: Element, side: -1 | 1): Element {
+  const rows = rowsAround(row);
+  const beside = rows[rows.indexOf(row) + side];
+  const formOf = (one: Element) => columnsOf(one).map(Boolean).join();
+  const rankOf = (one: Element) => (one === rows[0] ? 0 : one === rows.at(-1) ? 1 : 2);
+  return beside && formOf(beside) === formOf(row) && rankOf(beside) > rankOf(row) ? beside : row;
+}
+
+const OF_ONE_ROW = ["ins", "del", "trPrChange", "cellIns", "cellDel", "cellMerge", "tcPrChange", "vMerge"];
+
+interface Row {
+  readonly like: Element;
+  readonly texts: readonly string[];
+  readonly tracking: Tracking | null;
+}
+
+/** It stands in its place before it is filled, since each mark of a change looks there for a number of its own. */
+function addRow(beside: Element, next: Node | null, { like, texts, tracking }: Row): void {
+  const row = elementLike(like, "tr");
+  beside.parentNode?.insertBefore(row, next);
+  for (const one of childrenOf(like))
+    if (["tblPrEx", "trPr"].includes(one.localName ?? "")) row.appendChild(one.cloneNode(true));
+  const cells = columnsOf(like).map((cell) => cell && (row.appendChild(cell.cloneNode(true)) as Element));
+  for (const [column, cell] of cells.entries()) if (cell) fill(cell, texts[column] ?? "", tracking);
+  const formats = [row, ...cells].flatMap(
+    (one) => (one && childOf(one, one === row ? "trPr" : "tcPr")) ?? [],
+  );
+  remove(...formats.flatMap((format) => OF_ONE_ROW.flatMap((name) => elementsIn(format, name))));
+  if (tracking) markRow(row, "ins", tracking);
+  goOnFromAbove(row);
+}
+
+function fill(cell: Element, text: string, tracking: Tracking | null): void {
+  const lines = paragraphsIn(cell);
+  const like = lines.find((one) => textOfParagraph(one).trim()) ?? lines[0];
+  const line = like && addParagraph(like, text, tracking);
+  remove(...childrenOf(cell).filter(({ localName }) => localName !== "tcPr"));
+  if (line) cell.appendChild(line);
+}
+
+const BEFORE_MERGE = ["cnfStyle", "tcW", "gridSpan", "hMerge"];
+
+/** An empty cell below one that goes over several rows is a part of that. */
+function goOnFromAbove(row: Element): void {
+  const rows = rowsAround(row);
+  const above = rows[rows.indexOf(row) - 1];
+  const columns = above ? columnsOf(above) : [];
+  for (const [column, cell] of columnsOf(row).entries()) {
+    const [format, over] = [cell && childOf(cell, "tcPr"), columns[column]];
+    const merge = over && elementsIn(over, "vMerge").find((one) => nearest(one, ["tc"]) === over);
+    if (!cell || !format || !merge || paragraphsIn(cell).some(textOfParagraph)) continue;
+    const next = childrenOf(format).find(({ localName }) => !BEFORE_MERGE.includes(localName ?? ""));
+    format.insertBefore(elementLike(format, "vMerge"), next ?? null);
+  }
+}
