@@ -13,6 +13,14 @@ function piecesWithout(known: ReadonlySet<string>, text: string): string[] {
   return distinct(pieces.filter((piece) => wordsIn(piece).some((word) => !known.has(word))));
 }
 
+/** The sentences and lines of each of several texts that not all of them have. */
+export function differencesAmong(texts: readonly string[]): string[] {
+  const all = texts.map((text) => text.split(/\s*\n\s*|(?<=[.!?])\s+|(?<=[。！？])/));
+  const [first = [], ...others] = all.map((parts) => new Set(parts));
+  const shared = new Set([...first].filter((part) => others.every((parts) => parts.has(part))));
+  return all.map((parts) => parts.filter((part) => !shared.has(part)).join(" "));
+}
+
 interface ReadPage {
   readonly text: string;
   /** Behind its links and pictures. */

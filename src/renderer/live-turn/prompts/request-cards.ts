@@ -10,7 +10,7 @@ import {
   tellOfMail,
   wordsOfMail,
 } from "../../../shared/turn/index.ts";
-import { distinct, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, type LooseRecord, recordsOf, shorten, textOf } from "../../../shared/values/index.ts";
 import {
   besideEachOther,
   besideLabel,
@@ -29,6 +29,7 @@ import {
 import { renderMailPage, renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import { contentsLine, wereWarningsShown } from "./attached-contents.ts";
+import { differencesAmong, wordsOfPage } from "./parts-of-mail.ts";
 import {
   type Block,
   commandSubject,
@@ -102,6 +103,9 @@ const LOOK_AGAIN = { ok: false, error: "FILES_HOLD_MORE" } as const;
 
 /** Of removed files. It stands for more, too. */
 const MOST_COUNTED = 1000;
+
+/** In UTF-16 units, of each mail's own words where several are answered at once. */
+const MOST_OF_EACH = 120;
 
 /** What the turn and the mails that wait beside this request tell of it. */
 interface Surroundings {
@@ -338,7 +342,10 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   if (!isRepeated && others.length > 0)
     card.append(note(t("permission.mails.leftOut", { to: namesOf(others) })));
   const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
-  list.append(...linesOf(mails.map(({ input }) => mailInShort(input))));
+  const own = differencesAmong(
+    mails.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),
+  );
+  list.append(...linesOf(mails.map(({ input }, index) => mailInShort(input, own[index]))));
   card.append(list);
   const answerAll = (allow: boolean) => async () => {
     if (allow && !(await wereWarningsShown())) return LOOK_AGAIN;
@@ -389,14 +396,16 @@ function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
   return distinct(all.filter((address, index) => all.indexOf(address) < index)).map(showHiddenSigns);
 }
 
-function mailInShort(input: LooseRecord = {}): Line {
+/** With the beginning of `own`, what its words alone say: nobody finds two swapped sums by reading twelve mails. */
+function mailInShort(input: LooseRecord = {}, own = ""): Line {
   const facts = [mailRecipients(input), withoutOrderSigns(textOf(input.subject))]
     .filter(Boolean)
     .map((fact) => besideLabel(showHiddenSigns(fact)));
   const files = recordsOf(input.attachments).map(({ path, filename }) =>
     el("bdi", "", { fileName: showHiddenSigns(textOf(filename) || lastName(textOf(path))) }),
   );
-  return [...facts, ...files].flatMap((fact, index) => (index > 0 ? [" · ", fact] : [fact]));
+  const words = own ? [besideLabel(showHiddenSigns(shorten(own, MOST_OF_EACH)))] : [];
+  return [...facts, ...files, ...words].flatMap((fact, index) => (index > 0 ? [" · ", fact] : [fact]));
 }
 
 function subjectOf(request: PermissionRequest): Subject {
