@@ -106,6 +106,14 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), [other])).toEqual([
     { address: misread, known: "" },
   ]);
+  // Where one of the house names an office of it. What a stranger names is no reason to doubt the right address.
+  note("4", {
+    from: "eva@duvallon.test",
+    to: "ann@firm.test",
+    text: "Bills: compta@duvallon.test, hu@b4nk.test",
+  });
+  const typed = addressingOf({ to: ["compta@duvalon.test", "hu@bank.test"] });
+  expect(mails.neverSeen(ANN, typed).map(({ known }) => known)).toEqual(["compta@duvallon.test", ""]);
 });
 
 test.each([

@@ -20,7 +20,7 @@ interface ReadMail {
   readonly answersTo: readonly string[];
 }
 
-/** `known` is an address that looks nearly like it and that mail has come from or gone to, or empty. */
+/** `known` is an address that looks nearly like it and that mail has come from or gone to, or a colleague has named. Or it is empty. */
 type NewRecipient = Readonly<Record<"address" | "known", string>>;
 
 /** So many outlive the application, and of a mail to hundreds the first so many people. */
@@ -121,7 +121,8 @@ export class ReadMails {
     const isNew = (address: string) =>
       !sentTo.includes(address) &&
       !mails.some(({ people, named }) => people.includes(address) || named.includes(address));
-    const known = distinct([...sentTo, ...mails.flatMap(({ people }) => people)]);
+    const colleagues = mails.flatMap((mail) => mail.named.filter((address) => isOfSameHouse(address, mail)));
+    const known = distinct([...sentTo, ...mails.flatMap(({ people }) => people), ...colleagues]);
     return recipientsOf(account, addressing)
       .filter(isNew)
       .map((address) => ({ address, known: knownAddressLike(address, known) }));
