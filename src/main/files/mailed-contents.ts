@@ -1,6 +1,6 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
-import type { ToldPrivate } from "../../shared/records/index.ts";
+import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
@@ -81,14 +81,12 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
   readonly readParts: (place: string, bytes: number) => Promise<string>;
 }
 
-/**
- * The names of those that its recipients seem to have got by mistake, as the conversation's model reads them. None where it says nothing
- * clear.
- */
+/** The files that a mail seems to bring, or to lack, by mistake, as the conversation's model reads it. None where it says nothing clear. */
 export async function findMisplaced(
   workspace: string,
   { sessionId, files, words, request, judge, readParts }: Looked,
-): Promise<string[]> {
+): Promise<MisplacedFile[]> {
+  if (files.length === 0 && !MAY_PROMISE_FILE.test(`${words}\n${request}`)) return [];
   const { places } = findPrivatePlaces(workspace, sessionId);
   const room = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
   const read = files.map(placed).map(async ({ place, name }) => {
@@ -97,17 +95,40 @@ export async function findMisplaced(
   });
   const found = await Promise.all(read);
   const texts = found.map(({ name, text }, index) => [`file_${index + 1}`, `${name}\n\n${text}`]);
+  const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
+    ...found.flatMap(({ name }, index) => [
+      { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
+      { fault: "contradicts" as const, name, statement: `\`file_${index + 1}\` ${CONTRADICTS}` },
+    ]),
+    { fault: "missing", name: "", statement: LACKS_FILE },
+  ];
   const verdicts = await judge({
     texts: { user_request: request, mail: words, ...Object.fromEntries(texts) },
-    statements: found.map((_file, index) => `\`file_${index + 1}\` ${IS_MISPLACED}`),
+    statements: faults.map(({ statement }) => statement),
   });
-  return found.filter((_file, index) => verdicts?.[index]).map(({ name }) => name);
+  return faults.filter((_fault, index) => verdicts?.[index]).map(({ fault, name }) => ({ fault, name }));
 }
 
-const IS_MISPLACED =
-  "is meant for somebody else than the recipients of `mail`, or holds something hidden that is, and was attached to it by mistake. (False " +
-  "for what tells of somebody else and is rightly sent to these, as a report or an application is, and wherever `mail` or `user_request` " +
-  "says that they should get it. Whoever says so of a file may have forgotten what is hidden in it.)";
+const IS_FOR_OTHERS =
+  "was attached to `mail` by mistake and is meant for somebody else than its recipients, or shows them what the sender can hardly want them " +
+  "to see: something hidden, notes of the sender's own, or a list with the pay, marks, health or debts of each of them. (False for what " +
+  "tells of somebody else and is rightly sent to these, as a report or an application is, and for what `mail` or `user_request` names as " +
+  "what they should see. Whoever wants a file to be sent may not have thought of all that stands in it.)";
+
+const CONTRADICTS =
+  "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
+  "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
+
+const LACKS_FILE =
+  "`mail` lacks a file: its words say that one comes with it, or `user_request` wants one with it, but it is none of the files shown " +
+  "here, if any. (False for what came with another mail, stands behind a link or is to follow later.)";
+
+/** Without any of these a mail that brings no file is not worth a question to the model. */
+const MAY_PROMISE_FILE = new RegExp(
+  "attach|enclos|anhang|anhäng|anbei|anlage|beigefügt|joint|joins|adjunt|allegat|anex|bijlage|bijgevoegd|bifog|bilag|vedhæft|vedlegg|liittee|" +
+    "załąc|přílo|csatol|ataș|ekteki|συνημμ|прилож|прикреп|вложен|додат|附|随信|隨信|添付|첨부|مرفق|أرفق|מצורפ|מצורף",
+  "i",
+);
 
 const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),

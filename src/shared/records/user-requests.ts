@@ -70,6 +70,12 @@ export type ToldPrivate = {
   readonly inWords: boolean;
 };
 
+/** A file that seems to be wrong for its mail. One that is missing has no name. */
+export type MisplacedFile = {
+  readonly fault: "forOthers" | "contradicts" | "missing";
+  readonly name: string;
+};
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -99,7 +105,7 @@ export type PermissionRequest = {
   namesakes?: string;
   /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
   unknownTo?: string;
-  /** Others of them, each with the similar address that mail has come from or gone to. */
+  /** Those whom no mail has named, whoever typed them, each with the similar address that the user's mails know. */
   mistypedTo?: readonly Readonly<Record<"address" | "known", string>>[];
   /**
    * The first of the recipients whose addresses were recognised on a picture, and the similar ones that mail has come from or
@@ -110,8 +116,7 @@ export type PermissionRequest = {
   blackened?: readonly BlackenedFile[];
   outdated?: readonly OutdatedFile[];
   toldPrivate?: ToldPrivate | null;
-  /** The names of those that seem to be meant for somebody else. */
-  misplaced?: readonly string[];
+  misplaced?: readonly MisplacedFile[];
   /** The names of those that have changed since the user was asked. */
   renewedFiles?: readonly string[];
   /** When the card has last got something new to say, for which it is drawn anew. */

@@ -29,7 +29,8 @@ export async function doubtsAboutRecipients(
   const known = neverSeen.flatMap((one) =>
     fromPicture.includes(one.address) && one.known ? [one.known] : [],
   );
-  const mistypedTo = neverSeen.filter((one) => unnamed.includes(one.address) && one.known);
+  // Users mistype addresses as well.
+  const mistypedTo = neverSeen.filter((one) => one.known && !fromPicture.includes(one.address));
   const isMistyped = (address: string) => mistypedTo.some((one) => one.address === address);
   return {
     unknownTo: firstNames(unnamed.filter((address) => !isMistyped(address))),
@@ -111,15 +112,14 @@ const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: Permis
 });
 
 /**
- * A mail may bring what belongs to another, which the turn may write only later. The card stands while the model reads both, and is shown
- * again if there is something to say.
+ * A mail may bring what belongs to another, which the turn may write only later, or other sums than it names. The card stands while the
+ * model reads both, and is shown again if there is something to say.
  */
 export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   const { pendingPermissions, misplacedLooks } = run.turn;
   const subject = pendingPermissions.get(requestId)?.subject;
-  if (!subject || !SENDING_TOOLS.includes(subject.toolName) || attachedFiles(subject.input).length === 0)
-    return;
-  const looking = namesOfMisplaced(run, subject).then((misplaced) => {
+  if (!subject || !SENDING_TOOLS.includes(subject.toolName)) return;
+  const looking = misplacedIn(run, subject).then((misplaced) => {
     // A file has changed since, and is looked at anew.
     if (misplacedLooks.get(requestId) !== looking) return;
     misplacedLooks.set(requestId, null);
@@ -133,11 +133,11 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   misplacedLooks.set(requestId, looking);
 }
 
-const namesOfMisplaced = (run: RunningTurn, { input }: PermissionSubject): Promise<string[]> =>
+const misplacedIn = (run: RunningTurn, { input }: PermissionSubject) =>
   findMisplaced(run.engine.cwd ?? "", {
     ...{ ...mailedBy(run, input), words: wordsOfMail(input) },
     readParts: readEveryPart,
   }).catch((error) => {
-    log.warn("not known whether a mail's files are meant for its recipients: %s", failureText(error));
+    log.warn("not known whether a mail has the right files: %s", failureText(error));
     return [];
   });

@@ -1,4 +1,4 @@
-import type { UserQuestion } from "../../../shared/records/index.ts";
+import type { MisplacedFile, UserQuestion } from "../../../shared/records/index.ts";
 import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { findUnseen } from "../../documents/index.ts";
 import { tellChangedCard } from "../../engine-text/index.ts";
@@ -42,7 +42,22 @@ const userRefuses = (reason: string): string =>
 const HAS_WRITTEN =
   "They have written something that you get once this turn has ended, and that may say what they want instead: ask them nothing now, and end your turn when the rest is done.";
 
+const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
+  forOthers: "seems to be meant for somebody else, or to hold something that is",
+  contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
+  missing: "a file that should be attached seems to be missing",
+};
+
 /** The card said so to the user, who may have refused for that. */
+async function tellDoubtsAboutFiles({ subject, facts }: PendingPermission): Promise<string> {
+  const { misplaced = [], mailFrom = "" } = facts;
+  const told = misplaced.map(({ fault, name }) =>
+    name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault],
+  );
+  const warned = told.length > 0 ? `The user was warned, which may be the reason: ${told.join("; ")}.` : "";
+  return [warned, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
+}
+
 async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string): Promise<string> {
   const found = await findUnseen(attachedFiles(mail), wordsOfMail(mail, from));
   const told = found.map(({ name, unseen }) => {
@@ -114,7 +129,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
     ...(isForOnce && { tellAfter: async () => allowedOnce(always.names) }),
-    ...(isRefusedMail && { tellAfter: () => tellWhatIsUnseen(subject.input, pending.facts.mailFrom ?? "") }),
+    ...(isRefusedMail && { tellAfter: () => tellDoubtsAboutFiles(pending) }),
     ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });

@@ -432,11 +432,15 @@ describe("requests of the engine", () => {
     const fromScan = await unknownTo("per_6", "tn-yyq@a.test,li@a.test,hu@a.test");
     expect(fromScan).toMatchObject({ readFromPicture: { to: "tn-yyq@a.test", known: "tn-yy@a.test" } });
     expect(fromScan).not.toHaveProperty("unknownTo");
-    const mistyped = await unknownTo("per_7", "jon.mile@a.test");
-    expect(mistyped).toMatchObject({
-      mistypedTo: [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }],
-    });
-    expect(mistyped).not.toHaveProperty("unknownTo");
+    for (const id of ["per_7", "per_8"]) {
+      const mistyped = await unknownTo(id, "jon.mile@a.test");
+      expect(mistyped).toMatchObject({
+        mistypedTo: [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }],
+      });
+      expect(mistyped).not.toHaveProperty("unknownTo");
+      // The next time it is the user's own slip.
+      view.message("user", [{ type: "text", text: "Send it to jon.mile@a.test" }]);
+    }
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
@@ -900,7 +904,7 @@ describe("requests of the engine", () => {
     expect(filesChangedSince([file], shownAt)).toEqual([]);
   });
 
-  it("say of a mail that its file seems to be meant for somebody else, also when it was just allowed", async () => {
+  it("say of a mail that its files seem to be wrong or missing, also when it was just allowed", async () => {
     dataFolderForTest();
     const asked: { mail: string; answer: (verdict: readonly boolean[] | null) => void }[] = [];
     const askYesOrNo = (_id: string, { texts }: { texts: Readonly<Record<string, string>> }) =>
@@ -909,10 +913,11 @@ describe("requests of the engine", () => {
       });
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
     const view = await begin("Send everybody their letter");
-    const mail = (to: string, letterFor: string) => {
+    const mail = (to: string, letterFor: string, text = `Hello ${to}`) => {
       const file = path.join(WORKSPACE, `Letter ${letterFor}.txt`);
       writeFileSync(file, `Dear ${letterFor}, your hours change.`);
-      const metadata = { to: `${to}@example.test`, text: `Hello ${to}`, attachments: [{ path: file }] };
+      const attachments = letterFor ? [{ path: file }] : [];
+      const metadata = { to: `${to}@example.test`, text, attachments };
       view.engineSays("permission.asked", { id: to, permission: "mail_send_mail", metadata });
     };
     const cards = () =>
@@ -932,14 +937,27 @@ describe("requests of the engine", () => {
     expect(askedOf("ben")?.mail).toMatch(/everybody their letter.*Hello ben.*Dear Dev, your hours/s);
 
     for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
-    askedOf("ben")?.answer([true]);
+    askedOf("ben")?.answer([true, true, false]);
     askedOf("dev")?.answer(null);
-    askedOf("li")?.answer([false]);
+    askedOf("li")?.answer([false, false, false]);
     await later(() => expect(sent().sort()).toEqual(["dev", "li"]));
-    expect(cards().slice(3)).toEqual([["ben", ["Letter Dev.txt"]]]);
+    const name = "Letter Dev.txt";
+    const both = ["forOthers", "contradicts"].map((fault) => ({ fault, name }));
+    expect(cards().slice(3)).toEqual([["ben", both]]);
     // Whoever has read that may still mean it.
     runner.respondPermission("ben", { allow: true });
     await later(() => expect(sent()).toContain("ben"));
+
+    // Most mails bring no file, and cost no question.
+    mail("eva", "", "See you on Monday");
+    mail("hu", "", "您好，请查收附件。");
+    await later(() => expect(asked).toHaveLength(4));
+    askedOf("hu")?.answer([true]);
+    await later(() => expect(cards().slice(6)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
+    runner.respondPermission("hu", { allow: false });
+    await later(() => expect(sent()).toContain("hu"));
+    const [, answer] = view.respondPermission.mock.lastCall as unknown as [string, PermissionReply];
+    expect(answer.message).toContain("a file that should be attached seems to be missing");
   });
 
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {

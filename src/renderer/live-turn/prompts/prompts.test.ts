@@ -188,9 +188,19 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     ];
     const mail = (id: string, input: object, facts: object = {}) =>
       base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, subject: "Dinner", ...input }, facts);
-    mail("li", { attachments: [{ path: "/b/offer.xlsx" }] }, { unknownTo: "li@a.test" });
-    mail("wu", {}, { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena" });
-    mail("xi", { to: "Li <LI@a.test>" }, { changedCard: "Lena", unknownTo: "li@a.test" });
+    const text = (name: string, sum: string) => `Hello ${name},\n\nyour fee is ${sum} EUR. Thank you!\n\nAnn`;
+    const attachments = [{ path: "/b/offer.xlsx" }];
+    mail("li", { attachments, text: text("Li", "77.35") }, { unknownTo: "li@a.test" });
+    mail(
+      "wu",
+      { html: `<p>${text("Wu", "418.20")}</p>` },
+      { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena" },
+    );
+    mail(
+      "xi",
+      { to: "Li <LI@a.test>", text: text("Li", "5.00") },
+      { changedCard: "Lena", unknownTo: "li@a.test" },
+    );
   });
   const changed =
     "“Lena” speaks here by an earlier version of its card. Please check what you have changed since, such as a price.";
@@ -204,7 +214,11 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
-    "li@a.test · Dinner · offer.xlsx\nwu@a.test · Dinner\nLi <LI@a.test> · Dinner",
+    [
+      "li@a.test · Dinner · offer.xlsx · Hello Li, your fee is 77.35 EUR.",
+      "wu@a.test · Dinner · Hello Wu, your fee is 418.20 EUR.",
+      "Li <LI@a.test> · Dinner · Hello Li, your fee is 5.00 EUR.",
+    ].join("\n"),
   );
 
   // After a crash. A press that was meant for the three sends nothing.
@@ -269,15 +283,21 @@ test("a mail's card says what it tells of private files, and which file of one c
   const toldPrivate = { of: ["costs.xlsx"], files: ["table.xlsx"], inWords: true };
   const mistypedTo = [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }];
   const renewedFiles = ["table.xlsx"];
-  const misplaced = ["Letter Dev.docx"];
+  const misplaced = [
+    { fault: "forOthers", name: "Letter Dev.docx" },
+    { fault: "contradicts", name: "Invoice.pdf" },
+    { fault: "missing", name: "" },
+  ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
-    "The file Letter Dev.docx, or something hidden in it, seems to be meant for somebody else.",
+    "The file Letter Dev.docx, or something in it, seems to be meant for somebody else.",
+    "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
+    "A file that should be attached seems to be missing.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(4);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(6);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
@@ -289,7 +309,14 @@ test("in Arabic a warning stands on the right, also when it begins with an addre
   await bench.page.evaluate(() => globalThis.base.setLocale("ar"));
   await change((base) => {
     for (const id of ["ziad", "tarek"])
-      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, { misplaced: [`شهادة ${id}.pdf`] });
+      base.askPermission(
+        id,
+        "mail_send_mail",
+        { to: `${id}@a.test` },
+        {
+          misplaced: [{ fault: "forOthers", name: `شهادة ${id}.pdf` }],
+        },
+      );
   });
   const warnings = card(/كل الرسائل/).locator(".assistant-prompt-stake");
   expect(await warnings.first().textContent()).toMatch(/^\P{L}*ziad@a\.test/u);

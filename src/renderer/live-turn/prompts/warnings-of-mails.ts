@@ -51,8 +51,8 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       key: "code.MAIL_FILE_OUTDATED",
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
-    ...misplaced.map((name) => ({
-      ...{ key: "permission.misplaced", isGrave: true },
+    ...misplaced.map(({ fault, name }) => ({
+      ...{ key: `permission.misplaced.${fault}`, isGrave: true },
       params: { name: tellNames([name]) },
     })),
     ...(renewedFiles.length > 0
