@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { excerptOf, sharedPartsOf } from "./excerpts.ts";
+import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
 
 it("shows of a long text how it begins, and what it has in common with others", async () => {
   const secret = "| Helen Marsh | 4,200.00 |\n| 陈小明 | 5100 |\nThe price of the tea is known to all.";
@@ -18,6 +18,36 @@ it("shows of a long text how it begins, and what it has in common with others", 
     expect(shown).toContain(told);
   }
   expect(await excerptOf(secret, [], 2000)).toBe(secret);
+});
+
+it("shows of a private text only the words that are in the text it is held against, in each language", async () => {
+  const bookings = [
+    "| B-201 | كلارا هوفمان | ياسمين | C4K7R92LP | 0151 2345 8891 | ٤٥ |",
+    "| B-203 | Marta Nowak | ليمون | EK8830127 | 0601 222 917 | 1,675.00 |",
+    "| B-206 | 陈小明 | 男 | A20993841 | | 患有糖尿病 |",
+    "Ann Hill is ill.",
+  ].join("\n");
+  for (const [told, shown] of [
+    ["خبز، قهوة، صابون", ""],
+    ["Plan the planning of Martas", ""],
+    ["تكسي لكلارا الساعة 8", "| … | كلارا … | … | … | … | … |"],
+    ["Marta Nowak pays 1675", "| … | Marta Nowak | … | … | … | 1,675.00 |"],
+    ["Lucy和陈小明，男", "| … | 陈小明 | … | … | | … |"],
+    ["给Marta发邮件", "| … | Marta … | … | … | … | … |"],
+  ] as const)
+    expect(await commonWordsOf(bookings, [told]), told).toBe(shown);
+});
+
+it("knows the names of columns from a row that says something itself", () => {
+  const rows = "| Joe | ill | 12 |\n| Eve | well | 15 |";
+  expect(columnsOf(`## Sheet\n\n| Name | State | Days |\n| --- | --- | --- |\n${rows}`)).toEqual([
+    "Name",
+    "State",
+    "Days",
+  ]);
+  const form = "Employee\tJoe Bell\nNet pay\t1408\nTax\t212";
+  for (const text of [rows, form, "Ann\till\nJoe\twell\nEve\tdead", "Ann\till\nJoe\t3 days", ""])
+    expect(columnsOf(text), text).toEqual([]);
 });
 
 it("shows of a file that nobody has read only what the others say too, however its lines and figures are written", async () => {

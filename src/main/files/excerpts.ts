@@ -7,9 +7,12 @@ const PASSAGE = /[^\n\f]{1,400}(?:[\n\f]+|$)|[^\n\f]{400}/g;
 const PASSAGE_CHARS = 400;
 /** The application must not stand still for a long text. */
 const PASSAGES_AT_ONCE = 200;
+/** These may be much longer. */
+const LINES_AT_ONCE = 10;
 
 /** Chinese puts no spaces between words. Of a figure, thousands may be apart. */
-const WORDS = /\d+(?:[,.]\d+)*|(?=(\p{sc=Han}{2}))\p{sc=Han}|[^\P{L}\p{sc=Han}][\p{L}\p{M}\p{N}]*/gu;
+const WORDS =
+  /\d+(?:[,.]\d+)*|(?=(\p{sc=Han}{2}))\p{sc=Han}|[^\P{L}\p{sc=Han}](?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])*/gu;
 
 const wordsOf = (text: string): string[] =>
   distinct(
@@ -36,6 +39,57 @@ async function countWords(passages: readonly string[]): Promise<ReadonlyMap<stri
     for (const word of wordsOf(passage)) counts.set(word, (counts.get(word) ?? 0) + 1);
   }
   return counts;
+}
+
+/** Arabic writes "and", "for" and "the" together with the word that follows. */
+const withoutPrefixes = (word: string): readonly string[] =>
+  /\p{sc=Arab}/u.test(word)
+    ? [word, ...[1, 2, 3].map((at) => word.slice(at)).filter(({ length }) => length > 2)]
+    : [word];
+
+/** Whatever says something is in one of these. */
+const SAID = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+(?:[.,]\p{N}+)*/gu;
+const LEFT_OUT = /…(?:[^\p{L}\p{M}\p{N}\t|]*…)+/gu;
+
+/**
+ * The lines of a text in which the others have a word, with "…" for every word that they don't have. Whoever knows them learns nothing
+ * from it but that these stand here too.
+ */
+export async function commonWordsOf(text: string, others: readonly string[]): Promise<string> {
+  const words = await countWords(others.flatMap((one) => one.split("\n")));
+  const known = new Set([...words.keys()].flatMap(withoutPrefixes));
+  const isKnown = (said: string) => {
+    const own = wordsOf(said);
+    return own.length > 0 && own.every((word) => known.has(word));
+  };
+  const lines: string[] = [];
+  for (const [index, line] of text.split(/[\n\f]+/).entries()) {
+    if (index % LINES_AT_ONCE === 0) await nextRound();
+    const shown = line.replace(SAID, (said, at: number) => {
+      const pairs = [line.slice(Math.max(0, at - 1), at + 1), line.slice(at, at + 2)];
+      const isShown = /\p{sc=Han}/u.test(said) ? pairs.some((pair) => known.has(pair)) : isKnown(said);
+      return isShown ? said : "…";
+    });
+    if (/[\p{L}\p{N}]/u.test(shown)) lines.push(shown.replace(LEFT_OUT, "…").trim());
+  }
+  return distinct(lines).join("\n");
+}
+
+/** In a form, which has fewer, the first row tells of somebody. */
+const FEWEST_COLUMNS = 3;
+
+/** The first row of a table, where it names what stands in the rows below: these have figures in a column, and it has none. */
+export function columnsOf(text: string): readonly string[] {
+  const rows = text
+    .split(/[\n\f]+/)
+    .map((line) => line.split(/[\t|]/).map((cell) => cell.trim()))
+    .filter((cells) => cells.filter((cell) => /[\p{L}\p{N}]/u.test(cell)).length > 1);
+  const [first = [], ...below] = rows.slice(0, 4);
+  const hasFigure = (cell = "") => /\p{N}/u.test(cell);
+  const isNamed = (cell: string, at: number) => cell !== "" && below.every((cells) => hasFigure(cells[at]));
+  const names = first.filter(Boolean);
+  const isHeading = below.length > 1 && !names.some(hasFigure) && first.some(isNamed);
+  return isHeading && names.length >= FEWEST_COLUMNS ? names : [];
 }
 
 /** A text that is short enough stays whole. */

@@ -830,7 +830,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect(asked).toMatchObject([
     {
       texts: {
-        private_files: expect.stringMatching(/^Joe Bell\tQQ128340A\t1408\nLucy/),
+        private_files: expect.stringMatching(/\n\n1\.csv\n\nJoe Bell\t…\t…\nJoe Bell$/),
         file_1: "Wages in January: 3,083",
         calls: "Add the cakes to cash.csv",
       },
@@ -1044,8 +1044,11 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
 
   // What is made later of the wages themselves is judged by what the user wants, and held until then.
   await pause(20);
-  writeFileSync(at("Drivers.csv"), table([0, 1, 2, 3], "Ann Lee,QQ333517A,0117 496 0055,1500\n"));
-  const { copy } = await copyForConversation(folder, at("Drivers.csv"), "here");
+  writeFileSync(
+    at("Drivers.csv"),
+    `Name,Number,Phone,Pay\n${table([0, 1, 2, 3], "Ann Lee,QQ333517A,0117 496 0055,1500\n")}`,
+  );
+  await copyForConversation(folder, at("Drivers.csv"), "here");
   writeFileSync(at("Numbers.csv"), table([1, 3, 0]));
   askForWork(() => [ended(["Numbers.csv"], false)]);
   onTestFinished(() => askForWork(() => []));
@@ -1058,7 +1061,10 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
     {
       texts: {
         ...{ user_request: "The salaries are private.", earlier_requests: "The salaries are private." },
-        private_files: readFileSync(copy, "utf8").trim().replaceAll(",", "\t"),
+        // Nothing of Ann Lee, and no phone number.
+        private_files: expect.stringMatching(
+          /\n\nDrivers\.csv: Name, Number, Phone, Pay\n\nJoe Bell\tQQ128340A\t…\t1408\nLucy Orr\tQQ550863B\t…\t1675\nTom Shaw\tQQ774120C\t…\t1830$/,
+        ),
         // Of Eve Hill only the open file tells.
         open_files: table([0, 1, 2]).trim().replaceAll(",", "\t"),
         file_1: expect.stringContaining("1408"),
@@ -1104,7 +1110,9 @@ it("closes what a conversation writes of wages that it had read before they beca
   await look(folder);
   // The user has added somebody since, of whom the conversation knows nothing.
   writeFileSync(at("Wages.csv"), "Name,Pay\nJoe,1408\nLucy,1675\nEve,1999\n");
-  const answer = "| Name | Pay |\n| Joe | 1408 |\n| Lucy | 1675 |";
+  const answer = "| Name | Pay |\n| Joe | 1408 |\n| Lucy | 1675 |\n==> Menu.txt <==\nCakes on Friday";
+  const shownWith = (...common: readonly string[]) =>
+    expect.stringMatching(new RegExp(`\\n\\nWages\\.csv\\n\\n${common.join("\n").replaceAll("|", "\\|")}$`));
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   let isTelling = true;
   const ended = (names: readonly string[], answeredAt: number, before?: string): EndedWork => ({
@@ -1129,7 +1137,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   expect([asked, closed(...made, ".tovix-work/rise.json")]).toEqual([[], []]);
   await lookForPrivateCopies(folder, ended(made, readAt));
   expect(asked.map(({ texts }) => [texts.private_files, texts.file_1, texts.file_3])).toEqual([
-    [`{}\n\n${answer}`, "Joe\t1450.24\nLucy\t1725.25", undefined],
+    [shownWith("| Joe | … |", "| Lucy | … |"), "Joe\t1450.24\nLucy\t1725.25", undefined],
   ]);
   expect(closed(...made, ".tovix-work/rise.json")).toEqual(["Rise.csv", ".tovix-work/rise.json"]);
 
@@ -1172,8 +1180,8 @@ it("closes what a conversation writes of wages that it had read before they beca
   onTestFinished(() => askForWork(() => []));
   for (const [answeredAt, written, known] of [
     [Date.now(), "", []],
-    [readAt, "", [[answer, "Joe\t\t\nLucy\t\t"]]],
-    [readAt, realPathOf(at("Rise.csv")), [[answer, "Lucy\nJoe"]]],
+    [readAt, "", [[shownWith("| Lucy | 1675 |"), "Joe\t\t\nLucy\t\t"]]],
+    [readAt, realPathOf(at("Rise.csv")), [[shownWith("| Lucy | 1675 |"), "Lucy\nJoe"]]],
   ] as const) {
     asked.length = 0;
     const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };

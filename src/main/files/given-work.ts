@@ -23,7 +23,7 @@ import {
   waiting,
   whetherUnjudged,
 } from "./conversations-work.ts";
-import { excerptOf, sharedPartsOf } from "./excerpts.ts";
+import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
@@ -200,6 +200,11 @@ const MEANT_FOR_ALL =
   "What they have asked to have put into something that many others are to see, as slides for a talk, an article or a notice, isn't " +
   "private there, unless it tells more than they have asked for.";
 
+/** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
+const NOT_SHOWN =
+  "(These are not shown to you: only their names and columns where they are known, and the words that they have in common with the texts " +
+  "to judge, with … for all others. Go by what they seem to be about.)";
+
 /** What may tell of the private files. */
 interface Said {
   readonly name: string;
@@ -236,10 +241,16 @@ export async function judgeSaid(
 ): Promise<readonly (boolean | null)[]> {
   if (said.length === 0) return [];
   const known = [...given, ...before.files, ...held];
-  const [secret, open] = await Promise.all([
-    textsOf(given).then((texts) => [...texts, ...before.answers]),
+  const [ofGiven, ofBefore, open] = await Promise.all([
+    textsOf(given),
+    textsOf(before.files),
     findOpenLike(workspace, known).then(textsOf),
   ]);
+  // An answer may tell of open files too.
+  const answered = await commonWordsOf(before.answers.join("\n"), ofBefore);
+  const secret = [...ofGiven, ...(answered ? [answered] : [])];
+  const ofSecret = [...ofGiven, ...ofBefore];
+  const about = [...given, ...before.files].map((file, index) => describePrivate(file, ofSecret[index]));
   const { files } = readContents();
   const ofKnown = [...known, ...originalsOf(known)].flatMap((file) => files[file]?.request ?? []);
   const earlier = distinct([...ofKnown, ...(requestsBefore?.() ?? [])]);
@@ -264,14 +275,16 @@ export async function judgeSaid(
       const beyond = before ? `, beyond what everybody could read there as \`before_${index + 1}\`,` : "";
       return `${subject}${beyond} ${[OF_GIVEN, exception].filter(Boolean).join(" ")})`;
     });
+    const calls = named.length < some.length ? describeCalls() : "";
+    const common = await commonWordsOf(secretShown, [...excerpts.map(({ text }) => text), calls]);
     const verdicts = await judge({
       texts: {
         user_request: request,
         ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
-        private_files: secretShown || "(They are not shown to you.)",
+        private_files: [NOT_SHOWN, ...distinct(about), common].filter(Boolean).join("\n\n"),
         ...(openShown && { open_files: openShown }),
         ...Object.fromEntries([...earlierTexts, ...named]),
-        ...(named.length < some.length && { calls: describeCalls() }),
+        ...(calls && { calls }),
       },
       statements,
     });
@@ -316,6 +329,12 @@ async function findOpenLike(workspace: string, secret: readonly string[]): Promi
     for (const phrase of next.told) unfound.delete(phrase);
   }
   return found;
+}
+
+/** A copy has a number for its name. */
+function describePrivate(file: string, text = ""): string {
+  const [original = file] = originalsOf([file]);
+  return [path.basename(original), columnsOf(text).join(", ")].filter(Boolean).join(": ");
 }
 
 /** Of each what it has in common with the others. */
