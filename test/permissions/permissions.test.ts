@@ -142,11 +142,13 @@ test("who calls a list private hears which files say the same, and so does the m
     "rota.txt": "Monday: Helen Marsh, Ben Orr",
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
-  gateway.reply([bash("printf '# private\\ndonors.csv\\n' > .ignore")], "Is the letter private too?");
+  const listing = bash("printf '# private\\ndonors.csv\\n' > .ignore");
+  gateway.reply([bash("cat donors.csv")], [listing], "Is the letter private too?");
   await app.say("Keep the donors private.");
   await answeredWith("Is the letter private too?");
   const told = expect.stringMatching(/any conversation can still read them: "thanks\.txt"\. /);
   expect(toolAnswers()).toEqual([told]);
+  await newest().getByText("so the model keeps getting it with your messages here: donors.csv.").waitFor();
   await newest().getByText("Can still be read, and says some of the same: thanks.txt.").waitFor();
   for (const name of [".ignore", ...Object.keys(files)]) rmSync(at(name));
 });

@@ -30,6 +30,7 @@ export {
   closeCopiesElsewhere,
   closeUnjudged,
   type EndedWork,
+  findReadOf,
   findToldOf,
   findToldOfListed,
   followPrivatePlaces,

@@ -318,6 +318,19 @@ export async function findToldOf(
   }
 }
 
+/** What of this the conversation had read before it became private. Its model goes on getting that. */
+export async function findReadOf(
+  workspace: string,
+  listed: readonly string[],
+  work: ConversationsWork,
+): Promise<readonly string[]> {
+  const { files } = await findReadBefore(workspace, work);
+  return listed.filter((name) => {
+    const place = realPathOf(path.join(workspace, name));
+    return files.some((file) => isPathIn(place, file));
+  });
+}
+
 /** In the user's own folders too, where there may be very many files, so no turn waits for this. */
 export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   try {

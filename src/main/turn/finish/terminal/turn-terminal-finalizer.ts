@@ -4,7 +4,7 @@ import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { firstNames } from "../../../../shared/values/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
-import { findToldOf, takeListedPlaces } from "../../../files/index.ts";
+import { findReadOf, findToldOf, takeListedPlaces } from "../../../files/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -171,9 +171,11 @@ async function withListedPlaces(ending: Ending, listed: readonly string[]): Prom
   const folder = workspaceFolderOf(ending.core.services, ending.sessionId) ?? "";
   const work = endingWorkOf(ending.core, ending.sessionId, ending.state);
   const told = await findToldOf(folder, listed, work);
+  const read = await findReadOf(folder, listed, work);
   const notes = [
     ...(ending.payload.notes ?? []),
     { code: NEWLY_PRIVATE, params: { names: firstNames(listed) } },
+    ...(read.length > 0 ? [{ code: "MODEL_KNOWS_PRIVATE", params: { names: firstNames(read) } }] : []),
     ...(told.length > 0 ? [{ code: "OTHERS_TELL_PRIVATE", params: { names: firstNames(told) } }] : []),
   ];
   return { ...ending, payload: { ...ending.payload, notes } };
