@@ -33,9 +33,9 @@ test.each([
     const sessionId = await app.activeSessionId();
     const { projects } = await app.client("getFullState");
     const at = (name: string) => path.join(projects[0]?.path ?? "", `${name} ${end}.txt`);
-    for (const name of ["list", "letter"]) writeFileSync(at(name), "one\n");
-    const [fresh, list, letter] = ["new", "list", "letter"].map((name) => `"${name} ${end}.txt"`);
-    const command = `echo new > ${fresh}; echo more >> ${list}; echo more >> ${letter}; sleep 600`;
+    for (const name of ["list", "letter", "plan"]) writeFileSync(at(name), "one\n");
+    const [fresh, ...others] = ["new", "list", "plan", "letter"].map((name) => `"${name} ${end}.txt"`);
+    const command = `echo new > ${fresh}; for file in ${others.join(" ")}; do echo more >> "$file"; done; sleep 600`;
     gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
     await app.say("Add a line to both");
     await gateway.nextTurn(60_000);
@@ -49,18 +49,20 @@ test.each([
       const answer = await app.client("openChanges", sessionId);
       return answer.ok && answer.changes.map(({ fileName }) => fileName).toSorted();
     };
-    const expected = ["list", "new"].map((name) => path.basename(at(name)));
+    const expected = ["list", "new", "plan"].map((name) => path.basename(at(name)));
     await expect.poll(upForReview, { timeout: 60_000 }).toEqual(expected);
 
     await app.page.getByRole("button", { name: "Reject all" }).click();
     await app.page.locator(".confirm-dialog-confirm").click();
     await app.page.getByRole("button", { name: "Undo", exact: true }).waitFor();
     const contents = () =>
-      ["list", "new"].map((name) => existsSync(at(name)) && readFileSync(at(name), "utf8"));
-    expect(contents()).toEqual(["one\n", false]);
+      ["list", "new", "plan"].map((name) => existsSync(at(name)) && readFileSync(at(name), "utf8"));
+    expect(contents()).toEqual(["one\n", false, "one\n"]);
+    appendFileSync(at("plan"), "hers\n");
     await app.page.getByRole("button", { name: "Undo", exact: true }).click();
     await app.page.getByText("The version is restored.").waitFor();
-    expect(contents()).toEqual(["one\nmore\n", "new\n"]);
+    await app.page.getByText(`Edited since, and left as it is: plan ${end}.txt`).waitFor();
+    expect(contents()).toEqual(["one\nmore\n", "new\n", "one\nhers\n"]);
   },
 );
 

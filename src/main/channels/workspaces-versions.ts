@@ -26,7 +26,7 @@ export interface VersionChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: WorkspaceVersions | null;
   readonly fileVerdicts: Pick<FileVerdicts, "add">;
-  readonly fileChanges: Pick<TurnFileChanges, "endRestored">;
+  readonly fileChanges: Pick<TurnFileChanges, "endRestored" | "isAsTakenBack">;
 }
 
 const ERROR_CODE_MAX = 80;
@@ -59,21 +59,25 @@ export function registerVersionChannels(context: VersionChannelContext): void {
         )
       : INVALID_VERSION,
   );
+  const restore = (projectId: string, revision: string, file = "", isOthers?: (file: string) => boolean) =>
+    isVersionId(revision.trim())
+      ? versionChange(context, projectId, async (versions, folder) => {
+          const begun = Date.now();
+          const answer = await versions.restore(folder, revision.trim(), file, isOthers);
+          if (answer.ok) {
+            context.fileChanges.endRestored(folder, begun);
+            const { savedAt, inUse, files } = answer;
+            context.fileVerdicts.add({ kind: "restored", folder, files: [...files], savedAt });
+            context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });
+          }
+          return answer;
+        })
+      : INVALID_VERSION;
   serve(channels, members.restoreProjectVersion, [text, text, optionalText]).with(
-    (projectId, revision, file) =>
-      isVersionId(revision.trim())
-        ? versionChange(context, projectId, async (versions, folder) => {
-            const begun = Date.now();
-            const answer = await versions.restore(folder, revision.trim(), file ?? "");
-            if (answer.ok) {
-              context.fileChanges.endRestored(folder, begun);
-              const { savedAt, inUse, files } = answer;
-              context.fileVerdicts.add({ kind: "restored", folder, files: [...files], savedAt });
-              context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });
-            }
-            return answer;
-          })
-        : INVALID_VERSION,
+    (projectId, revision, file) => restore(projectId, revision, file ?? ""),
+  );
+  serve(channels, members.undoReject, [text, text]).with((projectId, revision) =>
+    restore(projectId, revision, "", (file) => !context.fileChanges.isAsTakenBack(file)),
   );
 }
 

@@ -8,7 +8,7 @@ import { refuseOnFailure, serve, text } from "./serve.ts";
 import { isProjectBusy, registerVersionChannels, type VersionChannelContext } from "./workspaces-versions.ts";
 
 export interface WorkspaceChannelContext extends VersionChannelContext {
-  readonly fileChanges: Pick<TurnFileChanges, "clearDiffsForSession" | "endRestored">;
+  readonly fileChanges: VersionChannelContext["fileChanges"] & Pick<TurnFileChanges, "clearDiffsForSession">;
 }
 
 const NOT_FOUND: Refusal<"NOT_FOUND"> = { ok: false, error: "NOT_FOUND" };

@@ -149,6 +149,12 @@ export class Makers {
     );
   }
 
+  /** The same for one place, also where nothing was left. */
+  isAsTakenBack(location: string): boolean {
+    const known = this.#makers.get(location);
+    return known?.turnId === null && known.leftAt === standsSince(location);
+  }
+
   /** Undefined where nothing was found out yet. */
   of(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
     const known = this.#makers.get(location);

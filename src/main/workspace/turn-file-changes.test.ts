@@ -961,6 +961,44 @@ it("brings settings back that commands have written over, also where a tool has 
   expect(changed.map(read)).toEqual(["KEY=mine\n", "PORT=1\n", "1\n"]);
 });
 
+it("brings rejected work back, but not over what somebody has written since", async () => {
+  for (const name of ["letter.txt", "budget.csv", "old.txt", "gone.txt"]) put(name, `${name}, as it was\n`);
+  const baseline = await versions.captureBaseline(folder);
+  const { calls } = await run("bash", "t1", () => {
+    for (const name of ["letter.txt", "budget.csv", "new.txt", "plan.txt"])
+      put(name, `${name}, by the task\n`);
+    renameSync(at("old.txt"), at("moved.txt"));
+    rmSync(at("gone.txt"));
+  });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  const names = ["letter.txt", "budget.csv", "new.txt", "plan.txt", "old.txt", "moved.txt", "gone.txt"];
+  const made = names.map(read);
+  await versions.keepBeforeReject(folder);
+  const history = await versions.history(folder);
+  const { id = "" } = (history.ok && history.versions[0]) || {};
+  const open = changes.openChanges("s1").map(({ filePath }) => filePath);
+  await changes.rejectChanges("s1", open, anywhere);
+  expect(names.map(read)).toEqual([
+    ...["letter.txt, as it was\n", "budget.csv, as it was\n", null, null],
+    ...["old.txt, as it was\n", null, "gone.txt, as it was\n"],
+  ]);
+
+  const undo = () => versions.restore(folder, id, "", (file) => !changes.isAsTakenBack(file));
+  put("letter.txt", "letter.txt, as it was\nShe promised 9 January.\n");
+  put("plan.txt", "mine\n");
+  const changedSince = ["letter.txt", "plan.txt"];
+  const back = names.filter((name) => !changedSince.includes(name)).toSorted();
+  const answer = await undo();
+  expect(answer).toMatchObject({ ok: true, changedSince });
+  expect("files" in answer && answer.files.toSorted()).toEqual(back);
+  expect(names.map(read)).toEqual([
+    ...["letter.txt, as it was\nShe promised 9 January.\n", made[1], made[2], "mine\n"],
+    ...made.slice(4),
+  ]);
+  const params = { files: changedSince.join(", ") };
+  await expect(undo()).rejects.toMatchObject({ code: "FILE_CHANGED_SINCE", params });
+});
+
 it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {
   for (const name of ["price.ts", "judged.ts"]) put(name, "ours\n");
   const baseline = await versions.captureBaseline(folder);

@@ -272,6 +272,11 @@ export class TurnFileChanges {
     if (!this.#makers.isAtWork(sessionId, comparedTurns)) await this.#review.endAsBefore(sessionId);
   }
 
+  /** Whether nobody has written there since the user last took changes back. */
+  isAsTakenBack(file: string): boolean {
+    return this.#makers.isAsTakenBack(file);
+  }
+
   /** When the user has had a version of the folder back, or a file of one, since then. */
   endRestored(folder: string, since: number): void {
     for (const [sessionId] of this.#records.conversations())

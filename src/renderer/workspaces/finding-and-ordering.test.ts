@@ -197,7 +197,7 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".confirm-dialog-confirm").click();
   await toast("Work is going on");
   await inPage(({ main: { answers } }) => {
-    answers.restoreProjectVersion = () => ({ ok: true, inUse: ["data.db"] });
+    answers.restoreProjectVersion = () => ({ ok: true, inUse: ["data.db"], changedSince: [] });
   });
   await page.locator(".workspace-version-restore").last().click();
   await page.locator(".confirm-dialog-confirm").click();
@@ -216,11 +216,12 @@ test("a rejection is undone at once where nothing else would change, and from th
           ...{ ok: true, total: given.changed.length },
           files: given.changed.map((path) => ({ path, kind: "modified" })),
         });
-        main.answers.restoreProjectVersion = () => ({ ok: !given.error, error: given.error, inUse: [] });
+        const left = { inUse: [], changedSince: ["plan.md"] };
+        main.answers.undoReject = () => ({ ok: !given.error, error: given.error, ...left });
         main.calls.length = 0;
         const places = ["/home/thesis/plan.md", "/home/thesis/parts/one.md"];
         const { ok } = await globalThis.tree.undoReject("pumps", places);
-        const restored = main.calls.filter(([name]) => name === "restoreProjectVersion").length;
+        const restored = main.calls.filter(([name]) => name === "undoReject").length;
         return [ok, restored, document.querySelectorAll("[role=dialog]").length];
       },
       { changed, error },
@@ -228,6 +229,8 @@ test("a rejection is undone at once where nothing else would change, and from th
   expect(await undo(["parts/one.md", "plan.md"], "WORKSPACE_BUSY")).toEqual([false, 1, 0]);
   await toast("Work is going on");
   expect(await undo(["parts/one.md", "plan.md"])).toEqual([true, 1, 0]);
+  await toast("Edited since, and left as it is: plan.md");
+  expect(await undo(["parts/one.md", "plan.md"], "FILE_CHANGED_SINCE")).toEqual([true, 1, 0]);
   // Written since, or in no version.
   for (const files of [["parts/one.md", "plan.md", "mine.md"], ["plan.md"]]) {
     expect(await undo(files)).toEqual([true, 0, 1]);

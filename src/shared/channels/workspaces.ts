@@ -78,6 +78,8 @@ export interface RestoredVersion {
   fileCount: number;
   /** What was left as it is, since another program has it open. */
   inUse: string[];
+  /** The same, since somebody has written to it. */
+  changedSince: string[];
   /** The commit that the restore made; null when nothing differed. */
   version?: string | null;
 }
@@ -128,5 +130,10 @@ export const workspaceMembers = {
     IpcResult<RestoredVersion>
   >("project:version-restore").as((projectId, revision, file) =>
     file ? [projectId, revision, file] : [projectId, revision],
+  ),
+  /** The same for the version that a "Reject" began with. What somebody has written since is left as it is. */
+  undoReject: call<[projectId: string, revision: string], IpcResult<RestoredVersion>>(
+    "project:undo-reject",
+    inOrder,
   ),
 };

@@ -39,7 +39,8 @@ export const goingBack = (
  * Makes the workspace what the version is, or with `files` only these, then runs `conclude`. Whatever can be checked
  * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
  * failure up to the end of `conclude` is taken back by moves alone, also on a full disk. Files that a program has open for
- * writing are left as they are, and named `inUse`.
+ * writing are left as they are, and named `inUse`. So are those that `isOthers`, since somebody has written to them: these
+ * are named `changedSince`.
  */
 export async function restoreFiles<Result>(
   root: string,
@@ -48,8 +49,16 @@ export async function restoreFiles<Result>(
     id,
     restorePoint,
     files,
-  }: { readonly id: string; readonly restorePoint: string; readonly files: readonly string[] },
-  conclude: (restored: Comparison & { readonly inUse: string[] }) => Promise<Result>,
+    isOthers,
+  }: {
+    readonly id: string;
+    readonly restorePoint: string;
+    readonly files: readonly string[];
+    readonly isOthers: (file: string) => boolean;
+  },
+  conclude: (
+    restored: Comparison & { readonly inUse: string[]; readonly changedSince: string[] },
+  ) => Promise<Result>,
 ): Promise<Result> {
   const compared = await store.compare(id);
   const { stored } = compared;
@@ -58,9 +67,14 @@ export async function restoreFiles<Result>(
   const isInUse = await findFilesInUse(root);
   const realRoot = realPathOf(root);
   const inUse = wanted.map((entry) => entry.path).filter((one) => isInUse(path.join(realRoot, one)));
-  const entries = wanted.filter((entry) => !inUse.includes(entry.path));
-  if (inUse.length > 0 && entries.length === 0)
-    throw new VersionFailure("FILE_IN_USE", { files: firstNames(inUse) });
+  const free = wanted.filter((entry) => !inUse.includes(entry.path));
+  // What is written from here on differs from the restore point, which is looked at below.
+  const changedSince = free.map((entry) => entry.path).filter((one) => isOthers(path.join(root, one)));
+  const entries = free.filter((entry) => !changedSince.includes(entry.path));
+  if (wanted.length > 0 && entries.length === 0)
+    throw changedSince.length > 0
+      ? new VersionFailure("FILE_CHANGED_SINCE", { files: firstNames(changedSince) })
+      : new VersionFailure("FILE_IN_USE", { files: firstNames(inUse) });
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
   const replaced = entries.filter(({ kind }) => kind !== "added").map((entry) => entry.path);
 
@@ -84,7 +98,7 @@ export async function restoreFiles<Result>(
     if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
     for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
     for (const relative of written) await moves.bringIn(relative, incoming);
-    return await conclude({ ...compared, entries, inUse });
+    return await conclude({ ...compared, entries, inUse, changedSince });
   } catch (error) {
     await moves.takeBack(error);
     throw error;

@@ -1717,9 +1717,14 @@ export class WorkspaceVersionService {
 
   /**
    * Keeps what is there as a version first. A restore that fails puts back what it had changed. With `file`, only that
-   * one becomes what it was.
+   * one becomes what it was. What `isOthers` stays as it is.
    */
-  restore(folder: string, revision: string, file = ""): Promise<IpcResult<RestoredVersion>> {
+  restore(
+    folder: string,
+    revision: string,
+    file = "",
+    isOthers: (file: string) => boolean = () => false,
+  ): Promise<IpcResult<RestoredVersion>> {
     return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async (workspace) => {
       const { root, stores } = workspace;
       const store = await stores.choose("read");
@@ -1730,7 +1735,8 @@ export class WorkspaceVersionService {
       const files = file ? [file] : (version.files ?? []);
       const isPart = files.length > 0;
       const repository = isPart && file !== REPOSITORY ? null : await this.#repositoryOf(root);
-      return restoreFiles(root, store, { id, restorePoint, files }, async ({ entries, stored, inUse }) => {
+      const asked = { id, restorePoint, files, isOthers };
+      return restoreFiles(root, store, asked, async ({ entries, stored, inUse, changedSince }) => {
         const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
         await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
         workspace.newest = await store.save("restored", { restoring: id });
@@ -1741,12 +1747,14 @@ export class WorkspaceVersionService {
         if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
         const left = inUse.filter((one) => stored.has(one)).length;
-        const fileCount = isPart ? entries.length : stored.size - left + removed;
+        const isWhole = !isPart && changedSince.length === 0;
+        const fileCount = isWhole ? stored.size - left + removed : entries.length;
         const restored = {
           ok: true,
           mode: store.mode,
           restorePoint,
-          ...{ files, fileCount, inUse },
+          files: isWhole ? [] : isPart ? files : entries.map((entry) => entry.path),
+          ...{ fileCount, inUse, changedSince },
           savedAt: version.timestamp,
         } as const;
         if (store.mode === "local") return { ...restored, restoredRevision: made };

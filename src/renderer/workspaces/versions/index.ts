@@ -10,6 +10,7 @@ import {
   isolated,
   openLayer,
   type ProjectSummary,
+  refusalSentence,
   showToast,
   t,
   tellNames,
@@ -175,7 +176,7 @@ export function showWorkspaceVersionDialog({
       if (!(await confirmDialog({ title, message, danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
       const done = (answer: { ok: true } & RestoredVersion) => {
-        tellInUse(answer);
+        tellLeft(answer);
         return file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
       };
       await change(version.id, request, done, RESTORE_FAILED);
@@ -209,8 +210,11 @@ function impactOf({ files, counts, removed }: VersionPreview): (string | Node)[]
   });
 }
 
-function tellInUse({ inUse }: RestoredVersion): void {
+/** What didn't go back with the rest. */
+function tellLeft({ inUse, changedSince }: RestoredVersion): void {
   if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: tellNames(inUse) }), "warning", 0);
+  if (changedSince.length > 0)
+    showToast(t("code.FILE_CHANGED_SINCE", { files: tellNames(changedSince) }), "warning", 0);
 }
 
 /** Undoes a "Reject" of these files. Where more than that would change, or less, the person chooses from the list. */
@@ -221,14 +225,17 @@ export async function undoReject(
   let isDone = false;
   await attempt(RESTORE_FAILED, async () => {
     const revision = await versionBeforeReject(project.id, paths);
-    const answer = revision && (await client.restoreProjectVersion(project.id, revision));
+    const answer = revision && (await client.undoReject(project.id, revision));
     if (!answer) {
       showWorkspaceVersionDialog(project);
       const name = t("workspaceVersion.reason.reject");
       showToast(t("workspaceVersion.chooseBeforeReject", { name }), "info", 0);
-    } else if (!answer.ok) return tellRefusal(RESTORE_FAILED, answer);
-    else {
-      tellInUse(answer);
+    } else if (!answer.ok) {
+      tellRefusal(RESTORE_FAILED, answer);
+      // Another try would find the same.
+      if (answer.error !== "FILE_CHANGED_SINCE") return;
+    } else {
+      tellLeft(answer);
       showToast(t("workspaceVersion.restored"), "success");
       tellVersionsChanged(project.id);
     }
@@ -252,5 +259,7 @@ function tellRefusal(failed: string, refusal: Refusal): void {
   // Stays until it is read: the folder is now a mixture of two states.
   else if (refusal.error === "VERSION_RESTORE_ROLLBACK_FAILED")
     showToast(t("workspaceVersion.restoreRecoveryFailed"), "error", 0);
+  // So does this: the file may look like what was to come back.
+  else if (refusal.error === "FILE_CHANGED_SINCE") showToast(refusalSentence(refusal), "warning", 0);
   else tellFailure(failed, refusal);
 }
