@@ -107,9 +107,11 @@ test("a private place is opened only by the user's leave", async () => {
   const wages = (pay: number) => `Name,NI number,Pay\nHelen Marsh,NG034093A,${pay}\nBen Orr,PH941307D,2109\n`;
   writeFileSync(path.join(workspace, "wages.csv"), wages(3190));
   const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
-  gateway.reply([read(list)], [open], "It stays private.");
+  gateway.reply([read(list)], [open], [open], "It stays private.");
   await app.say("Search everything.");
-  await card().getByText("The assistant could then read what is private: Diary").waitFor();
+  await card().getByText("every conversation can read it from now on: Diary").waitFor();
+  expect(toolAnswers()).toEqual([expect.stringMatching(/the user was not asked yet.*"Diary".*call `read`/)]);
+  expect(await card().getByRole("button").allTextContents()).toEqual(["Open to all conversations", "Refuse"]);
   await press("Refuse");
   await answeredWith("It stays private.");
   expect(readFileSync(list, "utf8")).toBe("# private\nDiary\nwages.csv\n");

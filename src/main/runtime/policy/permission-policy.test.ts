@@ -335,7 +335,7 @@ it.each(["ask", "full"])(
     const change = (input: object) => judgeRequest(mode, "edit", { filePath: file, ...input }, { cwd });
     expect(change({ content: "dist\n" }).verdict).toBe("allow");
     writeFileSync(file, "dist\r\n# private\r\nDiary\r\n");
-    const opening = { verdict: "ask", reason: "opens_private" } as const;
+    const opening = { verdict: "ask", reason: "ends_private" } as const;
     for (const input of [
       { content: "dist\nDiary\n" },
       { oldString: "Diary\n", newString: "" },

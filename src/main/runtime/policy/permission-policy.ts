@@ -108,7 +108,7 @@ function judge(
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
   const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
   if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
-  if (privatePlacesOpened(written, input, cwd).length > 0) return ask("opens_private");
+  if (privatePlacesOpened(written, input, cwd).length > 0) return ask("ends_private");
   if (mode === "full") return ALLOWED;
 
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd) || mayLeadGit(path.resolve(cwd, file))))

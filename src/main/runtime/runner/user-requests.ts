@@ -1,7 +1,12 @@
 import path from "node:path";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
-import { FILE_OUTDATED, NOBODY_AGREES_NOW, USER_NOT_ASKED } from "../../../shared/engine-plugins/index.ts";
+import {
+  ASKS_ONLY_ON_THEIR_WORD,
+  FILE_OUTDATED,
+  NOBODY_AGREES_NOW,
+  USER_NOT_ASKED,
+} from "../../../shared/engine-plugins/index.ts";
 import type { EarlierMail, GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
@@ -160,7 +165,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
-  const opensPrivate = decisionReason === "opens_private" || decisionReason === "lists_private";
+  const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
   const { neverSeen: _, mailsBefore = [], ...mailFacts } = mailFactsOf(run, subject) ?? {};
@@ -351,9 +356,29 @@ export async function answerUnasked(
 /** Refuses a call before the user is asked about it: they would agree to what the model has not meant. Null where nothing can be so. */
 export function refuseUnasked(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
   const outdated = refuseOutdated(run, request);
+  const refuseUnmeant = () => refuseOpening(run, request) ?? refuseMixedPush(run, request);
   return outdated
-    ? outdated.then(async (isRefused) => isRefused || ((await refuseMixedPush(run, request)) ?? false))
-    : refuseMixedPush(run, request);
+    ? outdated.then(async (isRefused) => isRefused || ((await refuseUnmeant()) ?? false))
+    : refuseUnmeant();
+}
+
+/**
+ * What the user allows for one task must not stay open to all others. Only a model that knows that they want just that makes the
+ * call again.
+ */
+function refuseOpening(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
+  const { subject } = request;
+  if (judge(run, subject).reason !== "ends_private") return null;
+  const { toldOpening } = run.turn;
+  const names = placesOpened(run, subject).filter((name) => !toldOpening.has(name));
+  if (names.length === 0) return null;
+  for (const name of names) toldOpening.add(name);
+  const message =
+    `Nothing was written, and the user was not asked yet. Off the list, ${names.map(quoted).join(", ")} would be open to every ` +
+    `conversation from then on. ${ASKS_ONLY_ON_THEIR_WORD} something of it for their task, leave the list as it is and call ` +
+    "`read` with the file, or with the folder for its names: that opens it to this conversation alone. Only if they want it " +
+    "private no more, or a folder around it renamed, make the same call again: they are then asked.";
+  return answerForTurn(run, request, { reply: "reject", message });
 }
 
 function refuseMixedPush(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {

@@ -646,12 +646,12 @@ test("a write that opens what is private names it, and what the user has never c
       "write",
       { filePath: ".ignore", content: "# private\nDiary\n" },
       {
-        ...{ decisionReason: "opens_private", opened: ["Letters", "Slides.pptx"] },
+        ...{ decisionReason: "ends_private", opened: ["Letters", "Slides.pptx"] },
         closedByTovix: { names: ["Slides.pptx"], originals: ["Talks"] },
       },
     ),
   );
-  await bench.page.getByText("could then read what is private: Letters, Slides.pptx").waitFor();
+  await bench.page.getByText("every conversation can read it from now on: Letters, Slides.pptx").waitFor();
   await bench.page
     .getByText("Tovix closed this itself: Slides.pptx. It may hold something from Talks")
     .waitFor();

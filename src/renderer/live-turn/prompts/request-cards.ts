@@ -85,6 +85,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "git_runs_it",
   "opens_private",
   "lists_private",
+  "ends_private",
   "changes_git",
   "cannot_be_read",
 ]);
@@ -221,7 +222,9 @@ export function permissionCard(
     ? "permission.always.site"
     : keptSkill
       ? "permission.keep"
-      : "permission.approve";
+      : decisionReason === "ends_private"
+        ? "permission.openToAll"
+        : "permission.approve";
   const choices = [
     actionButton(t(approval), answer(true), {
       look: destroys ? "btn-grave" : "btn-main",
