@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -527,7 +528,7 @@ describe("where commands can be confined", () => {
     ["rm -rf node_modules", "allow", "confined"],
     ["rm -rf .tovix-work/x && mkdir .tovix-work/x", "allow", "confined"],
     ["rm -rf .tovix-work/../letters", "ask", "deletes"],
-    ['d=$(mktemp -d) && cp a "$d"; rm -r "$d" /tmp/opencode/r1', "allow", "confined"],
+    [`d=$(mktemp -d) && cp a "$d"; rm -r "$d" ${tmpdir()}/opencode/r1`, "allow", "confined"],
     ["rm -r /tmp/opencode/../../folder/app/letters", "ask", "deletes"],
     // It would run free, where the user's own files in the temp folder could go too.
     ["rm -r /tmp/photos; npm install", "ask", "deletes"],
