@@ -489,6 +489,49 @@ test("whoever judges a file by a part of it sees something of each sheet, and wh
   expect(shown).toMatch(/Shop 9 .*columns C\..*Sheet: Bonus.*Li \| 91000.*Hidden from the user: this sheet/s);
 });
 
+test("a photo's contents tell that it names the place where it was taken, also within another file", async () => {
+  const photo = sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } });
+  const takenAt = (latitude: string) => photo.clone().withExif({ IFD3: { GPSLatitude: latitude } });
+  const athome = await takenAt("52/1 30/1 0/1").jpeg().toBuffer();
+  // A phone's format with another codec, which we can write.
+  const heif = Buffer.from(
+    (await takenAt("52/1 30/1 0/1").avif().toBuffer()).toString("latin1").replaceAll("avif", "mif1"),
+    "latin1",
+  );
+  const xmp = '<x:xmpmeta xmlns:x="adobe:ns:meta/"><a GPSLatitude="52,30N"/></x:xmpmeta>';
+  const picture = new docx.ImageRun({
+    ...{ type: "jpg", data: athome },
+    transformation: { width: 8, height: 8 },
+  });
+  const files = {
+    "phone.jpg": athome,
+    "phone.heic": heif,
+    "phone.png": takenAt("0/1 30/1 0/1").png().toBuffer(),
+    "edited.jpg": photo.clone().withXmp(xmp).jpeg().toBuffer(),
+    "not-known.jpg": takenAt("0/1 0/1 0/1").jpeg().toBuffer(),
+    "plain.jpg": photo.clone().jpeg().toBuffer(),
+    "flyer.docx": wordFile({ sections: [{ children: [new docx.Paragraph({ children: [picture] })] }] }),
+    "photos.zip": zipFile({ "broken.jpg": "x", "a/phone.jpg": athome }),
+    "texts.zip": zipFile({ "a.txt": "GPSLatitude" }),
+  };
+  const found: Record<string, unknown> = {};
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(path.join(folder, name), await content);
+    found[name] = await readFileContents(path.join(folder, name));
+  }
+  expect(found).toEqual({
+    "phone.jpg": { hasPlace: true },
+    "phone.heic": { hasPlace: true },
+    "phone.png": { hasPlace: true },
+    "edited.jpg": { hasPlace: true },
+    "not-known.jpg": null,
+    "plain.jpg": null,
+    "flyer.docx": { hasPhotoWithPlace: true },
+    "photos.zip": { hasPhotoWithPlace: true },
+    "texts.zip": null,
+  });
+});
+
 test("a file's contents name what its sender may have forgotten in it", async () => {
   const contentsOf = async (name: string, content: Uint8Array | string | Promise<Uint8Array>) => {
     writeFileSync(path.join(folder, name), await content);

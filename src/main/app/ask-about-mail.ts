@@ -103,6 +103,9 @@ export async function askAboutMail(
     ...(answered?.wantedAt
       ? [`${sentenceOf("MAIL_WANTED_AT", { to: firstNames(answered.wantedAt) })}\n`]
       : []),
+    ...(mail.rejected.length > 0
+      ? [`${sentenceOf("MAIL_NO_ADDRESS", { to: firstNames(mail.rejected) })}\n`]
+      : []),
     ...(onlyNamed ? [`${sentenceOf("MAIL_ADDRESS_NAMED", { to: onlyNamed })}\n`] : []),
     ...(namesakes ? [`${sentenceOf("MAIL_NAMESAKES", { names: namesakes })}\n`] : []),
     ...(introducesStrangers ? [`${sentenceOf("MAIL_SHOWS_RECIPIENTS")}\n`] : []),

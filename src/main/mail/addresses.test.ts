@@ -26,6 +26,7 @@ test.each([
 test.each([
   ["Li <li@a.test>, sales", ["sales"]],
   ["li@a.test, wu@a", ["wu@a"]],
+  ["li@a.test, wu(at)a.test", ["wu(at)a.test"]],
   // Another reader could take this one for a mail to somebody else.
   ['li@a.test, "wu@a.test>,thief"@b.test', ['"wu@a.test>,thief"@b.test']],
 ])("%s has an entry that is no recipient", (list, rejected) => {

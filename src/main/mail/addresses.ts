@@ -19,19 +19,23 @@ const ADDRESS_SYNTAX = /[,;:<>()"]/;
 /** Takes a list, or one text of entries. `rejected` holds the words of those that name no address. */
 export function readRecipients(value: unknown): { people: Correspondent[]; rejected: string[] } {
   const parse = addressParser();
-  const entries = (Array.isArray(value) ? value : [value])
-    .map((entry) => withBorders(plainText(entry)))
-    .flatMap((text) => parse(text, { flatten: true }))
-    .map(({ name, address }) => ({
+  const lists = (Array.isArray(value) ? value : [value]).map((entry) => withBorders(plainText(entry)));
+  const read = (text: string): Correspondent[] =>
+    parse(text, { flatten: true }).map(({ name, address }) => ({
       name: decodeWords(name),
       address: usualAddress(address),
     }));
+  const entries = lists.flatMap(read);
+  const parts = lists.flatMap((list) => list.split(/[,;]/));
+  // The parser leaves out what stands in brackets, as in "li(at)a.test".
+  const asWritten = (name: string) =>
+    parts.find((part) => read(part).some((entry) => entry.name === name))?.trim() ?? name;
   const isRecipient = ({ address }: Correspondent) => isMailAddress(address) && !ADDRESS_SYNTAX.test(address);
   return {
     people: entries.filter(isRecipient),
     rejected: entries
       .filter((entry) => !isRecipient(entry))
-      .map(({ name, address }) => address || name)
+      .map(({ name, address }) => address || (name && asWritten(name)))
       .filter(Boolean),
   };
 }

@@ -60,6 +60,10 @@ export interface FileContents {
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;
   hasHiddenText?: boolean;
+  /** Of a photo: where it was taken. */
+  hasPlace?: boolean;
+  /** Of a file with photos in it. */
+  hasPhotoWithPlace?: boolean;
   /** With something in them. */
   hiddenRows?: number;
   hiddenSlides?: number;

@@ -99,6 +99,8 @@ export type PermissionRequest = {
   /** What has gone to the same people already, or may have. */
   mailsBefore?: EarlierMail[];
   mailAnswered?: AnsweredMail;
+  /** The first of the recipients that a mail can't go to, as they were written. */
+  noAddress?: string;
   /** The first of the recipients whose addresses may be known only from what a mail says. */
   onlyNamed?: string;
   /** The first of those who have written under a recipient's name from another address. */

@@ -27,6 +27,8 @@ export const UNSEEN_KINDS = {
   FILE_HIDDEN_ROWS: "hidden rows",
   FILE_HIDDEN_SLIDES: "hidden slides",
   FILE_NOTES: "speaker notes",
+  FILE_PLACE: "the place where the photo was taken, in its metadata",
+  FILE_PHOTO_PLACES: "photos with the place where they were taken, in their metadata",
   FILE_PROPERTIES: "file properties such as an author or keywords",
 } as const;
 
@@ -83,6 +85,8 @@ export function tellUnseen(
     ...(file.hiddenRows ? told("FILE_HIDDEN_ROWS", { count: file.hiddenRows }) : []),
     ...(file.hiddenSlides ? told("FILE_HIDDEN_SLIDES", { count: file.hiddenSlides }) : []),
     ...(file.slidesWithNotes ? told("FILE_NOTES", { count: file.slidesWithNotes }) : []),
+    ...(file.hasPlace ? told("FILE_PLACE") : []),
+    ...(file.hasPhotoWithPlace ? told("FILE_PHOTO_PLACES") : []),
     ...(texts.length ? told("FILE_PROPERTIES", { texts: firstNames(texts) }) : []),
   ];
 }

@@ -102,6 +102,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           mailFrom: account.account,
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
+          ...(addressing.rejected.length > 0 && { noAddress: firstNames(addressing.rejected) }),
           ...(onlyNamed && { onlyNamed }),
           ...(namesakes && { namesakes }),
           neverSeen: readMails.neverSeen(account, addressing, sentMails.recipients()),

@@ -11,6 +11,7 @@ import { withHiddenApart } from "./hidden-text.ts";
 import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
+import { hasPhotoWithPlace, hasPlace } from "./photo-place.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
@@ -29,15 +30,20 @@ const PEOPLE = ["creator", "lastModifiedBy", "Company", "Manager"];
 export async function readContents(filePath: string): Promise<FileContents | null> {
   const format = documentFormatOf(filePath);
   if (format === "pdf") return await readPdf(filePath);
-  if (format === "office") return await readOffice(filePath);
+  if (format === "picture") return (await hasPlace(filePath)) ? { hasPlace: true } : null;
+  if (format === "office") return { ...(await readOffice(filePath)), ...(await readPhotosIn(filePath)) };
   if (format === null) {
     const calendar = await readCalendarFile(filePath);
-    return calendar ? { entries: calendar.entries } : await readPlain(filePath);
+    if (calendar) return { entries: calendar.entries };
+    return (await readPlain(filePath)) ?? (await readPhotosIn(filePath));
   }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));
 }
+
+const readPhotosIn = async (filePath: string): Promise<FileContents | null> =>
+  (await hasPhotoWithPlace(filePath)) ? { hasPhotoWithPlace: true } : null;
 
 async function compoundKind(filePath: string) {
   const kind = await (await import("./compound-file.ts")).compoundKindOf(filePath);

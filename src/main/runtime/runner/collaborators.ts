@@ -62,7 +62,7 @@ export interface RunnerCollaborators {
     sender: { readonly sessionId: string; readonly turnId: string },
   ) => void;
   /**
-   * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its account, a file or a
+   * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its tool can't read it, its account, a file or a
    * recipient does not exist, or it answers a mail that nobody has read. `neverSeen` are its recipients of whom no mail tells.
    */
   readonly mailFactsOf?: (
@@ -71,7 +71,13 @@ export interface RunnerCollaborators {
   ) =>
     | (Pick<
         CardFacts,
-        "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed" | "namesakes" | "introducesStrangers"
+        | "mailFrom"
+        | "mailsBefore"
+        | "mailAnswered"
+        | "noAddress"
+        | "onlyNamed"
+        | "namesakes"
+        | "introducesStrangers"
       > & {
         /** `known` is an address that looks nearly like it, or empty. */
         readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];

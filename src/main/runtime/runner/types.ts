@@ -343,6 +343,7 @@ export type CardFacts = Pick<
   | "readFromPicture"
   | "mailsBefore"
   | "mailAnswered"
+  | "noAddress"
   | "onlyNamed"
   | "namesakes"
   | "unknownTo"

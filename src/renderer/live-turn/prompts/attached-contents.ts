@@ -7,8 +7,8 @@ import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
 const LONGEST_WAIT_MS = 3000;
 /** Of a calendar file its sender sees the same. */
 const ENTRIES: readonly string[] = ["FILE_ENTRIES", "FILE_ENTRIES_CANCELED"];
-/** Most files have some. */
-const PROPERTIES = "FILE_PROPERTIES";
+/** Most files have properties, and most photos a place. */
+const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
 
 /** Each file is read by a program of its own, so one waits for the other. */
 let lastRead: Promise<unknown> = Promise.resolve();
@@ -52,8 +52,8 @@ function tellContents(line: HTMLElement, contents: FileContents, mail: string): 
   const unseen = tellUnseen({ ...others, sheets: open }, mail, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...ENTRIES, PROPERTIES].includes(code));
-  if (isGrave || unseen.some(({ code }) => code !== PROPERTIES)) warnings += 1;
+  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...ENTRIES, ...USUAL].includes(code));
+  if (isGrave || unseen.some(({ code }) => !USUAL.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);
   line.dataset.unseen = told.join(" · ");
 }

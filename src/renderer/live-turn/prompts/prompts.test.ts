@@ -123,6 +123,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         readFromPicture,
         mailsBefore,
         mailAnswered,
+        noAddress: "ben(at)a.test",
         onlyNamed: "wu@a.test",
         introducesStrangers: true,
         changedCard: "Lena",
@@ -140,6 +141,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "Please check b.pdf: what was taken out of b-black.pdf",
     "b.pdf was made before b.docx was last changed",
     "None of the recipients",
+    "nothing goes there: ben(at)a.test",
     "Please check wu@a.test",
     "“Lena” speaks here by an earlier version of its card",
     "Please check li@a.test: not found in this conversation",
@@ -418,6 +420,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         const entry = { title: "Interview", place: "Room B3", start: "2027-01-13T11:00", end: "" };
         return { ok: true, contents: { entries: [entry] } };
       }
+      if (String(path).endsWith(".jpg")) return { ok: true, contents: { hasPlace: true } };
       if (path === "/guests.csv")
         return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }], mailAddresses } };
       return {
@@ -428,9 +431,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
             : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true, people },
       };
     };
-    const attachments = ["/a.xlsx", "/damaged.pdf", "/b.docx", "/guests.csv", "/Interview.ics"].map(
-      (path) => ({ path }),
-    );
+    const names = ["a.xlsx", "damaged.pdf", "b.docx", "guests.csv", "Interview.ics", "hall.jpg", "bike.jpg"];
+    const attachments = names.map((name) => ({ path: `/${name}` }));
     base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
     const deletes = {
       decisionReason: "deletes",
@@ -446,7 +448,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics\nhall.jpg\nbike.jpg",
       ].join("\n"),
     );
   // What its sender does not see stands out alike, and beside the buttons.
@@ -459,6 +461,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     ["b.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", true],
     ["guests.csv: Hidden columns: Cost", true],
     ["Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3", false],
+    ["hall.jpg, bike.jpg: Shows where the photo was taken", false],
   ]);
   await card(/Run a command/)
     .getByText("outside the workspace")

@@ -33,6 +33,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     mailAnswered,
     unknownTo,
     mistypedTo = [],
+    noAddress,
     onlyNamed,
     namesakes,
     introducesStrangers,
@@ -58,6 +59,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     ...(renewedFiles.length > 0
       ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]
       : []),
+    ...(noAddress ? [{ key: "code.MAIL_NO_ADDRESS", to: noAddress }] : []),
     ...mistypedTo.map(({ address, known }) => ({
       ...{ key: "permission.mistypedTo", to: address, isGrave: true },
       params: { known: tellNames([known]) },
@@ -192,13 +194,18 @@ export function fileWarnings(
   const host = el("div", "assistant-prompt-files");
   const tell = () => {
     const found = new Map<string, { isGrave: boolean; meant: PermissionRequest[] }>();
-    for (const [index, mail] of mails.entries())
-      for (const contents of cards[index]?.querySelectorAll<HTMLElement>("[data-unseen]") ?? []) {
-        const { file, unseen } = contents.dataset;
-        const text = t("permission.mails.only", { to: file, text: unseen });
+    for (const [index, mail] of mails.entries()) {
+      const files = [...(cards[index]?.querySelectorAll<HTMLElement>("[data-unseen]") ?? [])];
+      for (const unseen of distinct(files.map(({ dataset }) => dataset.unseen))) {
+        // A line for each of twenty photos would push the buttons out of sight.
+        const alike = files.filter(({ dataset }) => dataset.unseen === unseen);
+        const names = tellNames(distinct(alike.map(({ dataset }) => dataset.file ?? "")));
+        const text = t("permission.mails.only", { to: names, text: unseen });
         const { meant } = found.get(text) ?? { meant: [] };
-        found.set(text, { isGrave: contents.matches(".is-grave"), meant: distinct([...meant, mail]) });
+        const isGrave = alike.some((file) => file.matches(".is-grave"));
+        found.set(text, { isGrave, meant: [...meant, mail] });
       }
+    }
     host.replaceChildren(
       ...[...found].map(([text, { isGrave, meant }]) =>
         draw({ text: toldOfMails(text, meant, mails.length), isGrave }),
