@@ -107,6 +107,11 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
   serve(channels, assistantMembers.removeScheduledTask, [fields(task)]).with(
     forTask((request, manager) => manager.remove(request.taskId, request)),
   );
+  serve(channels, assistantMembers.noteReminderShown, [text, text]).with((sessionId, turnId) => {
+    if (!scheduler) return UNAVAILABLE;
+    scheduler.noteShown(sessionId, turnId);
+    return { ok: true };
+  });
   serve(channels, assistantMembers.runScheduledTaskNow, [fields(task)]).with(
     forTask((request, manager) => manager.runNow(request.taskId, request)),
   );

@@ -79,6 +79,13 @@ export class ScheduledTaskManager {
       }),
   };
 
+  /** The user has been reminded, even if the turn never answers. */
+  noteShown(sessionId: string, turnId: string): void {
+    const { turns } = this.#context.sessions;
+    const turn = turns.getTurnInputByTurnId(sessionId, turns.firstAttemptOf(turnId));
+    if (turn?.scheduledTaskRunId) this.#book.store.noteShown(turn.scheduledTaskRunId);
+  }
+
   userWrote(sessionId: string): void {
     this.#runs.userWrote(sessionId);
   }

@@ -45,7 +45,11 @@ function start(): void {
         id === "gone"
           ? null
           : ({ id, projectId: "desk", status: id === "chat" ? status : "idle" } as SessionRecord),
-      turns: { findTurnInputByScheduledRun: turnOf, getTurnInputByTurnId: turnOf },
+      turns: {
+        findTurnInputByScheduledRun: turnOf,
+        getTurnInputByTurnId: turnOf,
+        firstAttemptOf: (turnId) => turnId,
+      },
     },
     turns: () => ({
       interruptScheduledRun,
@@ -83,7 +87,7 @@ function create(schedule: object, sessionId = "chat"): string {
 }
 
 function begin(id: string): void {
-  ledger.set(id, { turnId: id, status: "promoted", promotedAt: Date.now() });
+  ledger.set(id, { turnId: id, scheduledTaskRunId: id, status: "promoted", promotedAt: Date.now() });
   scheduler.forTurns.markRunStarted(id, id, "attempt", Date.now());
 }
 
@@ -214,7 +218,7 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; DROP TABLE scheduled_task_changes; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; DROP TABLE scheduled_task_changes; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);
@@ -501,6 +505,21 @@ it.each([
     expect(told()).toEqual([]);
   },
 );
+
+it("tells after a crash when a reminder was due that nobody was shown, and nothing of one that was", async () => {
+  const at = "2026-12-21T10:21:00.000Z";
+  for (const title of ["Pill", "Tea"])
+    scheduler.create({
+      ...{ title, prompt: title, reminds: true, schedule: { type: "once", at } },
+      ...{ sessionId: title, projectId: "desk" },
+    });
+  await pass(MINUTE);
+  for (const index of [0, 1]) begin(runId(index));
+  scheduler.noteShown("Pill", runId(0));
+  crashFor(MINUTE);
+  const told = startupProblems().filter(({ code }) => code === "REMINDER_CUT_OFF");
+  expect(told.map(({ params }) => params)).toEqual([{ task: "Tea", dueAt: at }]);
+});
 
 it("gives a run whose failed turn was repeated the end of the repetition", async () => {
   scheduler.runNow(create(DAILY), {});

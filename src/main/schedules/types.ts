@@ -4,7 +4,10 @@ import type { Turns } from "../turn/index.ts";
 
 export interface SchedulerContext {
   readonly sessions: Pick<SessionManager, "findById"> & {
-    readonly turns: Pick<SessionManager["turns"], "findTurnInputByScheduledRun" | "getTurnInputByTurnId">;
+    readonly turns: Pick<
+      SessionManager["turns"],
+      "findTurnInputByScheduledRun" | "getTurnInputByTurnId" | "firstAttemptOf"
+    >;
   };
   readonly projects: Pick<ProjectManager, "find">;
   /** Asked at each use: the turns are built after the scheduler, to which they report. */

@@ -307,6 +307,10 @@ test("the main process's early news: one banner, and the import's progress", asy
     "“List of workspaces” (projects.json)",
     "odd.json",
   ]);
+  const missed = { file: "run", task: "Pill", dueAt: "2026-12-21T10:21:00.000Z" };
+  const issue = { id: "data.file", code: "REMINDER_CUT_OFF", message: "", file: "run", params: missed };
+  await bench.push("onStartupHealth", { issues: [issue] });
+  await page.getByText(/“Pill” was due .*Dec 2\d, .*\d\d:\d1, but/).waitFor();
   await bench.push("onStartupHealth", { issues: [{ message: "Third" }] });
   await page.locator(".startup-health-close").click();
   expect(await page.locator(".startup-health-banner").count()).toBe(0);

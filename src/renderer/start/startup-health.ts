@@ -1,6 +1,7 @@
 import close from "lucide-static/icons/x.svg?raw";
 import type { StartupHealth } from "../../shared/channels/index.ts";
 import { client, el, icon, placeAboveConversation, sentenceFor, t } from "../base/index.ts";
+import { timeInWords } from "../conversation/index.ts";
 import { storedFileLabel } from "./stored-file.ts";
 
 type Issue = StartupHealth["issues"][number];
@@ -30,14 +31,16 @@ function sentencesOf(issues: readonly Issue[]): string[] {
   const firstCheck = issues.find(({ file }) => file === undefined);
   const told = issues.filter((issue) => issue === firstCheck || issue.file !== undefined);
   const sentences = told.map(
-    ({ code = "", params, file, message }) =>
-      sentenceFor({ code, params: withContentNamed(params, file) }) ?? message,
+    ({ code = "", params, file, message }) => sentenceFor({ code, params: inWords(params, file) }) ?? message,
   );
   return [...new Set(sentences)];
 }
 
-const withContentNamed = (params: Issue["params"], file = ""): Issue["params"] =>
-  params?.file ? { ...params, file: storedFileLabel(file, String(params.file)) } : params;
+const inWords = (params: Issue["params"], file = ""): Issue["params"] => ({
+  ...params,
+  ...(params?.file && { file: storedFileLabel(file, String(params.file)) }),
+  ...(params?.dueAt && { time: timeInWords(String(params.dueAt)) }),
+});
 
 function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) => void): void {
   const shown = el("div", "startup-health-banner", { role: "alert" });

@@ -145,6 +145,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
       remind({ id, sessionId }, `${title}: ${body}`, "info");
+      if (reminds) client.noteReminderShown(sessionId, id).catch(warn);
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 

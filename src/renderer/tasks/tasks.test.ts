@@ -266,6 +266,7 @@ test("what is due behind other work of the conversation on the screen stays in s
   });
   expect(standing).toMatch(/Tea: Take out the tea\s*This is your reminder\. \(was due .*2025.*\)\s*Close/);
   await bench.page.getByText("Tea: Take out the tea").waitFor({ state: "detached" });
+  expect(await inPage(({ reminded }) => reminded)).toEqual([["here", "1"]]);
   expect(await bench.page.locator(".toast-msg").allInnerTexts()).toEqual([
     "Post: Due now. The assistant first needs your answer to its question in that conversation.",
   ]);

@@ -5,7 +5,7 @@ import type {
   ScheduledTaskDraft,
   ScheduledTaskRun,
 } from "../records/index.ts";
-import { call, callPacked, plainOrEmpty } from "./member.ts";
+import { call, callPacked, inOrder, plainOrEmpty } from "./member.ts";
 import type { IpcResult } from "./result.ts";
 import type { SendAnswer } from "./turns.ts";
 
@@ -71,6 +71,11 @@ export const scheduledTaskMembers = {
   >("scheduled-tasks:remove").as((taskId, scope) => [
     { taskId, sessionId: scope?.sessionId, projectId: scope?.projectId },
   ]),
+  /** The window has shown a reminder, whose run has this turn. */
+  noteReminderShown: call<[sessionId: string, turnId: string], IpcResult<object, "SCHEDULER_UNAVAILABLE">>(
+    "scheduled-tasks:reminder-shown",
+    inOrder,
+  ),
   runScheduledTaskNow: callPacked<
     [taskId: string, scope?: TaskScope],
     IpcResult<{ queued: true; run: ScheduledTaskRun }>

@@ -159,17 +159,24 @@ export class Runs {
   }
 
   /** For a run of an earlier start. The user waits for its time, as for that of a reminder, and not for an answer. */
-  #tellCutOff(task: ScheduledTask | null, { id, sessionId, leaseOwner }: ScheduledTaskRun): void {
-    if (!task || leaseOwner === this.#leaseOwner) return;
+  #tellCutOff(task: ScheduledTask | null, run: ScheduledTaskRun): void {
+    const { id, sessionId, scheduledFor, queuedAt } = run;
+    if (!task || run.leaseOwner === this.#leaseOwner) return;
     const { title, reminds, schedule, nextRunAt } = task;
     // A single date keeps its time as the next run.
     const repeatsAt = schedule.type !== "once" && nextRunAt;
     if (repeatsAt && Date.parse(repeatsAt) - this.#context.now() < NEXT_RUN_IS_SOON_MS) return;
-    const reason = "The application closed during the run.";
-    const code = reminds ? "REMINDER_CUT_OFF" : "SCHEDULED_RUN_CUT_OFF";
-    reportStartupProblem({ code, params: { task: title }, file: id, reason });
-    // What nobody was reminded of stays told until the user closes it.
-    if (!reminds) this.#cutOff.set(id, { taskId: task.id, sessionId });
+    const about = { file: id, reason: "The application closed during the run." };
+    if (!reminds) {
+      reportStartupProblem({ code: "SCHEDULED_RUN_CUT_OFF", params: { task: title }, ...about });
+      this.#cutOff.set(id, { taskId: task.id, sessionId });
+      return;
+    }
+    // Whoever reads that a medicine was missed takes it, perhaps once more.
+    if (this.#book.store.wasShown(id)) return;
+    const dueAt = (run.manual && queuedAt) || scheduledFor;
+    // It stays told until the user closes it.
+    reportStartupProblem({ code: "REMINDER_CUT_OFF", params: { task: title, dueAt }, ...about });
   }
 
   /** The user goes on in the conversation, where they see how far the run came. */

@@ -190,6 +190,16 @@ export class ScheduledTaskStore {
     );
   }
 
+  /** Beside `saveRun`, whose caller may have read the run before. */
+  noteShown(runId: string): void {
+    this.#db.run("UPDATE scheduled_task_runs SET is_shown = 1 WHERE id = ?", runId);
+  }
+
+  /** Whether the user was reminded of what the run was for. */
+  wasShown(runId: string): boolean {
+    return !!this.#db.get("SELECT 1 FROM scheduled_task_runs WHERE id = ? AND is_shown = 1", runId);
+  }
+
   /** Its occurrence can be claimed again. */
   deleteRun(id: string): void {
     this.#db.run("DELETE FROM scheduled_task_runs WHERE id = ?", id);

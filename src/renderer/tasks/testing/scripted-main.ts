@@ -3,6 +3,9 @@ import type { AssistantClient, BrokenJob, RunningJob } from "../../../shared/cha
 /** The notifications that the page asked for. */
 export const notices: unknown[] = [];
 
+/** The conversations and turns of the reminders that the window has shown. */
+export const reminded: unknown[] = [];
+
 /** The scheduled tasks that the page made, and what it made of others. */
 export const made: unknown[] = [];
 
@@ -32,6 +35,10 @@ globalThis.assistantClient = {
   async setNotificationSettings(patch: object) {
     stored = { ...stored, ...patch };
     return { ok: true, ...stored };
+  },
+  async noteReminderShown(...shown: unknown[]) {
+    reminded.push(shown);
+    return { ok: true };
   },
   getTurnSuccessor: async (_sessionId: string, turnId: string) => ({
     ok: true,
