@@ -3,9 +3,11 @@
 import { existsSync, lstatSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { z } from "zod";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
 import { readCalendarFile } from "../documents/index.ts";
 import { ownNameOf } from "../files/index.ts";
+import { MAIL_TOOL_FORMS } from "../tools/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
@@ -68,8 +70,12 @@ export function sentFieldsOf(value: unknown) {
   };
 }
 
-/** False for a message that nobody need be asked about: it has no recipient, or a file that is not there. */
+const { accountId: _account, ...SENT_FIELDS } = MAIL_TOOL_FORMS.send.inputSchema;
+const MESSAGE = z.object(SENT_FIELDS);
+
+/** False for a message that nobody need be asked about: its tool can't read it, it has no recipient, or a file that is not there. */
 export function canBeSent(value: unknown): boolean {
+  if (!MESSAGE.safeParse(value).success) return false;
   const { to, cc, bcc, attachments } = sentFieldsOf(value);
   const areThere = attachments.every(({ path: file }) => path.isAbsolute(file) && existsSync(file));
   return areThere && readRecipients([to, cc, bcc]).people.length > 0;

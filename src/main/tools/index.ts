@@ -1,6 +1,7 @@
 export { isTodoTool } from "./built-in-tools.ts";
 export * from "./learned-executor.ts";
 export * from "./learned-tools.ts";
+export { MAIL_TOOL_FORMS } from "./mail-tools.ts";
 export * from "./own-servers.ts";
 export * from "./reading-programs.ts";
 export * from "./shell-command.ts";

@@ -191,6 +191,12 @@ test("a mail may go to people who don't see each other alone, and is known again
   expect(sentMails.before({ ...message, bcc: "eva@example.test" })).toEqual([]);
 });
 
+test("nobody is asked about a mail that its tool can't read", () => {
+  const file = { path: import.meta.filename };
+  const calls = [{}, { attachments: [file] }, { attachments: [file.path] }, { subject: undefined }];
+  expect(calls.map((call) => canBeSent({ ...LETTER, ...call }))).toEqual([true, true, false, false]);
+});
+
 test("an Arabic mail keeps its numbers in order wherever it is read, and is known again by its own words", async () => {
   const { run, answers, requests, sentMails } = await connected("gmail");
   answers.push({ id: "sent" });

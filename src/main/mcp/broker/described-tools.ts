@@ -2,9 +2,8 @@
 
 import path from "node:path";
 import type { LearnedSystem } from "../../config/index.ts";
-import { serverNameForSystem, TOOL_OPENING_SKILLS } from "../../tools/index.ts";
+import { MAIL_TOOL_FORMS, serverNameForSystem, TOOL_OPENING_SKILLS } from "../../tools/index.ts";
 import { buildSystemTools } from "../learned-tool-forms.ts";
-import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import type { BrokerToolDefinition } from "./definition.ts";
 
 const unavailable = (code: string) => ({

@@ -8,7 +8,7 @@ import {
 } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
-import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
+import { MAIL_TOOL_FORMS } from "../../tools/index.ts";
 import { createToolServer } from "../serve-tools.ts";
 import { saveInWorkspace } from "./save-in-workspace.ts";
 import { withoutLook } from "./without-look.ts";

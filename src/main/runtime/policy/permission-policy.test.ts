@@ -885,14 +885,17 @@ it("gives a mail's copy of a private file the name that its recipient knows", as
   const offer = path.join(folder, "offer.pdf");
   writeFileSync(offer, "Offer");
   const { copy, copyText } = await copyForConversation(folder, offer, "here", async () => "Offer");
-  const files = [{ path: copy }, { path: copyText }, { path: copy, filename: "Yours.pdf" }, { path: offer }];
+  const files = [
+    ...[{ path: copy }, { path: copyText }, { path: copy, filename: "Yours.pdf" }, { path: offer }],
+    // Its tool would refuse this one after the user has agreed.
+    offer,
+  ];
   const { attachments } = permissionInput(
     { toolName: "mail_send_mail", input: { to: "li@a.test", attachments: files } },
     null,
   );
-  expect(attachments).toMatchObject(
-    ["offer.pdf", "offer.pdf.txt", "Yours.pdf", ""].map((filename) => ({ filename })),
-  );
+  const named = ["offer.pdf", "offer.pdf.txt", "Yours.pdf", ""].map((filename) => ({ filename }));
+  expect(attachments).toMatchObject([...named, offer]);
 });
 
 it("matches patterns from the first character, not to the last", () => {

@@ -301,9 +301,14 @@ function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: Permissio
  */
 export function permissionInput(request: AskedCall, callInput: Input | null | undefined): Input {
   const input = argumentsOf(request, callInput);
-  return SENDING_TOOLS.includes(request.toolName) && input.attachments
-    ? { ...input, attachments: sentFieldsOf(input).attachments }
-    : input;
+  const { attachments } = input;
+  if (!SENDING_TOOLS.includes(request.toolName) || !Array.isArray(attachments)) return input;
+  const named = sentFieldsOf(input).attachments;
+  // A path alone stays one: the tool refuses it, so that nobody need be asked.
+  return {
+    ...input,
+    attachments: attachments.map((file, index) => (typeof file === "string" ? file : named[index])),
+  };
 }
 
 interface AskedCall {

@@ -1,4 +1,7 @@
-/* The mail tools as the model sees them. The mail server runs them, and the broker's catalogue describes them. */
+/*
+ * The mail tools as the model sees them. The mail server runs them, the broker's catalogue describes them, and nobody is asked about
+ * a call that does not fit.
+ */
 
 import { z } from "zod";
 
