@@ -191,6 +191,13 @@ test("a toast shows its message as text; a failed action can be tried again", as
   expect(await toast.count()).toBe(1);
   await toast.getByRole("button").click();
   await toast.waitFor({ state: "detached" });
+
+  // What stays until it was read can be closed, and stands there once.
+  await page.evaluate(() => {
+    for (const _ of [1, 2]) globalThis.base.showToast("Choose a version", "info", 0);
+  });
+  await page.locator(".toast-info").getByRole("button", { name: "Close" }).click();
+  await page.locator(".toast-info").waitFor({ state: "detached" });
 });
 
 test("a select added later gets a list that works by keyboard and tells of one change", async () => {

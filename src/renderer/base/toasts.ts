@@ -2,7 +2,9 @@ import error from "lucide-static/icons/circle-alert.svg?raw";
 import success from "lucide-static/icons/circle-check.svg?raw";
 import info from "lucide-static/icons/info.svg?raw";
 import warning from "lucide-static/icons/triangle-alert.svg?raw";
+import close from "lucide-static/icons/x.svg?raw";
 import { $, el, icon } from "./dom.ts";
+import { t } from "./texts/index.ts";
 
 const ICONS = { error, warning, info, success };
 const REMOVAL_MS = 350;
@@ -31,12 +33,30 @@ export function removeToast(toast: HTMLElement): void {
   });
 }
 
-/** Shows a short notice. A duration of 0 keeps it until it is clicked. The message is never read as markup. */
+/** Shows a short notice. A duration of 0 keeps it until it is closed. The message is never read as markup. */
 export function showToast(message: string, type: ToastType = "error", durationMs = DEFAULT_MS): HTMLElement {
+  if (durationMs <= 0) return addToast(message, type, closeButton());
+  const toast = addToast(message, type);
+  setTimeout(() => removeToast(toast), durationMs);
+  return toast;
+}
+
+/** A click anywhere on the toast closes it, but nobody would know. */
+function closeButton(): HTMLElement {
+  const button = el("button", "icon-btn toast-close", {
+    type: "button",
+    title: t("common.close"),
+    "aria-label": t("common.close"),
+  });
+  button.append(icon(close));
+  return button;
+}
+
+function addToast(message: string, type: ToastType, ...beside: readonly HTMLElement[]): HTMLElement {
   const toast = el("div", `toast toast-${type}`, { role: "alert", onClick: () => removeToast(toast) });
   const sign = el("span", "toast-icon");
   sign.append(icon(ICONS[type]));
-  toast.append(sign, el("span", "toast-msg", { textContent: message, dir: "auto" }));
+  toast.append(sign, el("span", "toast-msg", { textContent: message, dir: "auto" }), ...beside);
   const container = toastContainer();
   // The same words again take the place of the earlier ones; a toast with an action has its label in its text.
   for (const earlier of container.querySelectorAll(`.toast-${type}`))
@@ -45,7 +65,6 @@ export function showToast(message: string, type: ToastType = "error", durationMs
   // Reading a size lets the toast begin outside, also in a hidden window, which gets no animation frames.
   toast.getBoundingClientRect();
   toast.classList.add("toast-visible");
-  if (durationMs > 0) setTimeout(() => removeToast(toast), durationMs);
   return toast;
 }
 
@@ -95,7 +114,7 @@ export function showActionToast(
   type: ToastType = "success",
   durationMs = DEFAULT_MS,
 ): HTMLElement {
-  const toast = showToast(message, type, 0);
+  const toast = addToast(message, type);
   const countdown = createCountdown(durationMs, () => removeToast(toast));
   const button = el("button", "toast-action", {
     type: "button",
