@@ -31,6 +31,7 @@ import {
   heldIn,
   isControl,
   isFormula,
+  KEEPS_TEXT,
   leftBehind,
   ofToday,
   startOf,
@@ -38,9 +39,6 @@ import {
   wantedText,
 } from "./fields.ts";
 import { type Places, placeNamedBy, textOfPlace } from "./places.ts";
-
-/** They go on showing what somebody wrote there. */
-const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM\w+)\b/i;
 
 const isStruck = (one: Element) => nearest(one, ["del", "moveFrom"]) !== null;
 

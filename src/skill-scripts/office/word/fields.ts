@@ -19,6 +19,8 @@ export interface Field {
   readonly mark: Element;
   /** Such as "REF place \r". Empty in a field that was struck out. */
   readonly instruction: string;
+  /** The instruction of the field around it: each number of a citation may be a link of its own. */
+  readonly around?: string;
   /** What it shows, without that of fields inside it. */
   readonly pieces: readonly Element[];
   /** Its marks and instruction. None for a field that is one element. */
@@ -42,6 +44,20 @@ export const wantedText = (piece: Element): string => wantedTexts.get(piece) ?? 
 /** Word writes the day or the hour anew whenever the file is opened. */
 export const ofToday = ({ instruction }: Pick<Field, "instruction">): boolean =>
   /^\s*(?:DATE|TIME)\b/i.test(instruction);
+
+/** They go on showing what somebody wrote there. */
+export const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM\w+)\b/i;
+const OF_SOURCES = /^\s*(?:ADDIN|BIBLIOGRAPHY|CITATION)\b/i;
+
+const writerOf = ({ instruction, around }: Field): string =>
+  KEEPS_TEXT.test(instruction) && around ? around : instruction;
+
+/** Citations and lists of sources, which are written from what a program knows, and not from this text. */
+export const isOfSources = (field: Field): boolean => OF_SOURCES.test(writerOf(field));
+
+/** Whether Word counts what it shows in this text. All else that stands there is as good as typed. */
+export const isCountedByWord = (field: Field): boolean =>
+  !isOfSources(field) && !KEEPS_TEXT.test(writerOf(field));
 
 /** Behind its first mark. */
 const CODE = ["instrText", "delInstrText", "separate", "end"];
@@ -83,7 +99,7 @@ export function fieldsIn(part: Document | Element): Field[] {
       else if (kind === "instrText") inner.instruction += one.textContent;
       else if (kind === "delInstrText") inner.struck.instruction += one.textContent;
       else if (kind === "end") {
-        fields.push(...open.splice(-1));
+        fields.push(...open.splice(-1).map((field) => ({ ...field, around: open.at(-1)?.instruction })));
         // A program for references keeps its data in a field within the instruction.
         if (!inner.pieces.length && open.at(-1)?.isShown === false) open.at(-1)?.code.push(...inner.code);
       }

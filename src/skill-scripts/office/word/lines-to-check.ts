@@ -108,7 +108,7 @@ const MANY =
 
 const isOnce = (phrase: string, text: string) => text.indexOf(phrase) === text.lastIndexOf(phrase);
 
-/** The numbers that fields show are right already, and whoever corrects the others should not meet them. */
+/** The numbers that Word counts are right already, and whoever corrects the others should not meet them. */
 const countedIn = ({ shown, typed }: Line): Label[] =>
   Array.from(typed.matchAll(new RegExp(`${OF_FIELD}+`, "g")), ({ 0: field, index }) => ({
     start: index,

@@ -6,7 +6,7 @@ import { inFigures, isClauseWord } from "./numbers-in-words.ts";
 import { OTHER_COUNT } from "./typed-clauses.ts";
 import { JOINT_SIGN, ROMAN_NUMBER, romanOf } from "./typed-numbers.ts";
 
-/** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
+/** The text of a paragraph. What Word counts in its fields is left out of `typed`, in which all else has the same place. */
 export interface Line {
   readonly typed: string;
   readonly shown: string;

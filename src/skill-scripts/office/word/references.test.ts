@@ -141,6 +141,47 @@ async function desk(contract = () => sampleContract()) {
   };
 }
 
+/** Cites by a program for references, which has made each number of its first citation a link. */
+function manuscript(isListLive: boolean): Promise<Uint8Array> {
+  const text = [
+    words("Rain matters ") + begin("ADDIN CITE A") + words("[") + field("HYPERLINK \\l A", "1"),
+    `${words(",")}${field("HYPERLINK \\l C", "3")}${words("]")}${mark("end")}${words(".")}`,
+  ].join("");
+  const entries = ["[1] Ito. Rain.", "[2] Kim. Snow.", "[3] Lee. Hail."].map(words);
+  const list = isListLive
+    ? [begin("ADDIN LIST") + entries[0], entries[1], entries[2] + mark("end")]
+    : entries;
+  const lines = [text, words("Wind is mild ") + field("ADDIN CITE B", "[2]"), words("Sources"), ...list];
+  return new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file(
+      "word/document.xml",
+      inWord("document", `<w:body>${lines.map((one) => paragraph("Text", one ?? "")).join("")}</w:body>`),
+    )
+    .generateAsync({ type: "uint8array" });
+}
+
+test.each([false, true])(
+  "a source that is typed among live ones leaves no citation unnamed that means another one now (live list: %s)",
+  async (isListLive) => {
+    const { change } = await desk(() => manuscript(isListLive));
+    const liveCitations = expect.stringContaining("reference manager");
+    const inserted = {
+      "[1] Ito. Rain.": "[1] Ito. Rain.\n[2] Bo. Fog.",
+      "[2] Kim": "[3] Kim",
+      "[3] Lee": "[4] Lee",
+    };
+    for (const option of ["", " --track Ann"])
+      expect(await change(`a.docx b.docx${option}`, inserted)).toMatchObject({
+        linesToCheck: ["Rain matters [1,3].", "Wind is mild [2]"],
+        liveCitations,
+      });
+    const last = { "[3] Lee. Hail.": "[3] Lee. Hail.\n[4] Bo. Fog." };
+    expect(await change("a.docx b.docx", last)).toMatchObject({ liveCitations });
+    expect(await change("a.docx b.docx", { matters: "counts" })).not.toHaveProperty("liveCitations");
+  },
+);
+
 test("a clause is named whose number is typed behind a counted reference to its article", async () => {
   const { change, lines } = await desk();
   const added = { "The fee is 300 euros.": "The fee is 300 euros.\nIt is due in May." };

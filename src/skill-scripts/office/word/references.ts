@@ -32,7 +32,15 @@ import { withMixedRows } from "./clause-rows.ts";
 import { withoutNewGaps } from "./closed-gaps.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { watchRows } from "./emptied-rows.ts";
-import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import {
+  type Field,
+  fieldsIn,
+  isCountedByWord,
+  isOfSources,
+  placeOfField,
+  textOfField,
+  writeField,
+} from "./fields.ts";
 import { clausesInWords, wordsInNoOrder } from "./headings-in-words.ts";
 import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
@@ -124,7 +132,7 @@ function linesOf(
   fields = parts.flatMap(fieldsIn),
   moved: ReadonlySet<Element> = new Set(),
 ): Map<Element, Line> {
-  const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
+  const ofFields = new Set(fields.filter(isCountedByWord).flatMap(({ pieces }) => pieces));
   const typedIn = (piece: Element) =>
     ofFields.has(piece) ? textOfPiece(piece).replace(/./gs, OF_FIELD) : textOfPiece(piece);
   return new Map(
@@ -234,7 +242,13 @@ export interface ToCheck extends LinesToCheck {
   readonly clausesOutOfOrder?: Record<string, string>;
   readonly contentsToCheck?: Record<string, string>;
   readonly note?: string;
+  readonly liveCitations?: string;
 }
+
+const LIVE_CITATIONS =
+  "Citations or the list of sources in this text are made by a program such as the user's reference manager. It writes their numbers and entries anew, and knows nothing that is typed here: where you have added, moved or taken out a source, tell the user to do so there. A citation whose number you change becomes plain text.";
+
+const figuresIn = (line: Line | undefined): number => line?.shown.match(/\p{Nd}+/gu)?.length ?? 0;
 
 /**
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
@@ -388,7 +402,11 @@ export async function watchReferences(
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);
+    const hasMoreNumbers = ([one, line]: readonly [Element, Line]) =>
+      figuresIn(line) > figuresIn(before.texts.get(wasAt(one)));
+    const mayNameSources = "linesToCheck" in lines || [...texts].some(hasMoreNumbers);
     return {
+      ...(!areBack && before.fields.some(isOfSources) && mayNameSources && { liveCitations: LIVE_CITATIONS }),
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
       ...(rows.broken.length > 0 && { captionsOutOfOrder: Object.fromEntries(rows.broken) }),
       ...(clausesBroken.length > 0 && { clausesOutOfOrder: Object.fromEntries(clausesBroken) }),
