@@ -45,13 +45,17 @@ export const withoutSmallSigns = (text: string): string =>
     return at < 0 ? sign : NORMAL.charAt(at);
   });
 
-/** As the text of a file that knows the place of its letters is given to one that makes it. */
-export const withSmallTags = (text: string): string =>
-  Object.entries(SMALL).reduce(
-    (all, [place, signs]) =>
-      all.replace(
-        new RegExp(`[${signs.replaceAll(" ", "")}]+`, "g"),
-        (small) => `<${place}>${withoutSmallSigns(small)}</${place}>`,
-      ),
-    text,
-  );
+const SMALL_WORDS = new RegExp(
+  [SMALL.sub, SMALL.sup].map((signs) => `([${signs.replaceAll(" ", "")}]+)`).join("|"),
+  "g",
+);
+
+/**
+ * As the text of a file that knows the place of its letters is given to one that makes it. "⁻" stands for a hyphen or a minus:
+ * `minusAt` tells which one it is at a place in the text.
+ */
+export const withSmallTags = (text: string, minusAt: (place: number) => string = () => "-"): string =>
+  text.replace(SMALL_WORDS, (small: string, low: string | undefined, _high, start: number) => {
+    const words = withoutSmallSigns(small).replace(/-/g, (_, at: number) => minusAt(start + at));
+    return low ? `<sub>${words}</sub>` : `<sup>${words}</sup>`;
+  });

@@ -67,6 +67,13 @@ test.each([
   },
 );
 
+test("a raised minus or hyphen stays the one it was, and a new one is like the others", async () => {
+  const change = await deskWith("12 cmol_c_ kg^−1^ wich", "5 m^-2^ s^−1^ here", "1 ha, x^2^");
+  const changes = { "cmol<sub>c</sub> kg⁻¹ wich": "cmol<sub>c</sub> kg⁻¹ which", "1 ha": "1 ha⁻¹" };
+  const { lines } = await change({ ...changes, "5 m⁻² s⁻¹ here": "6 g m⁻² s⁻¹ here" });
+  expect(lines).toEqual(["12 cmol_c_ kg^−1^ which", "6 g m^-2^ s^−1^ here", "1 ha^−1^, x^2^"]);
+});
+
 test("a phrase whose letters also stand in line is refused, and changes no other number", async () => {
   const change = await deskWith("10^2^ g", "102 g");
   expect((await change({ "10²": "10³" })).answer).toMatchObject({

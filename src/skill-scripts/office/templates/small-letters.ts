@@ -3,8 +3,14 @@
  * names and writes such words as it reads them.
  */
 import type { Element } from "@xmldom/xmldom";
-import { type SmallPlace, withSmallTags, writtenSmall } from "../../../shared/small-signs/index.ts";
+import {
+  type SmallPlace,
+  withoutSmallSigns,
+  withSmallTags,
+  writtenSmall,
+} from "../../../shared/small-signs/index.ts";
 import { distinct, type Stretch } from "../../../shared/values/index.ts";
+import { stretchesInBoth } from "./differences.ts";
 import { childOf, piecesAndBreaksOf, textOfPiece } from "./paragraphs.ts";
 import { phraseFinder } from "./phrases.ts";
 
@@ -64,6 +70,19 @@ function readingOf(paragraph: Element) {
 
 const hasSmallSigns = (text: string) => withSmallTags(text) !== text || /<su[bp]>/.test(text);
 
+const SMALL_MINUS = /[⁻₋]/u;
+
+/** Each "⁻" that a wording has from its phrase is the same sign as in the file, and a new one is the `usual` sign there. */
+function minusesOf(phrase: string, stored: string, wording: string, usual: string) {
+  const kept = SMALL_MINUS.test(phrase) ? stretchesInBoth(phrase, wording) : [];
+  return (place: number): string => {
+    const same = kept.find(({ to, length }) => to <= place && place < to + length);
+    const before = same && withoutSmallSigns(phrase.slice(0, same.from + place - same.to));
+    const sign = before === undefined ? "" : stored.charAt(before.length);
+    return /[-−]/u.test(sign) ? sign : usual;
+  };
+}
+
 /**
  * The changes by the file's own letters. A phrase stays as it is where these also stand for something else: 10² is no 102,
  * and x² no x₂.
@@ -77,17 +96,22 @@ export function withLettersAsStored(
   const small = readings.filter((one) => one.hasSmall);
   const timesIn = (phrase: string) =>
     readings.reduce((sum, { stored }) => sum + stored.split(phrase).length - 1, 0);
+  const [usual = "-"] = small.flatMap(({ read, storedAt }) => {
+    const start = read.search(SMALL_MINUS);
+    return (start >= 0 && storedAt({ start, end: start + 1 })) || [];
+  });
   return Object.fromEntries(
     Object.entries(changes).flatMap(([phrase, wording]) => {
       const isStored = !hasSmallSigns(phrase) || timesIn(phrase) > 0;
       const isBesideSmall = hasSmallSigns(wording) && small.some(({ stored }) => stored.includes(phrase));
-      if (isStored) return [[phrase, isBesideSmall ? withSmallTags(wording) : wording]];
+      if (isStored) return [[phrase, isBesideSmall ? withSmallTags(wording, () => usual) : wording]];
       const find = phraseFinder([phrase]);
       const found = small.flatMap(({ read, storedAt }) => find(read).map(storedAt));
       const own = distinct(found.flatMap((one) => one ?? []));
       const isClear = own.length > 0 && own.reduce((sum, one) => sum + timesIn(one), 0) === found.length;
       // A phrase that is named with itself stays as it is.
-      const fresh = (one: string) => (wording === phrase ? one : withSmallTags(wording));
+      const fresh = (one: string) =>
+        wording === phrase ? one : withSmallTags(wording, minusesOf(phrase, one, wording, usual));
       return isClear ? own.map((one) => [one, fresh(one)]) : [[phrase, wording]];
     }),
   );
