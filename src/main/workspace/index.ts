@@ -7,7 +7,7 @@ export {
   readArchiveEntry,
   samplePath,
 } from "./file-intelligence/index.ts";
-export { FileVerdicts } from "./file-verdicts.ts";
+export { FileVerdicts, nameFiles } from "./file-verdicts.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import type { TurnRecord } from "../../shared/records/index.ts";
-import { fieldsOf, listOf } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, namesFile } from "./changing-call.ts";
 import { CommandChanges } from "./command-changes.ts";
@@ -233,14 +233,13 @@ export class TurnFileChanges {
     return this.#makers.commandsAt(lastChangeOf(file), this.#records.folderOf(sessionId) ?? "");
   }
 
-  /** The files that still hold what a turn has done. Of one from before the last restart its stored record tells. */
-  filesLeftBy(
-    sessionId: string,
-    { turnId, fileChanges }: Pick<TurnRecord, "turnId" | "fileChanges">,
-  ): string[] {
-    const isKnown = this.#records.of(sessionId).knownTurns.has(turnId);
-    const changes = isKnown ? this.getDiffsForTurn(sessionId, turnId) : fileChanges;
-    return changes.map(({ filePath, movedTo }) => movedTo ?? filePath);
+  /** The files that still hold what turns have done. Of one from before the last restart its stored record tells. */
+  filesLeftBy(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): string[] {
+    const { knownTurns } = this.#records.of(sessionId);
+    const changes = turns.flatMap(({ turnId, fileChanges }) =>
+      knownTurns.has(turnId) ? this.getDiffsForTurn(sessionId, turnId) : fileChanges,
+    );
+    return distinct(changes.map(({ filePath, movedTo }) => movedTo ?? filePath));
   }
 
   /** When the latest change that is up for review was seen; undefined without one. */

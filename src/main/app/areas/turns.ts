@@ -1,6 +1,5 @@
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
 import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
 import { longTaskDbPath, shareCopies } from "../../config/index.ts";
@@ -26,7 +25,7 @@ import { describeLearnedTool } from "../../tools/index.ts";
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
 import { createLearningGuides } from "../../web-systems/index.ts";
 import { compileVocabularies } from "../../words/index.ts";
-import { OwnFiles, TurnFileChanges } from "../../workspace/index.ts";
+import { nameFiles, OwnFiles, TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
@@ -86,9 +85,10 @@ type Needs = Application &
 export function wireTurns(app: Needs): TurnsArea {
   const { shell, lifeCycle, projects, sessions, engine } = app;
   const { workspaceVersionService } = app;
+  const folderOf = (sessionId: string) => projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";
   const ownFiles = new OwnFiles(() => findMakingJobs(longTaskDbPath()));
   const fileChanges = new TurnFileChanges({
-    workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
+    workspaceFolder: (id) => folderOf(id) || null,
     firstAttemptOf: (turnId) => sessions.turns.firstAttemptOf(turnId),
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
     versions: workspaceVersionService,
@@ -155,10 +155,11 @@ export function wireTurns(app: Needs): TurnsArea {
         const open = isLeft ? await workspaceVersionService.findUnfinished(folder, 0) : [];
         return app.fileVerdicts.toldSince(since, sessionId, folder, open);
       },
+      nameFilesLeftBy: (sessionId, turns) =>
+        nameFiles(folderOf(sessionId), fileChanges.filesLeftBy(sessionId, turns)),
       noteTakenBack(sessionId, turns) {
-        const folder = projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";
-        const files = turns.flatMap((turn) => fileChanges.filesLeftBy(sessionId, turn));
-        app.fileVerdicts.add({ kind: "left", sessionId, folder, files: distinct(files) });
+        const files = fileChanges.filesLeftBy(sessionId, turns);
+        app.fileVerdicts.add({ kind: "left", sessionId, folder: folderOf(sessionId), files });
       },
       async tellLeftInGit({ startedAt: since = 0, turnId }, sessionId, folder) {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);

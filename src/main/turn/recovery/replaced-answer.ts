@@ -10,16 +10,24 @@ type AnswerCore = Pick<TurnCore, "services" | "_emit">;
  * For the user, who has the latest request answered anew: all that stands of answers to it, also of earlier tries and
  * of turns that went on with it. The card of a schedule that the user has refused is none.
  */
-export function answersToRequest(core: AnswerCore, sessionId: string, turnId: string | null): string[] {
-  const { sessionManager } = core.services;
+export const answersToRequest = (core: AnswerCore, sessionId: string, turnId: string | null): string[] =>
+  attemptsAtRequest(core, sessionId, turnId)
+    .filter(({ meta }) => !meta?.superseded)
+    .map(({ id }) => id);
+
+/** Also those that were replaced already: what they have changed may stand. */
+export function attemptsAtRequest(
+  { services: { sessionManager } }: Pick<AnswerCore, "services">,
+  sessionId: string,
+  turnId: string | null,
+): MessageEnvelope[] {
   const requestOf = (id: string | null) => id && sessionManager.turns.firstAttemptOf(id);
   const conversation = sessionManager.getConversation(sessionId);
   const asked = conversation.findLastIndex(({ role, meta }) => role === "user" && meta?.steer !== true);
   return conversation
     .slice(asked + 1)
-    .filter(({ role, meta }) => role === "assistant" && !meta?.superseded && !meta?.scheduledDraft)
-    .filter((answer) => requestOf(turnIdOf(answer)) === requestOf(turnId))
-    .map(({ id }) => id);
+    .filter(({ role, meta }) => role === "assistant" && !meta?.scheduledDraft)
+    .filter((answer) => requestOf(turnIdOf(answer)) === requestOf(turnId));
 }
 
 /**

@@ -1,9 +1,11 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { addLayersToEngineText, extractLayerText } from "../../engine-text/index.ts";
 import { normalizeRequiredTools } from "../../runtime/index.ts";
+import { turnIdOf } from "../../store/index.ts";
 import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
+import { attemptsAtRequest } from "../recovery/replaced-answer.ts";
 import { compileCharacterContext } from "./character-context.ts";
 import { recallContextMemory, type TurnMemory } from "./context-memory.ts";
 import { tellCutOffCalls } from "./cut-off-calls.ts";
@@ -31,7 +33,7 @@ export interface EngineInput {
 }
 
 const AGAIN =
-  "This request is made once more, and your next answer takes the place of the last one, which stands if this turn is broken off. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so.";
+  "This request is made once more, and your next answer takes the place of the last one, which stands if this turn is broken off. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so. What earlier attempts have changed, in files and elsewhere, stands too, unless the user has taken it back: look at it, do not do the same on top of it, and do only what is missing. If another result is wanted, start from the files as they were before those attempts, and keep what others have written there since.";
 
 /** The engine's history shows the request of that turn as if it still waited for its answer. */
 const BROKEN_OFF =
@@ -98,7 +100,8 @@ async function buildEngineText(
   const isolation = isDocumentCheck ? "" : buildSubagentIsolationHint({ text: rawText, turnPolicy });
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
-  if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
+  if (options.replacedMessageIds?.length)
+    text = addLayersToEngineText(text, { executionConstraints: AGAIN + nameChangedFiles(turn) });
   const hiddenMails = tellHiddenMails(turn, intelligence.committedMessages);
   text = addLayersToEngineText(text, { executionConstraints: hiddenMails });
   const before = intelligence.committedMessages.findLast(
@@ -123,6 +126,16 @@ async function buildEngineText(
     taskContract: state.taskContract !== null,
   };
   return { text, trace, memory };
+}
+
+/** A model that takes them for unchanged would raise a price twice. */
+function nameChangedFiles({ core, session, turnId }: StartingTurn): string {
+  const turns = attemptsAtRequest(core, session.id, turnId).map((answer) => ({
+    turnId: turnIdOf(answer) ?? "",
+    fileChanges: answer.record?.fileChanges ?? [],
+  }));
+  const names = core.services.workspace.nameFilesLeftBy(session.id, turns);
+  return names && ` They have changed these files: ${names}.`;
 }
 
 /**

@@ -187,6 +187,7 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: async () => "",
+      nameFilesLeftBy: () => "",
       tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
