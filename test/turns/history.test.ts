@@ -124,6 +124,27 @@ test("after a rewind the model learns that the files keep what was done, unless 
   expect(gateway.turns().at(-1)?.userText).toContain('took back your latest changes to "note.txt"');
 });
 
+test("whoever answers a request again, or a corrected one after all was taken back, learns what a command has changed for it", async () => {
+  const command = "echo 105 > prices.txt";
+  gateway.reply([{ tool: "bash", input: { command, description: "Raises the price" } }], "answer-1");
+  await app.say("ask-1");
+  await see("answer-1");
+  // The second of these replaces an answer that has changed nothing.
+  for (const answer of ["answer-2", "answer-3"]) {
+    await untilQuiet(app, sessionId);
+    gateway.reply(answer);
+    await open().getByRole("button", { name: "Answer again" }).last().click();
+    await see(answer);
+    expect(gateway.turns().at(-1)?.userText).toContain('have changed these files: "prices.txt"');
+  }
+  await untilQuiet(app, sessionId);
+  await open().locator(".assistant-rewind-btn").last().click();
+  await app.page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => pageWords(app)).toEqual([]);
+  await exchange(4);
+  expect(gateway.turns().at(-1)?.userText).toContain('not what was done for them in "prices.txt"');
+});
+
 test.each([
   ["a rewind", async () => app.client("rewindSession", sessionId, await lastTurnId()), []],
   ["archiving", () => app.client("archiveSession", sessionId), ["ask-1", "failed"]],

@@ -69,7 +69,8 @@ export class FileVerdicts {
   }
 
   /**
-   * For the model: what has happened in the folder since the conversation's last message, null before its first one; "" for nothing.
+   * For the model: what has happened in the folder since the conversation's last message; "" for nothing. Null before its first
+   * one, which may follow others that were all taken back: then it gets what has happened since those.
    * Whoever commits there has to know what another conversation has left `open` in git.
    */
   toldSince(
@@ -89,10 +90,13 @@ export class FileVerdicts {
     // It may have been left several times.
     const left = all.filter(isLeft).slice(-1);
     const own = all.filter((one) => one.kind === "restored" || one.sessionId === sessionId);
+    const first = since === null ? own.findIndex((one) => one.kind !== "restored") : 0;
+    const news = first < 0 ? [] : own.slice(first);
     return [
-      ...(since === null ? [] : own.reduce<FileVerdict[]>(withSame, []).flatMap(withoutUndone)).map((one) =>
-        describe(one),
-      ),
+      ...news
+        .reduce<FileVerdict[]>(withSame, [])
+        .flatMap(withoutUndone)
+        .map((one) => describe(one)),
       ...left.map((one) => describe(one, "A turn of another conversation")),
     ].join("\n");
   }
@@ -151,7 +155,9 @@ function describe(verdict: FileVerdict, turn = "Your turn"): string {
   if (kind === "left")
     return (
       `The user has taken back messages, which you no longer see, but not what was done for them in ${named}. That still ` +
-      "stands there: look at these files before you rely on what you remember of them, use them or send them."
+      "stands there: look at these files before you rely on what you remember of them, use them or send them. This message may " +
+      "ask for the same once more, or correct it. Then do not do it on top of that: compare the files with their versions from " +
+      "before, start from those, and keep what others have written there since."
     );
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")

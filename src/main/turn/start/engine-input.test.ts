@@ -8,6 +8,7 @@ import {
   isInternalRecoveryPromptText,
 } from "../../engine-text/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import { FileVerdicts } from "../../workspace/index.ts";
 import type { TurnStartOptions } from "../model/index.ts";
 import { requestOfTurn } from "../recovery/repeated-request.ts";
 import { currentDateTimeLine } from "./clock-line.ts";
@@ -61,6 +62,24 @@ it("says from the start that plan mode is on", async () => {
 it("says of a request that is made again that what was sent for it has gone out", async () => {
   const { layer } = await send({}, { replacedMessageIds: ["answer"] });
   expect(layer("execution_constraints")).toContain("do not send it a second time");
+});
+
+it("says what messages that were taken back have left in files, also after one that came to nothing", async () => {
+  const verdicts = new FileVerdicts();
+  const folder = sessions.folder;
+  const { core, session, runner } = startFixture(sessions.start(), {
+    projectManager: { find: () => ({ path: folder }) as never },
+    workspace: { fileVerdictsSince: async (...asked) => verdicts.toldSince(...asked) },
+  });
+  const later = (ms: number) => vi.setSystemTime(Date.parse(session.createdAt) + ms);
+  later(1000);
+  verdicts.add({ kind: "left", sessionId: session.id, folder, files: ["prices.csv"] });
+  later(2000);
+  const { sessionManager } = core.services;
+  sessionManager.pushMessageTo(session.id, "user", "7% dearer", null, { turnId: "offline" });
+  await guardTurnStart(core, session, "7% dearer", [], {});
+  const told = extractLayerText(runner.sent[0]?.text ?? "", "platform_context");
+  expect(told).toContain('not what was done for them in "prices.csv"');
 });
 
 it("tells user and model of the mails that the conversation does not show", async () => {

@@ -102,7 +102,8 @@ async function whatHappenedToFiles(
   // What a first turn has left behind that the application's end broke off is news as well.
   const last = earlier.find((message) => !answered || message.turnId === answered.turnId);
   if (!project?.path) return "";
-  const since = last ? Date.parse(last.timestamp ?? "") || 0 : null;
+  // Before a first message that came to nothing, others may have been taken back.
+  const since = last ? Date.parse((answered ? last.timestamp : session.createdAt) ?? "") || 0 : null;
   const told = await core.services.workspace.fileVerdictsSince(since, session.id, project.path);
   mustBeCurrent(turn);
   return told;
