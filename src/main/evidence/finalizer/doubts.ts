@@ -2,6 +2,7 @@ import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { ranOffline, wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
+import { mailsIn } from "../ledger/mail-calls.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion } from "../text-forms.ts";
@@ -79,12 +80,15 @@ export async function confirmedDoubts(
     return [...(asked ? [`User: ${asked}`] : []), ...(turn.tools ?? []).map(inShort)];
   });
   const offer = offerBefore(request);
+  const mails = mailsIn(tools);
   const texts = {
     ...(before.length > 0 && { earlier: lastUnits(before.join("\n"), MAX_EARLIER_CHARS) }),
     ...(offer && { asked_by_assistant_before: offer }),
     user_request: userText,
     ...(attachmentText && { attachments: firstUnits(attachmentText, MAX_ATTACHMENT_CHARS) }),
     calls: lastUnits(tools.map(inShort).join("\n"), MAX_CALLS_CHARS) || "(none)",
+    // A call in short shows only the first of many recipients.
+    ...(mails && { mails }),
     files_made_or_changed: artifacts.map(({ path }) => fileNameOf(path)).join("\n") || "(none known)",
     answer: assistant,
   };

@@ -1,19 +1,17 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { readRecipients } from "../../mail/index.ts";
 import { requestEdges } from "../../words/index.ts";
 import { spokenSentencesOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { wentWell } from "../ledger/attempts.ts";
+import { addressesForNote, isSend, recipientsOf } from "../ledger/mail-calls.ts";
 import { jsonText } from "../ledger/tool-outcome.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 import type { Doubt } from "./doubts.ts";
 import { didSomething, NOT_MEANT, nothingSent, subjectOf, tellsOf } from "./undone-deeds.ts";
-import { isSend, unsentMails } from "./unsent-mail.ts";
+import { unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 3;
-/** A note with more addresses would be longer than most answers. */
-const MAX_NAMED = 5;
 
 /**
  * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
@@ -33,16 +31,9 @@ export function doubtedSendings(
     .map((sentence) => nothingSent(subjectOf(sentence)));
 }
 
-const recipientsOf = (mails: readonly ToolRecord[]) =>
-  readRecipients(mails.flatMap(({ input }) => [input?.to, input?.cc, input?.bcc])).people;
-
 function mailedOnly(mails: readonly ToolRecord[]): Doubt {
-  const people = recipientsOf(mails);
-  const addresses = distinct(people.map(({ address }) => address));
-  const isLong = addresses.length > MAX_NAMED;
-  const subject = isLong
-    ? `${addresses.slice(0, MAX_NAMED).join(", ")}… (${addresses.length})`
-    : addresses.join(", ");
+  const people = mails.flatMap(recipientsOf);
+  const subject = addressesForNote(people);
   const named = distinct(people.map(({ name, address }) => `${name} <${address}>`.trim())).join(", ");
   return {
     ...{ note: "mailedOnly", subject, told: `a mail was sent to others than ${subject}` },
@@ -62,7 +53,7 @@ function mayNameOthers(
   userText: string,
   mails: readonly ToolRecord[],
 ): boolean {
-  const people = recipientsOf(mails);
+  const people = mails.flatMap(recipientsOf);
   const recipients = people.map(({ name, address }) => `${name} ${address}`.toLowerCase()).join("\n");
   const isRecipient = wordIn(recipients);
   const isAsked = wordIn(userText);

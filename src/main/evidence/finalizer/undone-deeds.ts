@@ -15,6 +15,7 @@ import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { attemptsOf, type Deeds, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
 import { possibleChecksOf } from "../ledger/check-commands.ts";
+import { withoutRepeatedMails } from "../ledger/mail-calls.ts";
 import { normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { closingQuestion, isQuestion } from "../text-forms.ts";
 import { filesReportedIn, mayWriteElsewhere } from "./absent-files.ts";
@@ -50,7 +51,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   if (asksHowToGoOn(turn)) return [];
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
-  const isUndone = leftSomethingUndone(turn) || lacksCard(tools);
+  const isUndone = leftSomethingUndone({ ...turn, tools: withoutRepeatedMails(tools) }) || lacksCard(tools);
   // Whether a mail that did not go is told as sent is a question of its own.
   const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [

@@ -1,59 +1,30 @@
+import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { distinct, fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
-import { readRecipients } from "../../mail/index.ts";
 import { ranOffline } from "../ledger/attempts.ts";
-import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
+import { addressesForNote, isSend, isUnconfirmed, leftOutIn } from "../ledger/mail-calls.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import { type Doubt, wronglyTold } from "./doubts.ts";
 
-const SEND_TOOL = "mail_send_mail";
 const MAX_ASKED = 8;
 
-/** Mails that did not go, or may not have, each by whom it was to reach. What ran after the try may have sent it another way. */
+/** Mails that did not go, or may not have, each by whom no mail has reached. What ran after the try may have sent it another way. */
 export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
-  const isOpen = (index: number) => (recipients: string) => {
-    const { people, rejected } = readRecipients(recipients);
-    // The next try may spell the same person another way.
-    const named = [...people.map(({ address }) => address), ...rejected];
-    const reached = (later: ToolRecord) =>
-      isSend(later)
-        ? hasSucceeded(later) &&
-          named.every((one) => everybodyOf(later).includes(one) && !missedBy(later).includes(one))
-        : mayWriteElsewhere(later) && !ranOffline(later);
-    return !tools.slice(index + 1).some(reached);
-  };
-  const unsent = tools.flatMap((tool, index) => missedBy(tool).filter(isOpen(index)));
-  const unconfirmed = tools.flatMap((tool, index) =>
-    isUnconfirmed(tool) ? [recipientsOf(tool)].filter(isOpen(index)) : [],
+  const lastOtherWay = tools.findLastIndex(
+    (tool) => !isSend(tool) && mayWriteElsewhere(tool) && !ranOffline(tool),
   );
-  const doubt = (note: "mailUnsent" | "mailUnconfirmed") => (to: string) => ({
-    ...{ note, subject: to },
-    ...wronglyTold(`a mail to ${to} was sent, or that all of several were`),
+  const doubts = [...leftOutIn(tools)].flatMap(([tool, people]): Doubt[] => {
+    if (people.length === 0 || tools.indexOf(tool) < lastOtherWay) return [];
+    const subject = addressesForNote(people);
+    const claimed = (to: string) => wronglyTold(`a mail to ${to} was sent, or that all of several were`);
+    return [
+      {
+        ...{ note: isUnconfirmed(tool) ? "mailUnconfirmed" : "mailUnsent", subject },
+        told: claimed(subject).told,
+        statement: `${claimed(spellCorrespondents(people)).statement} (Also false when all that it tells is true of the mails that went out, from which the user may have taken somebody out.)`,
+      },
+    ];
   });
-  return [
-    ...distinct(unsent).map(doubt("mailUnsent")),
-    ...distinct(unconfirmed).map(doubt("mailUnconfirmed")),
-  ].slice(0, MAX_ASKED);
-}
-
-export const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
-
-/** The server may have taken it. Called unsent, it would be sent again and arrive twice. */
-const isUnconfirmed = (tool: ToolRecord): boolean =>
-  isSend(tool) && fieldsOf(parseJson(toolResultText(tool.result))).error === "SEND_UNCONFIRMED";
-
-const recipientsOf = ({ input }: ToolRecord): string => textOf(fieldsOf(input).to).trim();
-
-/** The user may have wished them in copy, so that they don't see each other. */
-const everybodyOf = ({ input }: ToolRecord): string => {
-  const { to, cc, bcc } = fieldsOf(input);
-  return [to, cc, bcc].flat().map(textOf).join(", ");
-};
-
-/** Whom a mail did not reach. A server may refuse one address and take the others, and the call then succeeds. */
-function missedBy(tool: ToolRecord): string[] {
-  if (!isSend(tool)) return [];
-  if (!hasSucceeded(tool)) return [recipientsOf(tool)].filter(Boolean);
-  const { rejected } = fieldsOf(parseJson(toolResultText(tool.result)));
-  return Array.isArray(rejected) ? rejected.map(textOf).filter(Boolean) : [];
+  const isFirst = ({ statement, note }: Doubt, index: number) =>
+    doubts.findIndex((other) => other.statement === statement && other.note === note) === index;
+  return doubts.filter(isFirst).slice(0, MAX_ASKED);
 }
