@@ -10,7 +10,7 @@ import {
 export interface TableColumn {
   key: string;
   label: string;
-  /** Whether every filled cell holds a number, all with the same unit if any. */
+  /** Whether every filled cell holds a number, all with the same unit if any. Some may lack their currency. */
   isNumeric: boolean;
   /** As in 1.234,5. */
   hasDecimalComma: boolean;
@@ -36,12 +36,17 @@ const isEmpty = (value: unknown): boolean => value === undefined || value === nu
 const FIGURE =
   /^((?:[A-Z]{3}\s+|[A-Z]{0,3}\p{Sc}\s*|\p{L}\.\p{L}\.?\s+)?)([-+\u2212]?[\d.,\u066b\u066c]+)(\D*)$/u;
 
-/** As in 1 234,5 and 1’234.5. A common blank stands in telephone numbers too. */
-const BETWEEN_THOUSANDS = /(?<=\d)[\u00a0\u202f\u2019](?=\d{3})/g;
+/** As in 1 234,5, 1’234.5 and 1'234.5. A common blank stands in telephone numbers too. */
+const BETWEEN_THOUSANDS = /(?<=\d)[\u00a0\u202f\u2019'](?=\d{3})/g;
+/** As in 75,- and 75.–. */
+const NO_CENTS = /(?<=\d)[.,][-\u2013\u2014]+(?=\D*$)/u;
+
+/** 200 beside "3 Mio." may be more or less. */
+const isCurrency = (unit = "") => /^\s*(?:[A-Z]{3}|\p{Sc})\s*$/u.test(unit);
 
 const partsOf = (value: unknown): string[] =>
   (typeof value === "string" &&
-    FIGURE.exec(withPlainDigits(value.replace(BETWEEN_THOUSANDS, "")))?.slice(1)) ||
+    FIGURE.exec(withPlainDigits(value.replace(BETWEEN_THOUSANDS, "").replace(NO_CENTS, "")))?.slice(1)) ||
   [];
 
 function figureIn(value: unknown, hasDecimalComma: boolean): { number: number; unit: string } | null {
@@ -77,7 +82,8 @@ export function readTable(block: LooseRecord): TableModel {
     const filled = rows.map((row) => row[index]).filter((value) => !isEmpty(value));
     const hasDecimalComma = writesDecimalComma(filled);
     const units = new Set(filled.map((value) => figureIn(value, hasDecimalComma)?.unit));
-    return { ...column, isNumeric: units.size === 1 && !units.has(undefined), hasDecimalComma };
+    const isOfOne = units.size === 1 || (units.size === 2 && units.has("") && [...units].some(isCurrency));
+    return { ...column, isNumeric: isOfOne && !units.has(undefined), hasDecimalComma };
   });
   return { columns, rows };
 }
