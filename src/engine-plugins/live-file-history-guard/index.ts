@@ -10,6 +10,7 @@ import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
+import { forgetGitPlace, noteGitAfter, noteGitBefore, tellGitPlace } from "./git-place.ts";
 import { HistoryMap } from "./history-map.ts";
 import {
   COMMAND_TOOL,
@@ -63,6 +64,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
     if (isOff(SWITCH)) return;
     await failOpen(callBegins)({ tool, sessionID, callID }, directory, args);
+    await failOpen(noteGitBefore)(sessionID, callID, directory);
     if (!isFileWritingTool(tool)) return;
     const { freshReads, beingWritten, seen } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
@@ -86,6 +88,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   "shell.env": failOpen(async ({ sessionID, callID, cwd }, { env }) => {
     if (isOff(SWITCH) || !sessionID || !callID) return;
     const call = { tool: COMMAND_TOOL, sessionID, callID };
+    await noteGitBefore(sessionID, callID, directory);
     const opened = await callBegins(call, directory);
     await commandBegins(call, directory, cwd);
     await keepFiles(call, opened, directory);
@@ -97,6 +100,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     if (isOff(SWITCH)) return;
     const name = tool.toLowerCase();
     await commandEnds(callID);
+    await noteGitAfter(sessionID, callID, directory);
     if (isFileWritingTool(name)) worksBeside(sessionID, directory);
     if (hasFailed(result)) return;
     const call = { tool, sessionID, callID };
@@ -119,6 +123,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     const { sessionID, messageID } = event.properties;
     sessionState.use(sessionID).freshReads.takeBack(messageID);
     forgetFrom(sessionID, messageID);
+    forgetGitPlace(sessionID);
   },
 
   "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
@@ -130,6 +135,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     session.beingWritten.clear();
     // First: below, calls lose the text that names their files.
     await failOpen(tellChanges)(sessionID, messages, directory);
+    await failOpen(tellGitPlace)(sessionID, messages, directory);
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);

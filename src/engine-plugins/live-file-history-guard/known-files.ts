@@ -23,7 +23,7 @@ import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
 import { changedSince, takeChanged } from "./reached-files.ts";
 import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 
-type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+export type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 export type LiveFiles = ReadonlyMap<string, LiveFile>;
 
 export interface CallIdentity {
@@ -284,7 +284,7 @@ function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFil
  * Beside it the model was told of what had changed by then, or is told now. An engine that was started anew puts the note
  * where it stood, since there it is no news.
  */
-function newestPartAt(time: number, messages: Messages): Part | undefined {
+export function newestPartAt(time: number, messages: Messages): Part | undefined {
   const next = messages.findIndex(({ info }) => info.role === "assistant" && info.time.created > time);
   const latest = messages.at(next < 0 ? -1 : next - 1);
   return latest?.parts.findLast((part) => part.type === "text" || isEnded(part));
@@ -384,7 +384,7 @@ function describe(news: readonly News[], directory: string): string {
 const isEnded = (part: Part): part is ToolPart & { readonly state: ToolStateCompleted | ToolStateError } =>
   part.type === "tool" && (part.state.status === "completed" || part.state.status === "error");
 
-function append(part: Part, note: string): void {
+export function append(part: Part, note: string): void {
   if (part.type === "text") part.text += note;
   else if (part.type === "tool" && part.state.status === "completed") part.state.output += note;
   else if (part.type === "tool" && part.state.status === "error") part.state.error += note;

@@ -5,6 +5,7 @@ import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 
 export * from "./command-launch.ts";
 export { FAILED_STEP } from "./failed-steps.ts";
+export * from "./git-marks.ts";
 export * from "./hooks.ts";
 export * from "./identity.ts";
 export * from "./job-tools.ts";

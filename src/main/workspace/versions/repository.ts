@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
+import { GIT_AUTOSTASHES } from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { mergeTexts } from "../merge.ts";
@@ -52,8 +53,6 @@ const LATEST_TIPS = 10;
 const MOST_SENT = 1000;
 /** What a push may be told to send instead of single branches. */
 const ALL_OF = ["--branches", "--tags"];
-/** Each names a commit with the user's changes, which is in no stash yet. */
-const PUT_ASIDE = ["rebase-merge/autostash", "rebase-apply/autostash", "MERGE_AUTOSTASH"];
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -1064,7 +1063,7 @@ export class RepositoryCopies {
   }
 
   async #autostashes(since = 0, repository = this.#live): Promise<string[]> {
-    const aside = await mapFew(PUT_ASIDE, async (name) => {
+    const aside = await mapFew(GIT_AUTOSTASHES, async (name) => {
       const file = path.join(repository, name);
       const isRecent = ((await examine(file))?.mtimeMs ?? 0) >= since - CLOCK_STEP_MS;
       return isRecent ? contentOf(file) : null;

@@ -1,15 +1,6 @@
 import path from "node:path";
+import { GIT_MARKS } from "../../../shared/engine-plugins/index.ts";
 import { examine } from "./disk.ts";
-
-/** What git has begun and somebody has to end, by what stands in its store as long. A rebase may merge and pick on its way. */
-const MARKS = {
-  "rebase-apply/applying": "am",
-  "rebase-apply": "rebase",
-  "rebase-merge": "rebase",
-  MERGE_HEAD: "merge",
-  CHERRY_PICK_HEAD: "cherry-pick",
-  REVERT_HEAD: "revert",
-};
 
 /** Somebody has to finish or cancel it. */
 export interface UnfinishedWork {
@@ -51,7 +42,7 @@ export const gitIn = (project: string, command: string): string =>
   project ? `git -C ${wordInShell(project)} ${command}` : `git ${command}`;
 
 export async function findUnfinished(store: string): Promise<Unfinished | null> {
-  for (const [mark, operation] of Object.entries(MARKS)) {
+  for (const [mark, operation] of Object.entries(GIT_MARKS)) {
     const stats = await examine(path.join(store, mark));
     if (stats) return { operation, at: stats.mtimeMs };
   }

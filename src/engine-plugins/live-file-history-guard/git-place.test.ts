@@ -1,0 +1,119 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { LiveFileHistoryGuardPlugin } from "./index.ts";
+
+const IDENTITY = ["-c", "user.name=Tom", "-c", "user.email=tom@example.com"];
+
+/** A repository with one commit on "main", and another on "giftcards" that changes the same line. */
+function repository(folder = folderForTest()) {
+  const git = (...args: string[]) => {
+    const options = { cwd: folder, stdio: "pipe", env: { ...process.env, GIT_EDITOR: "true" } } as const;
+    execFileSync("git", [...IDENTITY, ...args], options);
+  };
+  const write = (name: string, text: string) => writeFileSync(path.join(folder, name), text);
+  const commit = (price: string) => {
+    write("price.txt", price);
+    git("add", ".");
+    git("commit", "-m", price);
+  };
+  git("init", "-b", "main");
+  write("notes.txt", "");
+  commit("40");
+  git("switch", "-c", "giftcards");
+  commit("50");
+  git("switch", "main");
+  return { folder, git, write, commit };
+}
+
+/** As the engine calls the plug-in. `told` answers the notes of the next request, each with the message below which it stands. */
+async function conversation(folder: string, sessionID: string) {
+  const plugin = await LiveFileHistoryGuardPlugin({ directory: folder } as never);
+  const hooks = plugin as Record<string, (input: object, output?: object) => Promise<void>>;
+  const messages: { info: object; parts: { id: string; type: string; text: string }[] }[] = [];
+  const say = (role: string, created = Date.now()) => {
+    const id = `${sessionID} ${messages.length}`;
+    messages.push({
+      info: { id, role, sessionID, time: { created } },
+      parts: [{ id, type: "text", text: "" }],
+    });
+  };
+  return {
+    say,
+    async run(work: () => void) {
+      const call = { tool: "bash", sessionID, callID: "c", args: { command: "" } };
+      await hooks["tool.execute.before"]?.(call, { args: call.args });
+      await hooks["shell.env"]?.({ ...call, cwd: folder }, { env: {} });
+      work();
+      await hooks["tool.execute.after"]?.(call, { output: "" });
+      say("assistant");
+    },
+    async takeBack() {
+      const properties = { sessionID, messageID: `${sessionID} ${messages.length - 1}` };
+      messages.pop();
+      await hooks.event?.({ event: { type: "message.removed", properties } });
+    },
+    async told() {
+      const sent = structuredClone(messages);
+      await hooks["experimental.chat.messages.transform"]?.({}, { messages: sent });
+      return sent.flatMap(({ parts }, index) =>
+        [...(parts[0]?.text ?? "").matchAll(/Git is now (.*?)\. /g)].map(([, place]) => `${index}: ${place}`),
+      );
+    },
+  };
+}
+
+test("the model learns what Git is in the middle of, once in each conversation that has not seen it begin", async () => {
+  const folder = folderForTest();
+  const first = await conversation(folder, "first");
+  first.say("user");
+  expect(await first.told()).toEqual([]);
+  const { git, write, commit } = repository(folder);
+  expect(await first.told()).toEqual([]);
+  commit("45");
+  write("notes.txt", "my open work");
+  const rebase = () => expect(() => git("rebase", "--autostash", "giftcards")).toThrow();
+  await first.run(rebase);
+  expect(await first.told()).toEqual([]);
+
+  const next = await conversation(folder, "next");
+  const open = "in the middle of `git rebase`, on no branch, with open work set aside in Git's autostash";
+  next.say("user");
+  expect(await next.told()).toEqual([`0: ${open}`]);
+  next.say("assistant");
+  next.say("user");
+  expect(await next.told()).toEqual([`0: ${open}`]);
+  git("rebase", "--abort");
+  expect(await next.told()).toEqual([`0: ${open}`, `2: on "main" (before: ${open})`]);
+
+  const tree = path.join(folderForTest(), "tree");
+  git("worktree", "add", "--detach", tree);
+  const beside = await conversation(tree, "beside");
+  beside.say("user");
+  expect(await beside.told()).toEqual(["0: on no branch"]);
+});
+
+test("the model learns that others have switched the branch, also while it thought or the application was closed", async () => {
+  const { folder, git, commit } = repository();
+  const fix = await conversation(folder, "fix");
+  fix.say("user");
+  expect(await fix.told()).toEqual([]);
+  git("switch", "giftcards");
+  await fix.run(() => commit("60"));
+  const moved = 'on "giftcards" (before: on "main")';
+  expect(await fix.told()).toEqual([`1: ${moved}`]);
+  await fix.run(() => git("switch", "main"));
+  expect(await fix.told()).toEqual([`1: ${moved}`]);
+
+  git("switch", "giftcards");
+  const reopened = await conversation(folder, "reopened");
+  reopened.say("user", 0);
+  reopened.say("assistant", Date.now() - 60_000);
+  reopened.say("user");
+  expect(await reopened.told()).toEqual([`2: ${moved}`]);
+  await reopened.takeBack();
+  reopened.say("user");
+  expect(await reopened.told()).toEqual([`2: ${moved}`]);
+});
