@@ -244,14 +244,16 @@ describe("a push", () => {
   });
 
   it("names only the assistant's work to nobody, once the model has taken the user's out of the commit", async () => {
+    put("price.ts", "price.ts 12\nopen\n");
     const told = await turn("t1", () => {
-      put("price.ts", "14\n");
+      put("price.ts", "14\nopen\n");
       git("add", "price.ts");
       git("commit", "-qm", "price");
     });
     const [, wayBack = ""] = /run `([^`]+)`/.exec(told) ?? [];
     await turn("t1", () => execFileSync("sh", ["-c", wayBack], { cwd: folder }));
     expect(git("show", "--format=", "--name-only", "HEAD").trim()).toBe("price.ts");
+    expect(git("show", "HEAD:price.ts")).toBe("14\n");
     expect(await look("t1")).toEqual({ committed: [], open: [] });
   });
 
@@ -958,6 +960,31 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(() => git("commit", "-qm", "Later"))).toBe("");
   });
 
+  it.each([
+    ["a line below one of the assistant's", "goods\nshipping\ntotal\n", "goods\nshipping\ntotal\n"],
+    [
+      "a line beside one that they had not staged",
+      "goods\nshipping\ntotal\n",
+      "goods\nshipping\ntotal # todo\n",
+    ],
+  ])("has staged again, with the assistant's own lines, %s", async (_, index, open) => {
+    put("mail.ts", "goods\ntotal\n\nthanks\n");
+    git("add", ".");
+    git("commit", "-qm", "mail");
+    put("mail.ts", `${index}\nthanks\n`);
+    git("add", "mail.ts");
+    put("mail.ts", `${open}\nthanks\n`);
+    await begin();
+    const told = await run(() => {
+      put("mail.ts", `${open.replace("goods", "all goods")}\nmany thanks\n`);
+      git("commit", "-qam", "Be friendlier");
+    });
+    expect(told).not.toContain("no longer staged");
+    expect(await run(takeOut(told))).toBe("");
+    expect(git("show", "HEAD:mail.ts")).toBe("all goods\ntotal\n\nmany thanks\n");
+    expect(git("show", ":mail.ts")).toBe("all goods\nshipping\ntotal\n\nmany thanks\n");
+  });
+
   it("is told of several that they can be made anew, and what goes when that is done in another way", async () => {
     const own = (text = "14\n") => {
       for (const [name, title] of Object.entries({ "price.ts": "Raise the price", "later.ts": "Later" })) {
@@ -1392,6 +1419,32 @@ describe("what the user had staged and a command has unstaged", () => {
     const [, command = ""] = /`(git cat-file .+?)`/.exec(told) ?? [];
     expect(execFileSync("/bin/sh", ["-c", command], { cwd: folder, encoding: "utf8" })).toBe("winter\n");
     expect(later).toBe("");
+  });
+
+  it.each([
+    [
+      "stages it on top of a commit that has changed the line above",
+      "all goods\ntotal\n",
+      "all goods\nshipping\nvat\ntotal\n",
+    ],
+    ["gets the change alone where a commit has a part of it", "all goods\nshipping\ntotal\n", null],
+  ])("%s, and no line twice", async (_, committed, expected) => {
+    put("mail.ts", "goods\ntotal\n");
+    git("add", "mail.ts");
+    git("commit", "-qm", "mail", "--", "mail.ts");
+    put("mail.ts", "goods\nshipping\nvat\ntotal\n");
+    git("add", "mail.ts");
+    await begin("t2");
+    const [told = ""] = await run(() => {
+      git("reset", "-q", "--", "mail.ts");
+      put("mail.ts", committed);
+      git("commit", "-qm", "All goods", "--", "mail.ts");
+    });
+    const [, command = ""] =
+      /`(git restore --source.+?|git diff .+?)`/.exec(told.slice(told.indexOf("no longer staged"))) ?? [];
+    const printed = execFileSync("/bin/sh", ["-c", command], { cwd: folder, encoding: "utf8" });
+    if (expected) expect(git("show", ":mail.ts")).toBe(expected);
+    else expect(printed.match(/^[+-]\w.*/gm)).toEqual(["+shipping", "+vat"]);
   });
 
   it("is told again when it is lost once more after the way back from a stash of their own", async () => {

@@ -3,7 +3,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
-import { mergeTexts } from "../merge.ts";
+import { mergeTexts, replacementsIn } from "../merge.ts";
 import { mapFew } from "./disk.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
 import { readPassedOver, readPast, recordOf } from "./past-contents.ts";
@@ -47,6 +47,8 @@ export interface TakenIn {
   readonly mayHoldSecrets: boolean;
   /** What the commit would have without that, null for no such file. Undefined where the lines don't tell. */
   readonly without: Buffer | null | undefined;
+  /** What they had staged, on top of that. Undefined where it is what the commit has, or the lines don't tell. */
+  readonly restaged?: Buffer | undefined;
 }
 
 /** What a repository holds after a command. */
@@ -57,6 +59,8 @@ export interface Displaced {
   /** The commit, and the same without that work; empty where there is none. */
   readonly last: string;
   readonly instead: string;
+  /** From this, what they had staged can be staged again on top of the latter; empty where it is staged then. */
+  readonly restaged: string;
   /** The commit to which the branch can go back, for the work to be committed anew; empty where another way is better. */
   readonly parent: string;
   /** Where there are several, those that have brought it, the oldest first. */
@@ -73,6 +77,8 @@ export interface Unstaged {
     readonly file: string;
     /** The id of what they had staged; empty where they had taken the file away. */
     readonly staged: string;
+    /** The id of what the last commit had by then; empty for no file. */
+    readonly committed: string;
     /** Not where commits have changed the same lines since. */
     readonly isInTree: boolean;
   }[];
@@ -178,12 +184,13 @@ export async function findTakenIn(
       // Somebody may have put it back.
       ...(passedOver?.get(file)?.map((one) => ({ made: one.saved, from: one.from })) ?? []),
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
-      ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
       ...(isNew && secret.has(file) ? [{ made: one.now, from: "" }] : []),
       ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
       ...(open.includes(one) && unclear?.has(recordOf({ file, before: digest, version: "" }))
         ? [{ made: digest, from: committed }]
         : []),
+      // What stands in the file was mostly made on top of it, and lines that touch have to go together.
+      ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
     ].filter(({ made, from }) => made !== from);
     if (steps.length > 0) changed.push({ ...one, steps });
   }
@@ -217,6 +224,9 @@ export async function findTakenIn(
     // Of a project of its own, which may be staged as well, there is no content here.
     if (without === "nothing" && (!indexed || contents.has(indexed[1]))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
+    const [from, had] = indexed?.[1] ? indexed.map((id) => contents.get(id)) : [];
+    const restaged = from && had && Buffer.isBuffer(without) ? changeOn(without, { from, had }) : undefined;
+    const isStaged = restaged && contents.get(one.now)?.equals(restaged);
     taken.push({
       file,
       isOfConversation: steps.every(({ isOfConversation }) => isOfConversation),
@@ -225,6 +235,7 @@ export async function findTakenIn(
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
       mayHoldSecrets: !one.before && secret.has(file),
       without: isNew ? null : Buffer.isBuffer(without) ? without : undefined,
+      restaged: isStaged ? undefined : restaged,
     });
   }
   return taken;
@@ -253,7 +264,7 @@ export async function findOpen(
 
 /**
  * What has to be staged again for the user to have their index back, with whatever was committed there since. Undefined where
- * both have changed the same lines. None as long as commits and stashes have all of it.
+ * the lines don't tell that. None as long as commits and stashes have all of it.
  */
 export async function findUnstaged(
   repository: RepositoryCopies,
@@ -276,11 +287,46 @@ export async function findUnstaged(
     const [had, from, standing, base] = [one.staged, one.committed, now, last].map((id) => contents.get(id));
     if (!had || !from || !standing || !base || now === one.staged) continue;
     // A command may have staged more on top of it, or committed that.
-    if (one.staged && mergeTexts(from, standing, had)?.equals(standing)) continue;
+    if (one.staged && hasChange(standing, { from, had })) continue;
     if (last === one.committed) unstaged.set(one, one.staged ? had : null);
-    else if (one.staged) unstaged.set(one, mergeTexts(from, base, had) ?? undefined);
+    else if (one.staged) unstaged.set(one, changeOn(base, { from, had }));
   }
   return unstaged;
+}
+
+/** What somebody had staged, and what the last commit had by then. */
+interface StagedChange {
+  readonly from: Buffer;
+  readonly had: Buffer;
+}
+
+/** Whether a text has all lines that the change had brought, and none in their place that it had taken away. */
+function hasChange(text: Buffer, { from, had }: StagedChange): boolean {
+  const [lines = [], ...others] = [had, from, text].map((one) => one.toString("latin1").split(/\r?\n/));
+  const [own, later] = others.map((other) => replacementsIn(lines, other));
+  if (!own || !later) return false;
+  return own.every((change) =>
+    later.every((next) => {
+      if (next.to < change.from || next.from > change.to) return true;
+      const isBeside = next.to <= change.from || next.from >= change.to;
+      return isBeside && !change.lines.some((line) => next.lines.includes(line));
+    }),
+  );
+}
+
+/** The text with exactly that change. Undefined where it has a part of it already, or other lines in its place. */
+function changeOn(text: Buffer, { from, had }: StagedChange): Buffer | undefined {
+  if (text.equals(from)) return had;
+  const changed = mergeTexts(from, text, had);
+  if (!changed) return undefined;
+  const counts = [from, had, text, changed].map(countLines);
+  const isExact = distinct(counts.flatMap((lines) => [...lines.keys()])).every((line) => {
+    const [before = 0, after = 0, found = 0, made = 0] = counts.map((lines) => lines.get(line) ?? 0);
+    // Where both have brought a line, it may be the same one.
+    const isTwice = before === 0 && after > 0 && found > 0;
+    return made - found === after - before && !isTwice;
+  });
+  return isExact ? changed : undefined;
 }
 
 /** What was done to a file since it stood as a commit had it, the latest first. */
@@ -376,7 +422,7 @@ export function describeDisplaced(
   const aside = nameSome(others(stashed.aside));
   const { until, bringBack } = stashed;
   const broughtBack = `and then bring it back with \`${bringBack}\``;
-  const told = commits.map(({ folder, files, last, instead, parent, parts }) => {
+  const told = commits.map(({ folder, files, last, instead, restaged, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const conversations = named((one) => one.isOfConversation);
@@ -407,9 +453,13 @@ export function describeDisplaced(
       const held = others(part.files);
       return held.length > 0 ? `${part.id.slice(0, NAMED_LETTERS)} has ${nameSome(held)}` : [];
     });
+    const again = named((one) => restaged !== "" && one.restaged !== undefined)
+      .map((file) => wordInShell(path.posix.relative(folder, file)))
+      .join(" ");
     const wayBack = [
       `${git} update-ref HEAD ${instead || parent} ${last}`,
       ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
+      ...(again ? [`${git} restore --source=${restaged} --staged -- ${again}`] : []),
     ].join(" && ");
     return [
       `[Tovix: a commit that was made while this command ran ${took.join("; and it ")}.`,
@@ -459,10 +509,16 @@ export function describeDisplaced(
             `\`${git} restore --source=${tree} --staged -- ${names}\` stages it again, and the files stay as they are.`,
           ]
         : []),
-      ...apart.map(
-        ({ file, staged }) =>
-          `\`${git} cat-file -p ${staged}\` prints what they had staged in ${JSON.stringify(file)}.`,
-      ),
+      ...apart.map(({ file, staged, committed }) => {
+        const print = committed ? `diff ${committed} ${staged}` : `cat-file -p ${staged}`;
+        return `\`${git} ${print}\` prints the change that they had staged in ${JSON.stringify(file)}.`;
+      }),
+      ...(apart.length > 0
+        ? [
+            "The last commit may have other lines there by now. Unless that change is staged again, stage it by hand on top of what the " +
+              "commit has, each line once, and leave the file as it is. Where you can't tell how, stage nothing and tell the user.",
+          ]
+        : []),
     ].join(" ");
     return (
       `[Tovix: of the user's work, this is no longer staged as they had it, and is in no commit or stash: ${nameSome([...named])}. ` +

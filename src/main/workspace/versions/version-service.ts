@@ -928,8 +928,15 @@ export class WorkspaceVersionService {
             [instead],
             files.filter((one) => one.without === undefined),
           );
+        const stagedBefore = files.flatMap(({ file, restaged: content }) =>
+          content ? [[path.posix.relative(folder, file), content] as const] : [],
+        );
+        const restaged =
+          instead && stagedBefore.length > 0
+            ? await staged.treeWith(folder, new Map(stagedBefore), new Map())
+            : "";
         const isWayBack = !instead && (await repository.hasOnly(made, { from: last, to: parent }));
-        found.push({ folder, files, last, instead, parent: isWayBack ? parent : "", parts });
+        found.push({ folder, files, last, instead, restaged, parent: isWayBack ? parent : "", parts });
       }
       return [];
     });
