@@ -1,12 +1,18 @@
 /* What a push publishes can't be taken back. */
 
+import { setTimeout as pause } from "node:timers/promises";
 import { PUSH_HELD } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { pushesOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import type { Turn } from "./turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
 const LOOK_WAIT_MS = 3000;
+/** Most commands take moments, and a server never ends. */
+const EARLIER_CALLS_WAIT_MS = 10_000;
+const CALLS_KNOWN_MS = 1000;
+const STEP_MS = 50;
 
 /**
  * Looks at what a push would send of the user's work, for their card. Answers why the command is refused where it may also commit
@@ -14,7 +20,7 @@ const LOOK_WAIT_MS = 3000;
  */
 export function lookAtPush(
   { collaborators, engine, sessionId, turn }: RunningTurn,
-  { toolName, input }: PermissionSubject,
+  { callId, toolName, input }: PermissionSubject,
   mark: string,
 ): Promise<string | null> | null {
   const { keeper } = collaborators;
@@ -22,15 +28,32 @@ export function lookAtPush(
   const pushes = keeper && SHELL_TOOLS.includes(toolName.toLowerCase()) ? pushesOf(input, folder) : [];
   if (!keeper || pushes.length === 0) return null;
   const { turnStartedAt, payload } = turn;
-  const finding = keeper.findUnsent(
-    { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder },
-    pushes,
-  );
+  const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
   const unknown = { committed: [], secret: [], open: [], named: "" };
-  return withinTime(finding, LOOK_WAIT_MS, () => unknown).then(({ committed, secret, open, named }) => {
-    turn.workPushed.set(mark, { own: committed, secret });
-    return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
-  });
+  return earlierCallsOf(turn, callId)
+    .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => unknown))
+    .then(({ committed, secret, open, named }) => {
+      turn.workPushed.set(mark, { own: committed, secret });
+      return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
+    });
+}
+
+/**
+ * Ends with the calls that the model has sent before this one, or while the user is asked about one of them. Several of a step run
+ * side by side, and an earlier one may make a commit, or take the user's work out of it.
+ */
+async function earlierCallsOf(turn: Turn, callId: string | undefined): Promise<void> {
+  if (!callId) return;
+  // The engine may ask before it has told of the step's calls.
+  await becomes(() => turn.activeTools.has(callId), CALLS_KNOWN_MS);
+  const calls = [...turn.activeTools.keys()];
+  const earlier = calls.slice(0, Math.max(0, calls.indexOf(callId)));
+  const isOver = () => turn.awaitsUser || !earlier.some((id) => turn.activeTools.has(id));
+  await becomes(isOver, EARLIER_CALLS_WAIT_MS);
+}
+
+async function becomes(isSo: () => boolean, waitMs: number): Promise<void> {
+  for (const until = Date.now() + waitMs; !isSo() && Date.now() < until; ) await pause(STEP_MS);
 }
 
 const whatIsOpen = (named: string) =>

@@ -735,6 +735,30 @@ describe("requests of the engine", () => {
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
   });
 
+  it("look at what a push sends once the calls before it in the same step have ended", async () => {
+    const committed = ["own.txt"];
+    const findUnsent = async () => ({ committed: [...committed], secret: [], open: [], named: "" });
+    const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
+    const view = await begin("Leave my line out and push");
+    const call = (callID: string, status: string) =>
+      view.engineSays("message.part.updated", {
+        part: { type: "tool", tool: "bash", callID, state: { status, input: {} } },
+      });
+    view.engineSays("permission.asked", {
+      ...{ id: "per_1", permission: "bash", patterns: ["git push"], metadata: { command: "git push" } },
+      tool: { callID: "push" },
+    });
+    await new Promise(setImmediate);
+    call("without", "running");
+    call("push", "running");
+    // So long, a look would have found what the other call takes out.
+    await new Promise(setImmediate);
+    committed.pop();
+    call("without", "completed");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    expect(draftsOf("permission.requested")[0]?.payload).not.toHaveProperty("publishes");
+  });
+
   it("hold no command to account for what the model has moved by a patch", async () => {
     const describeLossSince = vi.fn(async () => "");
     const { begin, later } = makeRunner({}, { keeper: { ...keeperOf([]), describeLossSince } });
